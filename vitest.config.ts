@@ -1,0 +1,34 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'unit',
+          environment: 'node',
+          include: ['{app,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
+          exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
+        },
+      },
+      {
+        test: {
+          name: 'window',
+          environment: 'jsdom',
+          include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
+        },
+      },
+      {
+        // Drives the built application, the real services and a real browser from outside.
+        test: {
+          name: 'application',
+          environment: 'node',
+          include: ['tests/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+});
