@@ -13,7 +13,9 @@ function run(command, args) {
     const child = spawn(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] });
     child.on('error', reject);
     child.on('exit', (code) =>
-      code === 0 ? resolve() : reject(new Error(`${command} ${args.join(' ')} ended with code ${code}`)),
+      code === 0
+        ? resolve()
+        : reject(new Error(`${command} ${args.join(' ')} ended with code ${code}`)),
     );
   });
 }
@@ -55,7 +57,9 @@ async function bundlePage(entries) {
 }
 
 function present(entries) {
-  return Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(join(root, file))));
+  return Object.fromEntries(
+    Object.entries(entries).filter(([, file]) => existsSync(join(root, file))),
+  );
 }
 
 const targets = {
@@ -63,7 +67,12 @@ const targets = {
     const out = join(root, 'vostrel-sidecar-runtime', 'proto', 'generated');
     await rm(out, { recursive: true, force: true });
     await mkdir(out, { recursive: true });
-    await run(tool('buf'), ['generate', 'vostrel-sidecar-runtime/proto', '--template', 'buf.gen.yaml']);
+    await run(tool('buf'), [
+      'generate',
+      'vostrel-sidecar-runtime/proto',
+      '--template',
+      'buf.gen.yaml',
+    ]);
   },
   async main() {
     await bundleNode(present({ 'main/main': 'app/main/main.ts' }));
@@ -82,7 +91,13 @@ const targets = {
     );
   },
   async window() {
-    await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', '--logLevel', 'warn']);
+    await run(tool('vite'), [
+      'build',
+      '--config',
+      'app/renderer/vite.config.ts',
+      '--logLevel',
+      'warn',
+    ]);
   },
 };
 

@@ -1,0 +1,91 @@
+/**
+ * What the agent runtime and the cloud service say to each other: JSON messages on one websocket,
+ * opened by the runtime with the user's access token. The service decides which turn runs when;
+ * the runtime does the work and reports it. Both sides import this file and nothing else of each other.
+ */
+export const RUNTIME_LINK_PATH = '/agents/runtime-link';
+
+export type TurnStatus = 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed';
+
+/** One unit of an assistant message, as the conversation's record keeps and shows it. */
+export interface MessageUnit {
+  type: string;
+  data: Record<string, unknown>;
+}
+
+export interface TurnError {
+  code: string;
+  message: string;
+  retryable: boolean;
+  suggested_action?: string;
+  reset_at?: string;
+}
+
+/** The whole assistant message so far: a later report replaces an earlier one. */
+export interface TurnReport {
+  conversation_id: string;
+  command_id: string;
+  /** Rises by one with each report of a turn; an equal or lower one is a repeat and changes nothing. */
+  revision: number;
+  status: TurnStatus;
+  units: MessageUnit[];
+  error: TurnError | null;
+  metadata: Record<string, unknown>;
+}
+
+export type RuntimeToService =
+  | {
+      type: 'register';
+      /** The session id that the desktop gave its runtime; names the computer the work runs on. */
+      origin_runtime_id: string;
+      /** Turns still alive in this process, after a lost connection. All others of this runtime have died. */
+      running: { conversation_id: string; command_id: string }[];
+    }
+  | { type: 'turn.report'; report: TurnReport }
+  /** A live event for whoever watches the conversation; published as it stands, never stored. */
+  | { type: 'conversation.event'; conversation_id: string; event: Record<string, unknown> };
+
+export interface ConversationCommand {
+  command_id: string;
+  conversation_id: string;
+  kind: 'send' | 'interrupt' | 'cancel' | 'promote_interrupt';
+  author_id: string;
+  content: string;
+  created_at: string;
+  expected_active_command_id?: string;
+  target_command_id?: string;
+  metadata: Record<string, unknown>;
+}
+
+/** An earlier turn of the conversation, oldest first, for the model's memory. */
+export interface PastTurn {
+  prompt: string;
+  answer: string;
+}
+
+export type ServiceToRuntime =
+  | { type: 'registered'; runtime_id: string; generation: number; user_id: string }
+  | { type: 'refused'; code: string; message: string; retryable: boolean }
+  | {
+      type: 'turn.start';
+      command: ConversationCommand;
+      user_message_id: string;
+      assistant_message_id: string;
+      execution_sequence: number;
+      history: PastTurn[];
+    }
+  /** A message for the running turn: the agent reads it at its next step. */
+  | {
+      type: 'turn.steer';
+      conversation_id: string;
+      command_id: string;
+      command: ConversationCommand;
+    }
+  | {
+      type: 'turn.stop';
+      conversation_id: string;
+      command_id: string;
+      reason: 'canceled' | 'interrupted';
+    }
+  /** The report with this revision is stored; the runtime may forget it. */
+  | { type: 'turn.stored'; conversation_id: string; command_id: string; revision: number };
