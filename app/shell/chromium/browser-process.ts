@@ -1,0 +1,87 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { ProtocolConnection } from './protocol';
+
+export interface BrowserLaunch {
+  executable: string;
+  /** The browser's own folder; one process at a time. */
+  profileFolder: string;
+  arguments?: string[];
+}
+
+/** Keeps the browser from asking, updating and calling its maker. */
+const QUIET_SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--password-store=basic',
+];
+
+/** A running browser with its debugging pipe; it ends when the pipe closes, so never outlives us. */
+export class BrowserProcess {
+  readonly connection: ProtocolConnection;
+
+  private constructor(private readonly child: ChildProcess) {
+    this.connection = new ProtocolConnection(
+      child.stdio[3] as Writable,
+      child.stdio[4] as Readable,
+    );
+  }
+
+  static launch({
+    executable,
+    profileFolder,
+    arguments: extra = [],
+  }: BrowserLaunch): BrowserProcess {
+    const isRoot = process.getuid?.() === 0;
+    const child = spawn(
+      executable,
+      [
+        '--remote-debugging-pipe',
+        `--user-data-dir=${profileFolder}`,
+        ...QUIET_SWITCHES,
+        // The sandbox refuses to start as root; `--test-type` hides the warning bar about it.
+        ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+        ...extra,
+      ],
+      // A process group of its own: a signal to our terminal is for us to hand on.
+      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
+    );
+    child.stderr?.resume();
+    return new BrowserProcess(child);
+  }
+
+  get pid(): number | undefined {
+    return this.child.pid;
+  }
+
+  /** Settles with the exit code, or the name of the signal that ended the process. */
+  readonly ended = (): Promise<number | string> =>
+    new Promise((resolve) => {
+      const { exitCode, signalCode } = this.child;
+      if (exitCode !== null || signalCode !== null) resolve(exitCode ?? signalCode ?? 0);
+      this.child.once('error', (error) => resolve(error.message));
+      this.child.once('exit', (code, signal) => resolve(code ?? signal ?? 0));
+    });
+
+  /** Lets the browser write its cookies; ends it hard only when it does not answer. */
+  async close(patienceMs = 5000): Promise<void> {
+    const ended = this.ended();
+    this.connection.send('Browser.close').catch(() => {});
+    const timer = setTimeout(() => this.kill(), patienceMs);
+    await ended;
+    clearTimeout(timer);
+  }
+
+  kill(): void {
+    if (this.child.pid === undefined) return;
+    try {
+      process.kill(-this.child.pid, 'SIGKILL');
+    } catch {
+      // Gone already.
+    }
+  }
+}

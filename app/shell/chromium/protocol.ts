@@ -1,0 +1,176 @@
+import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
+import type { Unsubscribe } from '../events';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+type Parameters<Method extends keyof Commands> = Commands[Method]['paramsType'];
+type Result<Method extends keyof Commands> = Commands[Method]['returnType'];
+
+export class ProtocolError extends Error {
+  constructor(
+    readonly method: string,
+    message: string,
+    readonly code: number | null = null,
+  ) {
+    super(`${method}: ${message}`);
+    this.name = 'ProtocolError';
+  }
+}
+
+interface Pending {
+  method: string;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+type Listener = (params: unknown, sessionId: string | undefined) => void;
+
+/**
+ * The debugging pipe of one browser: JSON messages, each ended by a zero byte. Pages, guests and
+ * workers are sessions on it, told apart by their session id.
+ */
+export class ProtocolConnection {
+  private nextId = 1;
+  private readonly pending = new Map<number, Pending>();
+  private readonly listeners = new Map<string, Set<Listener>>();
+  private readonly closeListeners = new Set<() => void>();
+  private chunks: Buffer[] = [];
+  private closed = false;
+
+  constructor(
+    private readonly toBrowser: Writable,
+    fromBrowser: Readable,
+  ) {
+    fromBrowser.on('data', (chunk: Buffer) => this.receive(chunk));
+    fromBrowser.on('close', () => this.close());
+    fromBrowser.on('error', () => this.close());
+    // A write after the browser's end fails here; the close event tells the rest.
+    toBrowser.on('error', () => this.close());
+  }
+
+  get isClosed(): boolean {
+    return this.closed;
+  }
+
+  send<Method extends keyof Commands>(
+    method: Method,
+    params?: Parameters<Method>[0],
+    sessionId?: string,
+  ): Promise<Result<Method>> {
+    return this.sendRaw(method, params, sessionId) as Promise<Result<Method>>;
+  }
+
+  /** For methods that are named by someone else, such as a guest's debugging session. */
+  sendRaw(method: string, params?: unknown, sessionId?: string): Promise<unknown> {
+    if (this.closed) return Promise.reject(new ProtocolError(method, 'the browser has ended'));
+    const id = this.nextId++;
+    return new Promise((resolve, reject) => {
+      this.pending.set(id, { method, resolve, reject });
+      this.toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  /** Events of one session, or of the browser itself when no session is named. */
+  on<Name extends keyof Events>(
+    name: Name,
+    listener: (params: Events[Name][0]) => void,
+    sessionId?: string,
+  ): Unsubscribe {
+    return this.onAny(name, sessionId, (params) => listener(params as Events[Name][0]));
+  }
+
+  /** Every event of one session, whatever its name. */
+  onEvery(
+    sessionId: string,
+    listener: (method: string, params: Record<string, unknown>) => void,
+  ): Unsubscribe {
+    return this.onAny('*', sessionId, (event) => {
+      const { method, params } = event as { method: string; params: Record<string, unknown> };
+      listener(method, params);
+    });
+  }
+
+  onClose(listener: () => void): Unsubscribe {
+    this.closeListeners.add(listener);
+    return () => this.closeListeners.delete(listener);
+  }
+
+  private onAny(name: string, sessionId: string | undefined, listener: Listener): Unsubscribe {
+    const key = `${sessionId ?? ''}/${name}`;
+    const listeners = this.listeners.get(key) ?? new Set();
+    this.listeners.set(key, listeners);
+    listeners.add(listener);
+    return () => {
+      listeners.delete(listener);
+      if (listeners.size === 0 && this.listeners.get(key) === listeners) this.listeners.delete(key);
+    };
+  }
+
+  private receive(chunk: Buffer): void {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+      this.chunks.push(chunk.subarray(start, end));
+      const text = Buffer.concat(this.chunks).toString('utf8');
+      this.chunks = [];
+      start = end + 1;
+      this.dispatch(text);
+    }
+    if (start < chunk.length) this.chunks.push(chunk.subarray(start));
+  }
+
+  private dispatch(text: string): void {
+    const message = JSON.parse(text) as {
+      id?: number;
+      method?: string;
+      params?: unknown;
+      result?: unknown;
+      error?: { message: string; code: number };
+      sessionId?: string;
+    };
+    if (message.id !== undefined) {
+      const pending = this.pending.get(message.id);
+      this.pending.delete(message.id);
+      if (!pending) return;
+      if (message.error) {
+        pending.reject(
+          new ProtocolError(pending.method, message.error.message, message.error.code),
+        );
+      } else {
+        pending.resolve(message.result);
+      }
+      return;
+    }
+    if (!message.method) return;
+    const session = message.sessionId ?? '';
+    this.emit(`${session}/${message.method}`, message.params, message.sessionId);
+    this.emit(
+      `${session}/*`,
+      { method: message.method, params: message.params },
+      message.sessionId,
+    );
+  }
+
+  private emit(key: string, params: unknown, sessionId: string | undefined): void {
+    for (const listener of [...(this.listeners.get(key) ?? [])]) {
+      try {
+        listener(params, sessionId);
+      } catch (error) {
+        // One broken listener must not swallow the event for the others.
+        console.error('[shell] A listener of the browser failed:', error);
+      }
+    }
+  }
+
+  private close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    for (const { method, reject } of this.pending.values()) {
+      reject(new ProtocolError(method, 'the browser has ended'));
+    }
+    this.pending.clear();
+    for (const listener of [...this.closeListeners]) listener();
+    this.closeListeners.clear();
+    this.listeners.clear();
+  }
+}

@@ -1,0 +1,178 @@
+import type { ReceivesEvents } from './channel-registry';
+import type { Emits, Preventable } from './events';
+import type { ShellImage } from './images';
+import type { ShellSession } from './session';
+
+export interface KeyInput {
+  type: 'keyDown' | 'keyUp';
+  key: string;
+  code: string;
+  control: boolean;
+  shift: boolean;
+  alt: boolean;
+  meta: boolean;
+  isAutoRepeat: boolean;
+}
+
+/** All input of a guest before it reaches the page, such as "mouseDown" or "mouseWheel". */
+export interface GuestInput {
+  kind: string;
+}
+
+export interface LoadFailure {
+  /** A signed network error number; -3 is a load that another navigation ended. */
+  code: number;
+  /** Its symbolic name, such as "ERR_NAME_NOT_RESOLVED". */
+  description: string;
+  url: string;
+  isMainFrame: boolean;
+}
+
+export interface ConsoleMessage {
+  /** 0 verbose, 1 info, 2 warning, 3 error. */
+  level: 0 | 1 | 2 | 3;
+  text: string;
+  line: number;
+  source: string;
+}
+
+export interface NewWindowRequest {
+  url: string;
+  disposition: 'foreground-tab' | 'background-tab' | 'other';
+  /** The request carries a form's body. */
+  hasPostBody: boolean;
+}
+
+/** What every page does, the application's and a guest's alike. */
+export type ContentsEvents = {
+  'will-navigate': [Preventable, url: string];
+  'navigation-started': [{ url: string; isMainFrame: boolean; isSameDocument: boolean }];
+  navigated: [{ url: string; isSameDocument: boolean }];
+  'document-ready': [];
+  'loading-started': [];
+  'loading-stopped': [];
+  'load-finished': [];
+  'load-failed': [LoadFailure];
+  /** Reason "clean-exit" when the process ended by order. */
+  'process-gone': [{ reason: string; exitCode: number }];
+  'key-input': [Preventable, KeyInput];
+  'console-message': [ConsoleMessage];
+  unresponsive: [];
+  'title-changed': [title: string];
+  'developer-tools-opened': [];
+  destroyed: [];
+};
+
+export interface EvaluateOptions {
+  /** The script counts as the user's own doing. */
+  userGesture?: boolean;
+}
+
+interface Contents extends ReceivesEvents {
+  readonly id: number;
+  url(): string;
+  title(): string;
+  isDestroyed(): boolean;
+  /** The main frame has a document that can receive events. */
+  isAlive(): boolean;
+  isLoading(): boolean;
+  isLoadingMainFrame(): boolean;
+  /** Settles when the load ends; fails with "NAME (-105)" when it fails. */
+  load(url: string): Promise<void>;
+  reload(): void;
+  evaluate<Result>(script: string, options?: EvaluateOptions): Promise<Result>;
+  capture(): Promise<ShellImage>;
+  openDeveloperTools(): void;
+  /** New windows are always refused; the handler hears of them and may send them elsewhere. */
+  onNewWindow(handler: (request: NewWindowRequest) => void): void;
+}
+
+/** What a page asked for when it put a guest element into its document. */
+export interface GuestRequest {
+  source: string;
+  partition: string;
+  allowsPopups: boolean;
+}
+
+export type PageEvents = ContentsEvents & {
+  /** A guest element was added; held back, the guest is not attached. */
+  'guest-requested': [Preventable, GuestRequest];
+  'guest-attached': [GuestContents];
+};
+
+/** A page of one of the application's own windows. */
+export interface PageContents extends Contents, Emits<PageEvents> {
+  readonly kind: 'page';
+}
+
+export interface MouseInput {
+  type: 'mouseMove' | 'mouseDown' | 'mouseUp' | 'mouseWheel';
+  x: number;
+  y: number;
+  button?: 'left' | 'middle' | 'right';
+  clickCount?: number;
+  deltaX?: number;
+  deltaY?: number;
+}
+
+export interface KeyboardInput {
+  type: 'keyDown' | 'keyUp' | 'char';
+  /** A name such as "Up", "Enter", "A", or the text of a character event. */
+  key: string;
+  modifiers?: ('control' | 'shift' | 'alt' | 'meta')[];
+}
+
+export interface DeviceEmulation {
+  width: number;
+  height: number;
+  mobile: boolean;
+  /** How large the emulated page is drawn in its pane; 1 is life size. */
+  drawingScale: number;
+}
+
+export type DebuggerEvents = {
+  message: [method: string, params: Record<string, unknown>, childSession: string | undefined];
+  detached: [reason: string];
+};
+
+/** A debugging session of one guest. */
+export interface GuestDebugger extends Emits<DebuggerEvents> {
+  isAttached(): boolean;
+  attach(): Promise<void>;
+  detach(): void;
+  send(
+    method: string,
+    params?: Record<string, unknown>,
+    childSession?: string,
+  ): Promise<Record<string, unknown>>;
+}
+
+export type GuestEvents = ContentsEvents & {
+  'favicons-changed': [urls: string[]];
+  /** Every press, wheel turn and key, before the page sees it. */
+  input: [GuestInput];
+};
+
+/** A page that the window shows inside its own, apart in process, storage and rights. */
+export interface GuestContents extends Contents, Emits<GuestEvents> {
+  readonly kind: 'guest';
+  readonly session: ShellSession;
+  /** The page whose document holds the guest element. */
+  readonly host: PageContents;
+  canGoBack(): boolean;
+  canGoForward(): boolean;
+  goBack(): void;
+  goForward(): void;
+  stop(): void;
+  /** Runs in a world of its own that shares only the document with the page. */
+  evaluateIsolated<Result>(
+    world: number,
+    script: string,
+    options?: EvaluateOptions,
+  ): Promise<Result>;
+  /** The page sees these as the user's own input. */
+  sendInput(input: MouseInput | KeyboardInput): Promise<void>;
+  insertText(text: string): Promise<void>;
+  emulate(emulation: DeviceEmulation | null): Promise<void>;
+  readonly debugger: GuestDebugger;
+}

@@ -1,0 +1,62 @@
+import type { Emits } from './events';
+import type { Rectangle, ShellWindow } from './window';
+
+export interface FolderDialogOptions {
+  title: string;
+  buttonLabel?: string;
+  allowsNewFolder?: boolean;
+}
+
+export interface SaveDialogOptions {
+  title: string;
+  suggestedName: string;
+}
+
+export interface MessageBoxOptions {
+  kind: 'question' | 'warning';
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultButton: number;
+  /** The answer when the box is closed without a choice. */
+  cancelButton: number;
+}
+
+/** The system's own dialogs, in front of the window when one is given. */
+export interface ShellDialogs {
+  /** The chosen folder, or null. */
+  chooseFolder(options: FolderDialogOptions, window?: ShellWindow): Promise<string | null>;
+  chooseSaveFile(options: SaveDialogOptions, window?: ShellWindow): Promise<string | null>;
+  /** The number of the chosen button. */
+  showMessage(options: MessageBoxOptions, window?: ShellWindow): Promise<number>;
+}
+
+/** Hands things over to other programs; fails when the system refuses. */
+export interface ShellOpener {
+  openUrl(url: string): Promise<void>;
+  openPath(path: string): Promise<void>;
+  revealPath(path: string): Promise<void>;
+}
+
+/** Seals short texts with a key that the system keeps for this user. */
+export interface ShellSecrets {
+  isAvailable(): boolean;
+  seal(text: string): Uint8Array;
+  /** Fails when this user's key does not open it, or the key store is locked for now. */
+  unseal(sealed: Uint8Array): string;
+}
+
+export type ThemeSource = 'system' | 'light' | 'dark';
+
+export interface ShellTheme extends Emits<{ changed: [] }> {
+  source: ThemeSource;
+  prefersDark(): boolean;
+}
+
+export interface ShellDisplays extends Emits<{ changed: [] }> {
+  /** Of the display that holds most of these bounds. */
+  scaleFactor(bounds: Rectangle): number;
+}
+
+export type ShellPower = Emits<{ resume: [] }>;
