@@ -12,6 +12,8 @@ declare const signature: unique symbol;
 export interface RequestChannel<Args extends readonly unknown[], Answer> {
   readonly kind: 'request';
   readonly name: string;
+  /** What a caller passes beyond these never crosses: a click handler's event, for one. */
+  readonly argumentCount: number;
   readonly caller: ChannelCaller;
   readonly [signature]?: (...args: Args) => Answer;
 }
@@ -36,14 +38,16 @@ export interface SynchronousChannel<Args extends readonly unknown[], Answer> {
 export interface EventChannel<Args extends readonly unknown[]> {
   readonly kind: 'event';
   readonly name: string;
+  readonly argumentCount: number;
   readonly [signature]?: (...args: Args) => void;
 }
 
 export function request<Args extends readonly unknown[], Answer>(
   name: string,
+  argumentCount: Required<Args>['length'],
   caller: ChannelCaller = 'window',
 ): RequestChannel<Args, Answer> {
-  return { kind: 'request', name, caller };
+  return { kind: 'request', name, argumentCount, caller };
 }
 
 export function message<Args extends readonly unknown[]>(
@@ -59,6 +63,12 @@ export function synchronous<Args extends readonly unknown[], Answer>(
   return { kind: 'synchronous', name, caller: 'guest' };
 }
 
-export function event<Args extends readonly unknown[] = []>(name: string): EventChannel<Args> {
-  return { kind: 'event', name };
+/** An event that carries one value. */
+export function event<Payload>(name: string): EventChannel<[payload: Payload]> {
+  return { kind: 'event', name, argumentCount: 1 };
+}
+
+/** An event that says all there is to say by its name. */
+export function signal(name: string): EventChannel<[]> {
+  return { kind: 'event', name, argumentCount: 0 };
 }
