@@ -1,0 +1,16 @@
+import { backendChannels, desktopSetupChannels, sidecarChannels } from '../shared/core-channels';
+import type { BridgeEndpoint } from './endpoint';
+import { buildFamily } from './family';
+
+export function buildBackendApi(endpoint: BridgeEndpoint) {
+  const sidecar = buildFamily(endpoint, sidecarChannels);
+  return {
+    ...buildFamily(endpoint, backendChannels),
+    desktopSetup: buildFamily(endpoint, desktopSetupChannels),
+    sidecar: {
+      ...sidecar,
+      settlePromptSubmission: (conversationId: string, clientMessageId: string) =>
+        sidecar.settlePromptSubmission({ conversationId, clientMessageId }),
+    },
+  };
+}

@@ -1,0 +1,18 @@
+import {
+  applicationChannels,
+  type FileWatchEvent,
+  fileChannels,
+  fileWatchChannels,
+} from '../shared/core-channels';
+import type { BridgeEndpoint } from './endpoint';
+import { buildFamily } from './family';
+import { watch } from './watch-subscription';
+
+export function buildFilesApi(endpoint: BridgeEndpoint) {
+  return {
+    ...buildFamily(endpoint, fileChannels),
+    ...buildFamily(endpoint, { openExternal: applicationChannels.openExternal }),
+    watchFile: (path: string, onChange: (event: FileWatchEvent) => void) =>
+      watch(endpoint, fileWatchChannels, path, `Failed to watch file: ${path}`, onChange),
+  };
+}

@@ -1,0 +1,172 @@
+import { describe, expect, it, vi } from 'vitest';
+import { PROJECT_SOURCE_IPC } from '../features/project-source/contract';
+import { GITHUB_DEVICE_ACTIVATION_URL } from '../features/project-source/device-approval';
+import { backendChannels, fileWatchChannels, loginErrorChannels } from '../shared/core-channels';
+import { createFakeBridge } from './fake-bridge';
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
+
+describe('requests', () => {
+  it('carry exactly the declared values, with defaults and records where members shape them', async () => {
+    const { bridge, sent } = createFakeBridge();
+    const clicked = { type: 'click' };
+    const calls: [() => Promise<unknown>, string, unknown[]][] = [
+      // A member without arguments, used as a click handler.
+      [() => (bridge.restartApp as (event: object) => Promise<void>)(clicked), 'app:restart', []],
+      [() => bridge.getDeviceIdentity(), 'session:get-device-identity', [false]],
+      [() => bridge.credentials.detectMachine(), 'credentials:detect-machine', [false]],
+      [
+        () => bridge.session.createProjectFolder('shop'),
+        'session:create-project-folder',
+        ['shop', 'scratch'],
+      ],
+      [
+        () => bridge.getProjectCheckoutRegistration('/p', ''),
+        'project:get-checkout-registration',
+        ['/p'],
+      ],
+      [
+        () => bridge.sidecar.settlePromptSubmission('c', 'm'),
+        'sidecar:settle-prompt-submission',
+        [{ conversationId: 'c', clientMessageId: 'm' }],
+      ],
+      [
+        () => bridge.browserWorkspace.registerWebView({ tabId: 't' }),
+        'browserWorkspace:registerGuest',
+        [{ tabId: 't' }],
+      ],
+      [() => bridge.runtimeHandoff.readiness(), 'runtimeHandoff:readiness', []],
+    ];
+    for (const [call, channel, args] of calls) {
+      await expect(call()).rejects.toThrow(`No handler registered for '${channel}'`);
+      expect(sent.at(-1)).toEqual({ channel, args });
+    }
+  });
+});
+
+describe('event subscriptions', () => {
+  it('are independent, carry the declared payload alone, and end once', () => {
+    const { bridge, emit } = createFakeBridge();
+    const first = vi.fn();
+    const second = vi.fn();
+    const end = bridge.onReady(first);
+    bridge.onReady(second);
+    end();
+    end();
+    emit(backendChannels.onReady, ...([{ surplus: true }] as unknown as []));
+    expect(first).not.toHaveBeenCalled();
+    expect(second.mock.calls).toEqual([[]]);
+  });
+});
+
+describe('login errors', () => {
+  const envelope = { id: 'e1', error: { code: 'auth_failed' as const } };
+
+  it('are shown and acknowledged once, though they arrive both ways', async () => {
+    const { bridge, answer, emit, sent } = createFakeBridge();
+    answer(loginErrorChannels.getPending, () => envelope);
+    const listener = vi.fn();
+    bridge.auth.onLoginError(listener);
+    emit(loginErrorChannels.raised, envelope);
+    await settled();
+    expect(listener.mock.calls).toEqual([[{ code: 'auth_failed' }]]);
+    expect(sent.filter(({ channel }) => channel === 'auth:ack-login-error')).toHaveLength(1);
+  });
+
+  it('stay pending when they are malformed or nobody listens any more', async () => {
+    const { bridge, answer, emit, sent } = createFakeBridge();
+    answer(loginErrorChannels.getPending, () => envelope);
+    const listener = vi.fn();
+    const end = bridge.auth.onLoginError(listener);
+    for (const value of [
+      null,
+      { ...envelope, id: '' },
+      { id: 'e2', error: { code: 'unknown' } },
+      { id: 'e2', error: { code: 'auth_failed', provider: 'gitlab' } },
+      { id: 'e2', error: { code: 'auth_failed', provider: null } },
+    ]) {
+      emit(loginErrorChannels.raised, value);
+    }
+    end();
+    await settled();
+    expect(listener).not.toHaveBeenCalled();
+    expect(sent.map(({ channel }) => channel)).toEqual([loginErrorChannels.getPending.name]);
+  });
+});
+
+describe('watch subscriptions', () => {
+  it('deliver each change of a file to its own subscription only', async () => {
+    const { bridge, answer, emit, sent, listenerCount } = createFakeBridge();
+    let count = 0;
+    answer(fileWatchChannels.subscribe, () => ({ success: true, subscriptionId: `s${++count}` }));
+    const first = vi.fn();
+    const second = vi.fn();
+    const handle = await bridge.watchFile('/a', first);
+    await bridge.watchFile('/a', second);
+    emit(fileWatchChannels.changed, { subscriptionId: 's2', kind: 'change' });
+    expect(first).not.toHaveBeenCalled();
+    expect(second.mock.calls).toEqual([[{ subscriptionId: 's2', kind: 'change' }]]);
+    handle.unsubscribe();
+    expect(listenerCount(fileWatchChannels.changed)).toBe(1);
+    expect(sent.at(-1)).toEqual({ channel: 'file-watch:unsubscribe', args: ['s1'] });
+  });
+
+  it('fail with the reason given, or name the path, and leave no listener', async () => {
+    const { bridge, answer, listenerCount } = createFakeBridge();
+    answer(fileWatchChannels.subscribe, () => ({ success: false, error: 'Not a project file.' }));
+    await expect(bridge.watchFile('/x', vi.fn())).rejects.toThrow('Not a project file.');
+    answer(PROJECT_SOURCE_IPC.projectWatchSubscribe, () => ({ success: false, error: '' }));
+    await expect(bridge.watchProject('/x', vi.fn())).rejects.toThrow('Failed to watch project: /x');
+    answer(PROJECT_SOURCE_IPC.gitActionViewSubscribe, () => ({ success: false, error: '' }));
+    await expect(bridge.subscribeGitActionView({}, vi.fn())).rejects.toThrow(
+      'Failed to subscribe to Git action state.',
+    );
+    expect(listenerCount(fileWatchChannels.changed)).toBe(0);
+    expect(listenerCount(PROJECT_SOURCE_IPC.gitActionViewEvent)).toBe(0);
+  });
+
+  it('keep a git snapshot that comes before the answer, in order and without its id', async () => {
+    const { bridge, answer, emit } = createFakeBridge();
+    answer(PROJECT_SOURCE_IPC.gitActionViewSubscribe, () => {
+      emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'other', branch: 'x' });
+      emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'mine', branch: 'early' });
+      return { success: true, subscriptionId: 'mine' };
+    });
+    const listener = vi.fn();
+    await bridge.subscribeGitActionView({}, listener);
+    emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'mine', branch: 'late' });
+    expect(listener.mock.calls).toEqual([[{ branch: 'early' }], [{ branch: 'late' }]]);
+  });
+});
+
+describe('events of the GitHub connection', () => {
+  it('reach the page only when they are what they claim to be', () => {
+    const { bridge, emit } = createFakeBridge();
+    const provider = vi.fn();
+    bridge.githubIntegration.onSourceProviderChanged(provider);
+    for (const value of ['github', 'gitlab', undefined, 'vostrel']) {
+      emit(PROJECT_SOURCE_IPC.githubSourceProviderChanged, value);
+    }
+    expect(provider.mock.calls).toEqual([['github'], ['vostrel']]);
+
+    const approval = {
+      userCode: 'ABCD-1234',
+      verificationUrl: GITHUB_DEVICE_ACTIVATION_URL,
+      expiresIn: 600,
+    };
+    const approved = vi.fn();
+    bridge.githubIntegration.onDeviceApproval(approved);
+    for (const change of [
+      { surplus: true },
+      { userCode: 'ABC' },
+      { userCode: 'A'.repeat(33) },
+      { userCode: 'ABCD 123' },
+      { verificationUrl: `${GITHUB_DEVICE_ACTIVATION_URL}/` },
+      { expiresIn: 0 },
+      { expiresIn: 601 },
+    ]) {
+      emit(PROJECT_SOURCE_IPC.githubDeviceApproval, { ...approval, ...change });
+    }
+    expect(approved.mock.calls).toEqual([[approval]]);
+  });
+});

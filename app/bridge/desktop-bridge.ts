@@ -1,0 +1,64 @@
+import { buildBrowserWorkspaceApi } from '../features/browser-workspace/bridge/build-browser-workspace-api';
+import { buildProjectSourceApi } from '../features/project-source/bridge/build-project-source-api';
+import { buildRuntimeHandoffApis } from '../features/runtime-handoff/bridge/build-runtime-handoff-apis';
+import type { AuthLoginError } from '../shared/auth-error';
+import {
+  applicationChannels,
+  authChannels,
+  credentialChannels,
+  diagnosticsChannels,
+  googleDriveChannels,
+  sessionChannels,
+  updateChannels,
+  windowChannels,
+  wireframePreviewChannels,
+} from '../shared/core-channels';
+import { closeTabShortcut, openSettingsShortcut } from '../shared/shortcut-channels';
+import { buildBackendApi } from './build-backend-api';
+import { buildFilesApi } from './build-files-api';
+import type { BridgeEndpoint } from './endpoint';
+import { buildFamily } from './family';
+import { subscribeToLoginErrors } from './login-error';
+
+/** All that the window's page can reach of this computer. */
+export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
+  const { restart, setThemeSource } = buildFamily(endpoint, applicationChannels);
+  const session = buildFamily(endpoint, sessionChannels);
+  const credentials = buildFamily(endpoint, credentialChannels);
+  return {
+    restartApp: restart,
+    ...buildFamily(endpoint, {
+      onOpenSettingsShortcut: openSettingsShortcut,
+      onCloseTabShortcut: closeTabShortcut,
+    }),
+    /** Known before the first render: "darwin", "linux" or "win32". */
+    platform,
+    diagnostics: buildFamily(endpoint, diagnosticsChannels),
+    window: buildFamily(endpoint, windowChannels),
+    setThemeSource,
+    ...buildBackendApi(endpoint),
+    browserWorkspace: buildBrowserWorkspaceApi(endpoint),
+    ...buildRuntimeHandoffApis(endpoint),
+    wireframePreview: buildFamily(endpoint, wireframePreviewChannels),
+    ...buildFilesApi(endpoint),
+    ...buildProjectSourceApi(endpoint),
+    session: {
+      ...session,
+      createProjectFolder: (projectName: string, starter = 'scratch') =>
+        session.createProjectFolder(projectName, starter),
+    },
+    auth: {
+      ...buildFamily(endpoint, authChannels),
+      onLoginError: (listener: (error: AuthLoginError) => void) =>
+        subscribeToLoginErrors(endpoint, listener),
+    },
+    credentials: {
+      ...credentials,
+      detectMachine: (force = false) => credentials.detectMachine(force),
+    },
+    googleDrive: buildFamily(endpoint, googleDriveChannels),
+    updates: buildFamily(endpoint, updateChannels),
+  };
+}
+
+export type DesktopBridge = ReturnType<typeof buildDesktopBridge>;

@@ -1,0 +1,37 @@
+import type { EventChannel, MessageChannel, RequestChannel } from '../shared/channels';
+
+export type Unsubscribe = () => void;
+
+/** The window's end of the channels; only the bridge script holds it. */
+export interface BridgeEndpoint {
+  request(channel: string, ...args: unknown[]): Promise<unknown>;
+  message(channel: string, ...args: unknown[]): void;
+  /** The listener receives what the event carries, in the order of sending. */
+  subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
+}
+
+export function ask<Args extends readonly unknown[], Answer>(
+  endpoint: BridgeEndpoint,
+  channel: RequestChannel<Args, Answer>,
+  ...args: Args
+): Promise<Answer> {
+  return endpoint.request(channel.name, ...args) as Promise<Answer>;
+}
+
+export function tell<Args extends readonly unknown[]>(
+  endpoint: BridgeEndpoint,
+  channel: MessageChannel<Args>,
+  ...args: Args
+): void {
+  endpoint.message(channel.name, ...args);
+}
+
+export function listen<Args extends readonly unknown[]>(
+  endpoint: BridgeEndpoint,
+  channel: EventChannel<Args>,
+  listener: (...args: Args) => void,
+): Unsubscribe {
+  return endpoint.subscribe(channel.name, (...args) =>
+    listener(...(args.slice(0, channel.argumentCount) as unknown as Args)),
+  );
+}

@@ -1,0 +1,55 @@
+import type { EventChannel, RequestChannel } from '../shared/channels';
+import { buildDesktopBridge, type DesktopBridge } from './desktop-bridge';
+import type { BridgeEndpoint } from './endpoint';
+
+type Handler = (...args: unknown[]) => unknown;
+
+/** The real bridge on an endpoint that a test plays: no main process, the same members. */
+export interface FakeBridge {
+  bridge: DesktopBridge;
+  endpoint: BridgeEndpoint;
+  /** Every request and message so far, as it would have crossed. */
+  sent: { channel: string; args: unknown[] }[];
+  answer<Args extends readonly unknown[], Answer>(
+    channel: RequestChannel<Args, Answer>,
+    handler: (...args: Args) => NoInfer<Answer> | Promise<NoInfer<Answer>>,
+  ): void;
+  emit<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): void;
+  listenerCount(channel: { readonly name: string }): number;
+}
+
+export function createFakeBridge(platform = 'linux'): FakeBridge {
+  const handlers = new Map<string, Handler>();
+  const listeners = new Map<string, Set<Handler>>();
+  const sent: FakeBridge['sent'] = [];
+
+  const endpoint: BridgeEndpoint = {
+    async request(channel, ...args) {
+      sent.push({ channel, args });
+      const handler = handlers.get(channel);
+      if (!handler) throw new Error(`No handler registered for '${channel}'`);
+      return handler(...args);
+    },
+    message(channel, ...args) {
+      sent.push({ channel, args });
+    },
+    subscribe(channel, listener) {
+      const group = listeners.get(channel) ?? new Set();
+      listeners.set(channel, group.add(listener));
+      return () => group.delete(listener);
+    },
+  };
+
+  return {
+    bridge: buildDesktopBridge(endpoint, platform),
+    endpoint,
+    sent,
+    answer: (channel, handler) => {
+      handlers.set(channel.name, handler as unknown as Handler);
+    },
+    emit: (channel, ...args) => {
+      for (const listener of [...(listeners.get(channel.name) ?? [])]) listener(...args);
+    },
+    listenerCount: (channel) => listeners.get(channel.name)?.size ?? 0,
+  };
+}

@@ -1,0 +1,33 @@
+import type { EventChannel, RequestChannel } from '../shared/channels';
+import { type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
+
+/** What the page sees of a table of channels: requests to call, events to listen to. */
+export type Family<Table> = {
+  [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>
+    ? (...args: Args) => Promise<Answer>
+    : Table[Name] extends EventChannel<infer Args>
+      ? (listener: (...args: Args) => void) => Unsubscribe
+      : Family<Table[Name]>;
+};
+
+type AnyChannel = RequestChannel<readonly unknown[], unknown> | EventChannel<readonly unknown[]>;
+
+const isChannel = (value: object): value is AnyChannel => 'kind' in value && 'name' in value;
+
+/** Builds the members of a family, nested families included, from its table of channels. */
+export function buildFamily<Table extends object>(
+  endpoint: BridgeEndpoint,
+  table: Table,
+): Family<Table> {
+  const members = Object.entries(table).map(([name, entry]: [string, object]) => {
+    if (!isChannel(entry)) return [name, buildFamily(endpoint, entry)];
+    if (entry.kind === 'event') {
+      return [name, (listener: () => void) => listen(endpoint, entry, listener)];
+    }
+    return [
+      name,
+      (...args: unknown[]) => endpoint.request(entry.name, ...args.slice(0, entry.argumentCount)),
+    ];
+  });
+  return Object.fromEntries(members);
+}

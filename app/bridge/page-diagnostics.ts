@@ -1,0 +1,74 @@
+import { rendererDiagnosticEvent } from '../shared/core-channels';
+import {
+  isBenignRendererDiagnosticMessage,
+  type RendererDiagnosticEvent,
+} from '../shared/renderer-diagnostics';
+import { type BridgeEndpoint, tell } from './endpoint';
+
+const SHORTEST_REPORTED_TASK_MS = 50;
+const LONG_TASK_PAUSE_MS = 5000;
+
+/** The text of whatever a promise was rejected with; undefined when there is none. */
+export function formatRendererDiagnosticValue(value: unknown): string | undefined {
+  if (value instanceof Error) return value.stack || `${value.name}: ${value.message}`;
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return String(value);
+  }
+}
+
+/** Tells the main process of uncaught errors, unhandled rejections and long tasks of the page. */
+export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): void {
+  const report = (event: RendererDiagnosticEvent) => tell(endpoint, rendererDiagnosticEvent, event);
+
+  page.addEventListener('error', (event) => {
+    if (isBenignRendererDiagnosticMessage(event.message ?? '')) {
+      event.preventDefault();
+      return;
+    }
+    const stack = event.error instanceof Error ? event.error.stack : undefined;
+    report({
+      kind: 'window-error',
+      message: event.message || 'Unknown renderer error',
+      ...(stack && { stack }),
+      ...(event.filename && { source: event.filename }),
+      ...(event.lineno && { line: event.lineno }),
+      ...(event.colno && { column: event.colno }),
+    });
+  });
+
+  page.addEventListener('unhandledrejection', ({ reason }) => {
+    const error = reason instanceof Error ? reason : null;
+    const details = formatRendererDiagnosticValue(reason);
+    report({
+      kind: 'unhandled-rejection',
+      message: error ? error.message : 'Unhandled promise rejection',
+      ...(error?.stack && { stack: error.stack }),
+      ...(details !== undefined && { details }),
+    });
+  });
+
+  if (PerformanceObserver?.supportedEntryTypes?.includes('longtask')) {
+    const isWorthReporting = createLongTaskFilter();
+    new PerformanceObserver((entries) => {
+      for (const { duration, startTime } of entries.getEntries()) {
+        if (isWorthReporting(duration, startTime)) {
+          report({ kind: 'long-task', durationMs: duration, startTimeMs: startTime });
+        }
+      }
+    }).observe({ type: 'longtask' });
+  }
+}
+
+/** At most one long task every few seconds: a busy page must not also flood the log. */
+export function createLongTaskFilter(): (duration: number, startTime: number) => boolean {
+  let lastReported = Number.NEGATIVE_INFINITY;
+  return (duration, startTime) => {
+    if (duration < SHORTEST_REPORTED_TASK_MS) return false;
+    if (startTime - lastReported < LONG_TASK_PAUSE_MS) return false;
+    lastReported = startTime;
+    return true;
+  };
+}

@@ -1,0 +1,14 @@
+import { applicationChannels } from '../shared/core-channels';
+import { ask, type BridgeEndpoint } from './endpoint';
+
+export const RESTART_BUTTON_ID = 'vostrel-restart-app';
+
+/** The page shown after a crash runs no script of its own; its one button works through the bridge. */
+export function armRestartButton(endpoint: BridgeEndpoint, document: Document): void {
+  document.addEventListener('DOMContentLoaded', () => {
+    if (!document.URL.startsWith('data:text/html')) return;
+    document.getElementById(RESTART_BUTTON_ID)?.addEventListener('click', () => {
+      ask(endpoint, applicationChannels.restart).catch(() => {});
+    });
+  });
+}

@@ -1,0 +1,28 @@
+import type { BridgeEndpoint } from '../../../bridge/endpoint';
+import { buildFamily } from '../../../bridge/family';
+import { BROWSER_ANNOTATION_IPC, BROWSER_WORKSPACE_IPC } from '../contract';
+
+/** The page calls its guests web views; the main process knows them as guests. */
+export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
+  const {
+    registerGuest,
+    unregisterGuest,
+    updateGuestViewport,
+    envRequestChanged,
+    stateChanged,
+    guestInteraction,
+    previewStateChanged,
+    ...operations
+  } = buildFamily(endpoint, BROWSER_WORKSPACE_IPC);
+  return {
+    ...operations,
+    registerWebView: registerGuest,
+    unregisterWebView: unregisterGuest,
+    updateWebViewViewport: updateGuestViewport,
+    onEnvRequestChanged: envRequestChanged,
+    onStateChanged: stateChanged,
+    onGuestInteraction: guestInteraction,
+    onPreviewStateChanged: previewStateChanged,
+    annotations: buildFamily(endpoint, BROWSER_ANNOTATION_IPC),
+  };
+}

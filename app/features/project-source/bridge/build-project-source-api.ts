@@ -1,0 +1,91 @@
+import { type BridgeEndpoint, listen, type Unsubscribe } from '../../../bridge/endpoint';
+import { buildFamily, type Family } from '../../../bridge/family';
+import { watch } from '../../../bridge/watch-subscription';
+import type { ServiceRecord } from '../../../shared/ipc-result';
+import { type GitHubDeviceApproval, PROJECT_SOURCE_IPC, type ProjectWatchEvent } from '../contract';
+import { parseGitHubDeviceApproval } from '../device-approval';
+import { subscribeGitActionView } from './subscribe-git-action-view';
+
+export type SourceProvider = 'vostrel' | 'github';
+
+function buildGitHubIntegrationApi(
+  endpoint: BridgeEndpoint,
+  channels: Family<typeof PROJECT_SOURCE_IPC>,
+) {
+  return {
+    sourceStatus: channels.githubSourceStatus,
+    status: channels.githubStatus,
+    connect: channels.githubConnect,
+    connectPat: channels.githubConnectPat,
+    createPat: channels.githubCreatePat,
+    select: channels.githubSelect,
+    selectSourceProvider: channels.githubSelectSourceProvider,
+    onSourceProviderChanged: (listener: (provider: SourceProvider) => void): Unsubscribe =>
+      listen(endpoint, PROJECT_SOURCE_IPC.githubSourceProviderChanged, (provider) => {
+        if (provider === 'vostrel' || provider === 'github') listener(provider);
+      }),
+    onDisconnectCommitted: channels.githubDisconnectCommitted,
+    onDeviceApproval: (listener: (approval: GitHubDeviceApproval) => void): Unsubscribe =>
+      listen(endpoint, PROJECT_SOURCE_IPC.githubDeviceApproval, (value) => {
+        const approval = parseGitHubDeviceApproval(value);
+        if (approval) listener(approval);
+      }),
+    disconnect: channels.githubDisconnect,
+    cancel: channels.githubCancel,
+    manageRepositories: channels.githubManageRepositories,
+  };
+}
+
+export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
+  const channels = buildFamily(endpoint, PROJECT_SOURCE_IPC);
+  return {
+    linkProjectCheckout: channels.linkCheckout,
+    getDeviceIdentity: (register = false) => channels.deviceIdentity(register),
+    prepareExecutionWorkspace: channels.prepareWorkspace,
+    getProjectCheckoutRegistration: (path: string, intent?: string) =>
+      intent ? channels.checkoutRegistration(path, intent) : channels.checkoutRegistration(path),
+    cloneSharedProjectCheckout: channels.cloneSharedCheckout,
+    custodyProbe: channels.custodyProbe,
+    ensureGitHubRepo: channels.ensureGitHubRepository,
+    syncGitHubRepo: channels.syncGitHubRepository,
+    custodyRequestBackup: channels.custodyRequestBackup,
+    custodyGetState: channels.custodyGetState,
+    onCustodyStateChanged: channels.custodyStateChanged,
+    registerProjectPath: channels.registerPath,
+    disconnectProject: channels.disconnectProject,
+    publishCurrentWorkspace: channels.publishWorkspace,
+    prepareGithubDeployment: channels.prepareGitHubDeployment,
+    getGitDiff: channels.gitDiff,
+    getGitDiffList: channels.gitDiffList,
+    getGitDiffFile: channels.gitDiffFile,
+    getGitDiffStatus: channels.gitDiffStatus,
+    stageFile: channels.stageFile,
+    watchProject: (projectPath: string, onChange: (event: ProjectWatchEvent) => void) =>
+      watch(
+        endpoint,
+        {
+          subscribe: PROJECT_SOURCE_IPC.projectWatchSubscribe,
+          unsubscribe: PROJECT_SOURCE_IPC.projectWatchUnsubscribe,
+          changed: PROJECT_SOURCE_IPC.projectWatchEvent,
+        },
+        projectPath,
+        `Failed to watch project: ${projectPath}`,
+        onChange,
+      ),
+    revertFile: channels.revertFile,
+    initGit: channels.gitInit,
+    getGitContext: channels.gitContext,
+    listGitBranches: channels.gitBranches,
+    switchGitBranch: channels.gitSwitchBranch,
+    moveConversationToWorktree: channels.moveConversationToWorktree,
+    moveConversationToLocal: channels.moveConversationToLocal,
+    getGitBranchSummary: channels.gitBranchSummary,
+    getGitActionViewSnapshot: channels.gitActionViewSnapshot,
+    refreshGitActionView: channels.gitActionViewRefresh,
+    subscribeGitActionView: (request: ServiceRecord, onChange: (view: ServiceRecord) => void) =>
+      subscribeGitActionView(endpoint, request, onChange),
+    runGitAction: channels.gitActionRun,
+    observeTaskPullRequests: channels.observeTaskPullRequests,
+    githubIntegration: buildGitHubIntegrationApi(endpoint, channels),
+  };
+}

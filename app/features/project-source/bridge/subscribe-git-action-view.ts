@@ -1,0 +1,48 @@
+import { ask, type BridgeEndpoint, listen } from '../../../bridge/endpoint';
+import { openSubscription, type WatchHandle } from '../../../bridge/watch-subscription';
+import type { ServiceRecord } from '../../../shared/ipc-result';
+import { type GitActionViewEvent, PROJECT_SOURCE_IPC } from '../contract';
+
+/**
+ * The first snapshot can arrive before the answer that names the subscription: the page listens
+ * first and keeps what comes until it knows which records are its own.
+ */
+export async function subscribeGitActionView(
+  endpoint: BridgeEndpoint,
+  request: ServiceRecord,
+  onChange: (view: ServiceRecord) => void,
+): Promise<WatchHandle> {
+  let ownId: string | null = null;
+  let early: GitActionViewEvent[] = [];
+
+  const deliver = ({ subscriptionId, ...view }: GitActionViewEvent) => {
+    if (subscriptionId === ownId) onChange(view);
+  };
+  const stopListening = listen(endpoint, PROJECT_SOURCE_IPC.gitActionViewEvent, (event) => {
+    if (ownId === null) early.push(event);
+    else deliver(event);
+  });
+
+  try {
+    ownId = await openSubscription(
+      endpoint,
+      PROJECT_SOURCE_IPC.gitActionViewSubscribe,
+      request,
+      'Failed to subscribe to Git action state.',
+    );
+  } catch (error) {
+    stopListening();
+    throw error;
+  }
+  const waiting = early;
+  early = [];
+  waiting.forEach(deliver);
+
+  const subscriptionId = ownId;
+  return {
+    unsubscribe: () => {
+      stopListening();
+      ask(endpoint, PROJECT_SOURCE_IPC.gitActionViewUnsubscribe, subscriptionId).catch(() => {});
+    },
+  };
+}

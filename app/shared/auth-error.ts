@@ -1,0 +1,46 @@
+/** What can go wrong in a sign-in or in linking a login method, as the cloud service names it. */
+export const AUTH_ERROR_CODES = [
+  'account_exists',
+  'email_not_verified',
+  'email_mismatch',
+  'invalid_state',
+  'user_disabled',
+  'auth_cancelled',
+  'auth_failed',
+] as const;
+
+export const AUTH_ERROR_PROVIDERS = ['github', 'google'] as const;
+
+export type AuthErrorCode = (typeof AUTH_ERROR_CODES)[number];
+export type AuthErrorProvider = (typeof AUTH_ERROR_PROVIDERS)[number];
+
+export interface AuthLoginError {
+  code: AuthErrorCode;
+  provider?: AuthErrorProvider;
+}
+
+/** A failure that the main process keeps until the window has acknowledged it by its id. */
+export interface LoginErrorEnvelope {
+  id: string;
+  error: AuthLoginError;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+const isOneOf = <Value extends string>(values: readonly Value[], value: unknown): value is Value =>
+  (values as readonly unknown[]).includes(value);
+
+export function parseAuthLoginError(value: unknown): AuthLoginError | null {
+  if (!isRecord(value) || !isOneOf(AUTH_ERROR_CODES, value.code)) return null;
+  if (value.provider === undefined) return { code: value.code };
+  if (!isOneOf(AUTH_ERROR_PROVIDERS, value.provider)) return null;
+  return { code: value.code, provider: value.provider };
+}
+
+export function parsePendingLoginErrorEnvelope(value: unknown): LoginErrorEnvelope | null {
+  if (!isRecord(value) || typeof value.id !== 'string' || value.id === '') return null;
+  const error = parseAuthLoginError(value.error);
+  return error && { id: value.id, error };
+}
