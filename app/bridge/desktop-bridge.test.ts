@@ -98,7 +98,10 @@ describe('watch subscriptions', () => {
   it('deliver each change of a file to its own subscription only', async () => {
     const { bridge, answer, emit, sent, listenerCount } = createFakeBridge();
     let count = 0;
-    answer(fileWatchChannels.subscribe, () => ({ success: true, subscriptionId: `s${++count}` }));
+    answer(fileWatchChannels.subscribe, () => ({
+      success: true as const,
+      subscriptionId: `s${++count}`,
+    }));
     const first = vi.fn();
     const second = vi.fn();
     const handle = await bridge.watchFile('/a', first);
@@ -113,11 +116,20 @@ describe('watch subscriptions', () => {
 
   it('fail with the reason given, or name the path, and leave no listener', async () => {
     const { bridge, answer, listenerCount } = createFakeBridge();
-    answer(fileWatchChannels.subscribe, () => ({ success: false, error: 'Not a project file.' }));
+    answer(fileWatchChannels.subscribe, () => ({
+      success: false as const,
+      error: 'Not a project file.',
+    }));
     await expect(bridge.watchFile('/x', vi.fn())).rejects.toThrow('Not a project file.');
-    answer(PROJECT_SOURCE_IPC.projectWatchSubscribe, () => ({ success: false, error: '' }));
+    answer(PROJECT_SOURCE_IPC.projectWatchSubscribe, () => ({
+      success: false as const,
+      error: '',
+    }));
     await expect(bridge.watchProject('/x', vi.fn())).rejects.toThrow('Failed to watch project: /x');
-    answer(PROJECT_SOURCE_IPC.gitActionViewSubscribe, () => ({ success: false, error: '' }));
+    answer(PROJECT_SOURCE_IPC.gitActionViewSubscribe, () => ({
+      success: false as const,
+      error: '',
+    }));
     await expect(bridge.subscribeGitActionView({}, vi.fn())).rejects.toThrow(
       'Failed to subscribe to Git action state.',
     );
@@ -130,7 +142,7 @@ describe('watch subscriptions', () => {
     answer(PROJECT_SOURCE_IPC.gitActionViewSubscribe, () => {
       emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'other', branch: 'x' });
       emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'mine', branch: 'early' });
-      return { success: true, subscriptionId: 'mine' };
+      return { success: true as const, subscriptionId: 'mine' };
     });
     const listener = vi.fn();
     await bridge.subscribeGitActionView({}, listener);
