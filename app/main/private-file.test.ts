@@ -1,0 +1,35 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { writePrivateFileAtomically } from './private-file';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'private-file-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+it('replaces an open file by one that only its owner can read', async () => {
+  const path = join(folder, 'token');
+  writeFileSync(path, 'old', { mode: 0o644 });
+  await writePrivateFileAtomically(path, 'new ü');
+  expect(readFileSync(path, 'utf8')).toBe('new ü');
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+  expect(readdirSync(folder)).toEqual(['token']);
+});
+
+it('leaves what was there, and nothing else, when it cannot finish', async () => {
+  const path = join(folder, 'token');
+  mkdirSync(join(path, 'full'), { recursive: true });
+  await expect(writePrivateFileAtomically(path, 'new')).rejects.toThrow();
+  expect(readdirSync(folder)).toEqual(['token']);
+});

@@ -1,0 +1,38 @@
+import { expect, it, vi } from 'vitest';
+import { withAbortSignal, withDeadline } from './deadline';
+
+const never = () => new Promise<never>(() => {});
+
+it('never starts an operation whose signal has aborted, also in the same step', async () => {
+  const operation = vi.fn();
+  const before = AbortSignal.abort(new Error('gone'));
+  await expect(withAbortSignal(operation, before)).rejects.toThrow('gone');
+
+  const controller = new AbortController();
+  const call = withAbortSignal(operation, controller.signal);
+  controller.abort(new Error('changed my mind'));
+  await expect(call).rejects.toThrow('changed my mind');
+  expect(operation).not.toHaveBeenCalled();
+});
+
+it('ends an operation that takes too long, and tells it so', async () => {
+  let seen: AbortSignal | undefined;
+  const call = withDeadline(
+    (signal) => {
+      seen = signal;
+      return never();
+    },
+    5,
+    'Took too long.',
+  );
+  await expect(call).rejects.toThrow('Took too long.');
+  expect(seen?.aborted).toBe(true);
+});
+
+it("fails with the parent's own reason, and answers what came in time", async () => {
+  const parent = new AbortController();
+  const call = withDeadline(never, 60_000, 'Took too long.', parent.signal);
+  parent.abort(new Error('The window closed.'));
+  await expect(call).rejects.toThrow('The window closed.');
+  await expect(withDeadline(async () => 7, 60_000, 'Took too long.')).resolves.toBe(7);
+});
