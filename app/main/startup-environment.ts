@@ -1,0 +1,113 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { parseEnv } from 'node:util';
+import { type Environment, isDevelopmentRun, SETTING } from '../shared/setting-names';
+import {
+  optionalTrimmed,
+  PACKAGED_BUILD_METADATA_KEYS,
+  redactUrl,
+  resolveBuildIdentity,
+} from './release-configuration';
+
+export interface StartupEnvOptions {
+  applicationFolder: string;
+  isPackaged: boolean;
+  /** The folder of the main-process script. */
+  dirname: string;
+  cwd?: string;
+  resourcesPath: string;
+  processEnv?: Environment;
+}
+
+const ARCHIVE = 'app.asar';
+const UNPACKED_ARCHIVE = 'app.asar.unpacked';
+
+/** Where the settings file may lie, the first that exists wins. */
+export function resolveStartupEnvPaths({
+  applicationFolder,
+  isPackaged,
+  dirname: scriptFolder,
+  cwd = process.cwd(),
+  resourcesPath,
+  processEnv = process.env,
+}: StartupEnvOptions): string[] {
+  const outputRoot = join(dirname(scriptFolder), '.env');
+  const application = join(applicationFolder, '.env');
+  const working = join(cwd, '.env');
+  if (!isPackaged) {
+    return isDevelopmentRun(processEnv)
+      ? [working, outputRoot, application]
+      : [outputRoot, application, working];
+  }
+  // Never the working folder: started inside a cloned repository, the application would let that
+  // repository choose the cloud service and the programs it runs.
+  const places = [
+    join(resourcesPath, ARCHIVE),
+    applicationFolder,
+    join(resourcesPath, UNPACKED_ARCHIVE),
+    resourcesPath,
+  ];
+  return [
+    outputRoot,
+    ...places.map((place) => join(place, 'dist', 'release', '.env')),
+    ...places.map((place) => join(place, 'dist', '.env')),
+    application,
+  ];
+}
+
+function readEnvFile(path: string): Environment {
+  try {
+    return parseEnv(readFileSync(path, 'utf8')) as Environment;
+  } catch {
+    return {};
+  }
+}
+
+/** Reads the one settings file of this build into the environment, and answers its path. */
+export function loadStartupEnv(options: StartupEnvOptions): string | null {
+  const { isPackaged, processEnv = process.env } = options;
+  const path = resolveStartupEnvPaths(options).find((candidate) => existsSync(candidate));
+  if (!path) return null;
+
+  const settings = readEnvFile(path);
+  for (const [name, value] of Object.entries(settings)) {
+    // After an update the new build inherits the environment of the old one: its file must win.
+    if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
+  }
+  if (isPackaged) {
+    for (const name of PACKAGED_BUILD_METADATA_KEYS) {
+      if (settings[name] === undefined) delete processEnv[name];
+    }
+  }
+  return path;
+}
+
+export interface StartupConfigLog {
+  applicationFolder: string;
+  resourcesPath: string;
+  appDisplayName: string;
+  isPackagedApp: boolean;
+  resolvedEnvPath: string | null;
+  userDataPath: string;
+}
+
+export function logStartupConfig(facts: StartupConfigLog, env: Environment = process.env): void {
+  console.info('[startup] Runtime configuration:', {
+    packaged: facts.isPackagedApp,
+    appName: facts.appDisplayName,
+    appPath: facts.applicationFolder,
+    resourcesPath: facts.resourcesPath,
+    userDataPath: facts.userDataPath,
+    envPath: facts.resolvedEnvPath,
+    buildIdentity: resolveBuildIdentity(env),
+    apiUrl: redactUrl(env[SETTING.apiUrl]),
+    wsUrl: redactUrl(env[SETTING.websocketUrl]),
+    centrifugoWsUrl: redactUrl(env[SETTING.centrifugoWebsocketUrl]),
+  });
+  if (facts.isPackagedApp && !optionalTrimmed(env[SETTING.apiUrl])) {
+    console.warn(
+      `[startup] ${SETTING.apiUrl} is empty in the packaged build; the application will fall back to localhost. ` +
+        "Make sure that the release folder's .env was generated from the correct VOSTREL_BUILD_ENV_FILE.",
+    );
+  }
+}

@@ -1,0 +1,34 @@
+/** Every setting of the environment that build, start script and application must name alike. */
+export const SETTING = {
+  /** "development" or "test"; anything else is production behaviour. */
+  runMode: 'VOSTREL_RUN_MODE',
+  /** "1" in a packaged application, "0" otherwise; every child process sees it. */
+  packaged: 'VOSTREL_PACKAGED',
+  /** Where the loader finds the built application, relative to its root. */
+  outputFolder: 'VOSTREL_OUTPUT_FOLDER',
+  developerTools: 'VOSTREL_DEVELOPER_TOOLS',
+  developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
+  userDataPath: 'VOSTREL_USER_DATA_PATH',
+
+  apiUrl: 'VOSTREL_API_URL',
+  websocketUrl: 'VOSTREL_WS_URL',
+  centrifugoWebsocketUrl: 'VOSTREL_CENTRIFUGO_WS_URL',
+  applicationEnvironment: 'VOSTREL_APP_ENVIRONMENT',
+  analyticsEnabled: 'VOSTREL_ANALYTICS_ENABLED',
+  analyticsHost: 'VOSTREL_ANALYTICS_HOST',
+  supportWidgetEnabled: 'VOSTREL_SUPPORT_WIDGET_ENABLED',
+  webFontStylesOrigin: 'VOSTREL_WEB_FONT_STYLES_ORIGIN',
+  webFontFilesOrigin: 'VOSTREL_WEB_FONT_FILES_ORIGIN',
+  objectStorageOrigin: 'VOSTREL_OBJECT_STORAGE_ORIGIN',
+} as const;
+
+export const APPLICATION_ID = 'app.vostrel.desktop';
+
+export const DEV_API_BASE_FALLBACK = 'http://localhost:8000';
+export const DEV_WEBSOCKET_FALLBACK = 'ws://localhost:8000';
+export const DEV_CENTRIFUGO_FALLBACK = 'ws://localhost:8001/connection/websocket';
+export const DEV_SERVER_FALLBACK = 'http://127.0.0.1:5174';
+
+export type Environment = Record<string, string | undefined>;
+
+export const isDevelopmentRun = (env: Environment) => env[SETTING.runMode] === 'development';

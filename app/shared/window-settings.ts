@@ -1,0 +1,38 @@
+import {
+  DEV_API_BASE_FALLBACK,
+  DEV_CENTRIFUGO_FALLBACK,
+  DEV_WEBSOCKET_FALLBACK,
+  type Environment,
+  SETTING,
+} from './setting-names';
+
+/** What the window must know before its first request; one built page serves every address. */
+export interface WindowSettings {
+  apiUrl: string;
+  websocketUrl: string;
+  centrifugoWebsocketUrl: string;
+  applicationEnvironment: string;
+  analyticsEnabled: boolean;
+  analyticsHost: string | null;
+  supportWidgetEnabled: boolean;
+}
+
+export const WINDOW_SETTINGS_PATH = '/settings.js';
+export const WINDOW_SETTINGS_GLOBAL = '__VOSTREL_SETTINGS__';
+
+export function readWindowSettings(env: Environment): WindowSettings {
+  return {
+    apiUrl: env[SETTING.apiUrl] || DEV_API_BASE_FALLBACK,
+    websocketUrl: env[SETTING.websocketUrl] || DEV_WEBSOCKET_FALLBACK,
+    centrifugoWebsocketUrl: env[SETTING.centrifugoWebsocketUrl] || DEV_CENTRIFUGO_FALLBACK,
+    applicationEnvironment: env[SETTING.applicationEnvironment] || 'production',
+    analyticsEnabled: env[SETTING.analyticsEnabled] === 'true',
+    analyticsHost: env[SETTING.analyticsHost] || null,
+    supportWidgetEnabled: env[SETTING.supportWidgetEnabled] === 'true',
+  };
+}
+
+/** The script that the page loads before all others. */
+export function windowSettingsScript(env: Environment): string {
+  return `window.${WINDOW_SETTINGS_GLOBAL} = ${JSON.stringify(readWindowSettings(env))};\n`;
+}
