@@ -38,11 +38,31 @@ export type RuntimeToService =
       type: 'register';
       /** The session id that the desktop gave its runtime; names the computer the work runs on. */
       origin_runtime_id: string;
-      /** Turns still alive in this process, after a lost connection. All others of this runtime have died. */
+      /**
+       * Turns this process still answers for after a lost connection, those included whose last report
+       * is not yet stored. All others of this runtime have died.
+       */
       running: { conversation_id: string; command_id: string }[];
     }
+  /**
+   * The first report of a turn (streaming, no units yet) goes out before its agent does anything: a turn
+   * that was never reported is started again after a crash, a reported one is not.
+   */
   | { type: 'turn.report'; report: TurnReport }
-  /** A live event for whoever watches the conversation; published as it stands, never stored. */
+  /**
+   * The agent has read the steering message, so it belongs to this turn. One that no agent has read when
+   * the turn ends runs as a turn of its own.
+   */
+  | {
+      type: 'turn.steered';
+      conversation_id: string;
+      command_id: string;
+      steering_command_id: string;
+    }
+  /**
+   * A live event for whoever watches the conversation; published as it stands, never stored. The host's
+   * own window is among them: what goes this way must not also go out on the runtime's event stream.
+   */
   | { type: 'conversation.event'; conversation_id: string; event: Record<string, unknown> };
 
 export interface ConversationCommand {
