@@ -37,6 +37,7 @@ async function bundleNode(entries) {
     // The workspace package is our own source, not an installed one.
     alias: { 'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime') },
     sourcemap: true,
+    loader: { '.png': 'dataurl' },
     logLevel: 'warning',
   });
 }

@@ -1,0 +1,47 @@
+import { describe, expect, it } from 'vitest';
+import { contentSecurityPolicy } from './content-security-policy';
+
+const API = 'https://api.vostrel.example/v1/';
+
+function sources(env: Record<string, string>, directive: string): string {
+  const policy = contentSecurityPolicy(API, env) ?? '';
+  return policy.split('; ').find((part) => part.startsWith(`${directive} `)) ?? '';
+}
+
+describe('the policy of the interface', () => {
+  it('admits the cloud service and its realtime addresses, each once', () => {
+    const env = {
+      VOSTREL_WS_URL: 'wss://live.vostrel.example/a',
+      VOSTREL_CENTRIFUGO_WS_URL: 'wss://live.vostrel.example/b',
+    };
+    expect(sources(env, 'connect-src')).toBe(
+      "connect-src 'self' https://api.vostrel.example wss://live.vostrel.example",
+    );
+    expect(sources(env, 'script-src')).toBe("script-src 'self'");
+  });
+
+  it.each([
+    [{}, 'https://*.posthog.com'],
+    [
+      { VOSTREL_ANALYTICS_HOST: 'https://eu.posthog.com/x' },
+      'https://eu.posthog.com https://*.posthog.com',
+    ],
+    [{ VOSTREL_ANALYTICS_HOST: 'https://stats.example' }, 'https://stats.example'],
+  ])('admits analytics in production as set by %j, then the support widget', (host, expected) => {
+    const on = {
+      VOSTREL_ANALYTICS_ENABLED: 'true',
+      VOSTREL_SUPPORT_WIDGET_ENABLED: 'true',
+      ...host,
+    };
+    expect(sources({ ...on, VOSTREL_APP_ENVIRONMENT: 'production' }, 'connect-src')).toMatch(
+      new RegExp(` ${expected.replace(/[.*]/g, '\\$&')} https: wss:$`),
+    );
+    expect(sources({ ...on, VOSTREL_APP_ENVIRONMENT: 'staging' }, 'connect-src')).not.toContain(
+      expected,
+    );
+  });
+
+  it('is absent while the interface is being developed', () => {
+    expect(contentSecurityPolicy(API, { VOSTREL_RUN_MODE: 'development' })).toBeNull();
+  });
+});

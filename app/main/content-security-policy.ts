@@ -1,0 +1,68 @@
+import {
+  DEV_CENTRIFUGO_FALLBACK,
+  DEV_WEBSOCKET_FALLBACK,
+  type Environment,
+  isDevelopmentRun,
+  SETTING,
+} from '../shared/setting-names';
+
+const ANALYTICS_DOMAIN = 'posthog.com';
+const ANALYTICS_WILDCARD = `https://*.${ANALYTICS_DOMAIN}`;
+
+/** Scheme, host and port; a value that is no address stays as it was written. */
+function originOf(value: string): string {
+  if (!URL.canParse(value)) return value;
+  const { protocol, host } = new URL(value);
+  return `${protocol}//${host}`;
+}
+
+function isAnalyticsOn(env: Environment): boolean {
+  return (
+    env[SETTING.analyticsEnabled] === 'true' && env[SETTING.applicationEnvironment] === 'production'
+  );
+}
+
+function isSupportWidgetOn(env: Environment): boolean {
+  return (
+    env[SETTING.supportWidgetEnabled] === 'true' &&
+    ['production', 'staging'].includes(env[SETTING.applicationEnvironment] ?? '')
+  );
+}
+
+function resolvePostHogSources(env: Environment): string[] {
+  if (!isAnalyticsOn(env)) return [];
+  const host = env[SETTING.analyticsHost]?.trim();
+  if (!host) return [ANALYTICS_WILDCARD];
+  return [originOf(host), ...(host.includes(`.${ANALYTICS_DOMAIN}`) ? [ANALYTICS_WILDCARD] : [])];
+}
+
+/** What the interface's pages may load and reach; null while they are being developed. */
+export function contentSecurityPolicy(apiBaseUrl: string, env: Environment): string | null {
+  if (isDevelopmentRun(env)) return null;
+  const widget = isSupportWidgetOn(env) ? ['https:'] : [];
+  const widgetConnections = isSupportWidgetOn(env) ? ['https:', 'wss:'] : [];
+  const directives: Record<string, (string | undefined)[]> = {
+    'default-src': ["'self'"],
+    'script-src': ["'self'", ...widget],
+    'style-src': ["'self'", "'unsafe-inline'", env[SETTING.webFontStylesOrigin]],
+    'font-src': ["'self'", env[SETTING.webFontFilesOrigin], ...widget],
+    'img-src': ["'self'", 'data:', 'blob:'],
+    'frame-src': ["'self'", 'blob:', ...widget],
+    'child-src': ["'self'", 'blob:', ...widget],
+    'worker-src': ["'self'", ...widget],
+    'media-src': ["'self'", 'blob:', ...widget],
+    'form-action': ["'self'", ...widget],
+    'connect-src': [
+      "'self'",
+      originOf(apiBaseUrl),
+      originOf(env[SETTING.websocketUrl] || DEV_WEBSOCKET_FALLBACK),
+      originOf(env[SETTING.centrifugoWebsocketUrl] || DEV_CENTRIFUGO_FALLBACK),
+      env[SETTING.objectStorageOrigin],
+      ...resolvePostHogSources(env),
+      ...widgetConnections,
+    ],
+  };
+  return Object.entries(directives)
+    .map(([name, sources]) => [name, ...new Set(sources.filter(Boolean))].join(' '))
+    .join('; ');
+}

@@ -1,0 +1,88 @@
+export interface QuitConfirmationFacts {
+  restart: boolean;
+  /** Work is on its way between this computer and the cloud. */
+  unsafeHandoff?: boolean;
+  installingUpdate?: boolean;
+}
+
+export interface QuitConfirmationTexts {
+  title: string;
+  message: string;
+  confirmLabel: string;
+}
+
+/** Never contacted: the answer travels as the address of a navigation that is caught. */
+export const CONFIRMATION_ORIGIN = 'https://confirm.vostrel.invalid';
+
+const SCRIPT_NONCE = 'quit-confirmation';
+
+export function quitConfirmationTexts({
+  restart,
+  unsafeHandoff = false,
+  installingUpdate = false,
+}: QuitConfirmationFacts): QuitConfirmationTexts {
+  const action = restart ? 'Restarting' : 'Quitting';
+  const confirmLabel = restart || installingUpdate ? 'Restart app' : 'Quit';
+  if (installingUpdate) {
+    const retry = unsafeHandoff ? ' The active handoff will need to be retried.' : '';
+    return {
+      title: 'Install update and restart?',
+      message: `Vostrel will install the update and reopen. Running agents and subagents will stop.${retry}`,
+      confirmLabel,
+    };
+  }
+  return {
+    title: restart ? 'Restart Vostrel?' : 'Quit Vostrel?',
+    message: unsafeHandoff
+      ? `A local/cloud handoff is still in progress. ${action} interrupts it, and you’ll need to retry.`
+      : `${action} stops running agents and subagents on this computer.`,
+    confirmLabel,
+  };
+}
+
+export function quitConfirmationPage({
+  title,
+  message,
+  confirmLabel,
+}: QuitConfirmationTexts): string {
+  const policy = [
+    "default-src 'none'",
+    "style-src 'unsafe-inline'",
+    `script-src 'nonce-${SCRIPT_NONCE}'`,
+    `form-action ${CONFIRMATION_ORIGIN}`,
+  ].join('; ');
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${policy}">
+<title>${title}</title>
+<style>
+  :root { color-scheme: light dark; --text: #1b1b1f; --quiet: #5f5f68; --page: #ffffff; --line: #d9d9de; --accent: #1b1b1f; --on-accent: #ffffff; --ring: #5b6ee1; }
+  @media (prefers-color-scheme: dark) { :root { --text: #ededf0; --quiet: #a3a3ad; --page: #1e1e21; --line: #3c3c42; --accent: #ededf0; --on-accent: #1b1b1f; } }
+  * { box-sizing: border-box; }
+  html { background: var(--page); }
+  body { margin: 0; padding: 20px; color: var(--text); font: 13px/20px system-ui, sans-serif; -webkit-user-select: none; user-select: none; }
+  h1 { margin: 0 0 4px; font-size: 15px; font-weight: 600; }
+  p { margin: 0 0 20px; color: var(--quiet); text-wrap: pretty; }
+  form { display: flex; justify-content: flex-end; gap: 8px; margin: 0; }
+  button { height: 28px; padding: 0 12px; border: 1px solid var(--line); border-radius: 6px; background: transparent; color: inherit; font: inherit; font-weight: 500; }
+  button[value=confirm] { border-color: var(--accent); background: var(--accent); color: var(--on-accent); }
+  button:focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
+</style>
+</head>
+<body>
+<h1>${title}</h1>
+<p>${message}</p>
+<form method="get" action="${CONFIRMATION_ORIGIN}">
+<button name="choice" value="cancel" id="cancel" autofocus>Cancel</button>
+<button name="choice" value="confirm">${confirmLabel}</button>
+</form>
+<script nonce="${SCRIPT_NONCE}">
+addEventListener('keydown', (event) => {
+  if (event.key === 'Escape') document.forms[0].requestSubmit(document.getElementById('cancel'));
+});
+</script>
+</body>
+</html>`;
+}

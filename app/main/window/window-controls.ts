@@ -1,0 +1,80 @@
+import { applicationChannels, windowChannels } from '../../shared/core-channels';
+import type { DesktopShell, Rectangle, ShellWindow, ThemeSource, Unsubscribe } from '../../shell';
+import { sendToRenderer, type WindowGetter } from './send-to-renderer';
+import {
+  APP_MIN_HEIGHT,
+  APP_MIN_WIDTH,
+  ONBOARDING_WINDOW_HEIGHT,
+  ONBOARDING_WINDOW_WIDTH,
+} from './window-size';
+
+const isThemeSource = (value: unknown): value is ThemeSource =>
+  value === 'system' || value === 'light' || value === 'dark';
+
+/** Lets the page control its window. */
+export function setupWindowControlIpc(
+  { channels, theme }: Pick<DesktopShell, 'channels' | 'theme'>,
+  getMainWindow: WindowGetter,
+): Unsubscribe {
+  let isOnboarding = false;
+  let boundsBefore: Rectangle | null = null;
+
+  const enterOnboarding = (window: ShellWindow) => {
+    boundsBefore = window.bounds();
+    if (window.isFullScreen()) window.setFullScreen(false);
+    window.setResizable(true);
+    window.setMinimumSize(ONBOARDING_WINDOW_WIDTH, ONBOARDING_WINDOW_HEIGHT);
+    window.setMaximizable(false);
+    window.setFullScreenable(false);
+    window.setResizable(false);
+  };
+  const leaveOnboarding = (window: ShellWindow) => {
+    window.setResizable(true);
+    window.setMaximizable(true);
+    window.setFullScreenable(true);
+    window.setMinimumSize(APP_MIN_WIDTH, APP_MIN_HEIGHT);
+    if (boundsBefore) {
+      window.setBounds({
+        ...boundsBefore,
+        width: Math.max(boundsBefore.width, APP_MIN_WIDTH),
+        height: Math.max(boundsBefore.height, APP_MIN_HEIGHT),
+      });
+    }
+    boundsBefore = null;
+  };
+
+  const removers = [
+    channels.handle(applicationChannels.setThemeSource, (_sender, source) => {
+      if (isThemeSource(source)) theme.source = source;
+    }),
+    channels.handle(windowChannels.close, () => getMainWindow()?.close()),
+    channels.handle(windowChannels.minimize, () => getMainWindow()?.minimize()),
+    // "Maximised" means the whole screen here.
+    channels.handle(windowChannels.toggleMaximize, () => {
+      const window = getMainWindow();
+      if (!window || isOnboarding) return false;
+      const fullScreen = !window.isFullScreen();
+      window.setFullScreen(fullScreen);
+      return fullScreen;
+    }),
+    channels.handle(windowChannels.setOnboardingMode, (_sender, enabled) => {
+      const window = getMainWindow();
+      if (!window || typeof enabled !== 'boolean' || enabled === isOnboarding) return isOnboarding;
+      isOnboarding = enabled;
+      if (enabled) enterOnboarding(window);
+      else leaveOnboarding(window);
+      return isOnboarding;
+    }),
+    channels.handle(windowChannels.isFocused, () => getMainWindow()?.isFocused() ?? false),
+  ];
+
+  const window = getMainWindow();
+  if (window) {
+    const tellFocus = (isFocused: boolean) => () =>
+      sendToRenderer(window, windowChannels.onFocusChanged, isFocused);
+    removers.push(window.on('focus', tellFocus(true)), window.on('blur', tellFocus(false)));
+  }
+  return () => {
+    for (const remove of removers) remove();
+  };
+}
