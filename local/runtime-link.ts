@@ -5,6 +5,13 @@
  */
 export const RUNTIME_LINK_PATH = '/agents/runtime-link';
 
+/**
+ * With this header, which carries its `origin_runtime_id`, the runtime posts the prompts of its own
+ * desktop to the conversation's actor. A conversation that another desktop hosts answers 409 with the
+ * code "conversation_actor_host_mismatch".
+ */
+export const ORIGIN_RUNTIME_HEADER = 'X-Vostrel-Origin-Runtime-Id';
+
 export type TurnStatus = 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed';
 
 /** One unit of an assistant message, as the conversation's record keeps and shows it. */

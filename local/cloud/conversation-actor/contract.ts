@@ -1,0 +1,62 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import type { CloudArea } from '../area';
+
+/** The user whose desktop runs a conversation, and that desktop. */
+export interface ConversationHost {
+  userId: string;
+  /** The session id that the desktop gave its runtime; null while no desktop has taken the chat. */
+  originRuntimeId: string | null;
+}
+
+/** What the conversation actors ask of the service's own records of conversations. */
+export interface ConversationDirectory {
+  host(conversationId: string): ConversationHost | null;
+  /** Everyone who has the conversation in their sidebar, its host included. */
+  audience(conversationId: string): string[];
+  /** Moves the conversation to the desktop of one of the user's checkouts; false without that checkout. */
+  moveHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
+  /** The checkout on the host's desktop that the conversation works in. */
+  checkout(
+    conversationId: string,
+  ): { projectId: string; projectPath: string; checkoutId: string } | null;
+}
+
+/** What the sidebar, the conversation record and the search show of a conversation's work. */
+export interface ConversationActivity {
+  running: boolean;
+  actorRevision: number;
+  lastPromptPreview: string | null;
+  /** ISO 8601; null before the first prompt. */
+  lastMessageAt: string | null;
+}
+
+export interface TranscriptMatch {
+  conversationId: string;
+  messageId: string;
+  /** The whole text of the message that holds the words. */
+  text: string;
+}
+
+/** One live connection of an agent runtime; a later one of the same desktop replaces it. */
+export interface RuntimeSession {
+  userId: string;
+  originRuntimeId: string;
+  runtimeId: string;
+  generation: number;
+}
+
+export interface ConversationActors {
+  area: CloudArea;
+  /** Takes the runtimes' websocket; false when the request is for somebody else. */
+  handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
+  activity(conversationId: string): ConversationActivity;
+  /** Messages that hold the text, newest first, in the given conversations only. */
+  searchTranscripts(conversationIds: string[], text: string, limit: number): TranscriptMatch[];
+  /** Stops the conversation's turn and forgets its record, inside the caller's transaction if there is one. */
+  deleteConversation(conversationId: string): void;
+  /** The runtime that serves the conversation now, or null while its desktop is away. */
+  runtimeOf(conversationId: string): RuntimeSession | null;
+  /** The live session of one desktop. */
+  runtimeSession(originRuntimeId: string): RuntimeSession | null;
+}
