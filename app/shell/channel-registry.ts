@@ -16,7 +16,8 @@ export interface Sender {
 
 /**
  * The one place where channels meet their handlers. It checks who calls; a handler that throws
- * rejects the page's call with its message, and a channel without a handler does the same.
+ * rejects the page's call with its message, and a channel without a handler does the same. A later
+ * handler takes its channel over; the remover of one that was replaced does nothing.
  */
 export interface ChannelRegistry {
   handle<Args extends readonly unknown[], Answer>(
