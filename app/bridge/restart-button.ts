@@ -1,7 +1,6 @@
 import { applicationChannels } from '../shared/core-channels';
+import { RESTART_BUTTON_ID } from '../shared/recovery-page';
 import { ask, type BridgeEndpoint } from './endpoint';
-
-export const RESTART_BUTTON_ID = 'vostrel-restart-app';
 
 /** The page shown after a crash runs no script of its own; its one button works through the bridge. */
 export function armRestartButton(endpoint: BridgeEndpoint, document: Document): void {

@@ -1,8 +1,6 @@
+import { RESTART_BUTTON_ID } from '../../shared/recovery-page';
 import darkArtwork from './recovery-artwork/dark.png';
 import lightArtwork from './recovery-artwork/light.png';
-
-/** The page's one button works through the window's bridge: the page itself runs no script. */
-const RESTART_BUTTON_ID = 'vostrel-restart-app';
 
 const page = `<!doctype html>
 <html lang="en">

@@ -1,0 +1,115 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import {
+  backendChannels,
+  credentialChannels,
+  sessionChannels,
+  sidecarChannels,
+} from '../../shared/core-channels';
+import type { ServiceRecord } from '../../shared/ipc-result';
+import type { Environment } from '../../shared/setting-names';
+import type { DesktopShell } from '../../shell';
+import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
+import { isMockedE2eRuntimeIpcEnabled } from './switches';
+
+const DEFAULT_RUNTIME_ID = 'mocked-runtime';
+const REVIEW_PAUSE_MS = 500;
+const CHECKED_AT = '2026-08-25T00:00:00.000Z';
+
+/** What a driver inside this process reads and calls. */
+interface DriverHooks {
+  __VOSTREL_E2E_PROVIDER_VALIDATION_CALLS__?: Record<string, number>;
+  __VOSTREL_E2E_EMIT_RUNTIME_READY__?: () => void;
+  __VOSTREL_E2E_RUNTIME_REQUESTS__?: ServiceRecord[];
+}
+const hooks = globalThis as DriverHooks;
+
+export function mockedE2eRuntimeStatus(env: Environment = process.env): ServiceRecord {
+  return {
+    ready: true,
+    mode: 'sidecar',
+    runtimeConnected: true,
+    runtimePromptSubmissionAvailable: false,
+    runtimeReconnecting: false,
+    sessionActive: true,
+    sidecarStatus: 'ready',
+    runtimePhase: 'ready',
+    runtimeAttempt: 0,
+    runtimeError: null,
+    runtimeRetryable: false,
+    runtimeReasonCode: null,
+    runtimeNextRetryAt: null,
+    runtimeLastReadyAt: env.VOSTREL_E2E_MOCK_RUNTIME_READY_AT || new Date(0).toISOString(),
+    hostActionsAvailable: false,
+    hostActionsState: 'idle',
+    hostActionsError: null,
+    hostActionsNextRetryAt: null,
+  };
+}
+
+/** The key's text chooses how its validation ends. */
+function cannedValidation(provider: string, apiKey: string): ServiceRecord {
+  const answer = (status: string, message: string, label: string | null = null) => ({
+    provider,
+    status,
+    is_valid: status === 'valid',
+    message,
+    redacted_label: label,
+    checked_at: CHECKED_AT,
+  });
+  if (apiKey.includes('timeout')) {
+    return answer(
+      'unverified',
+      'Timed out while contacting the provider to validate this key. Please try again.',
+    );
+  }
+  if (apiKey.includes('offline')) throw new Error('Injected validation outage');
+  if (apiKey.includes('rejected')) {
+    return answer('invalid', `${provider === 'openai' ? 'OpenAI' : 'Provider'} rejected this key.`);
+  }
+  return answer('valid', 'Key is valid', 'review-…-key');
+}
+
+/** Answers in the agent runtime's place, so that the interface can be tried without one. */
+export function setupMockedE2eRuntimeIpc(
+  channels: DesktopShell['channels'],
+  getMainWindow: WindowGetter,
+  env: Environment = process.env,
+): void {
+  if (!isMockedE2eRuntimeIpcEnabled(env)) return;
+  const status = mockedE2eRuntimeStatus(env);
+  const validations: Record<string, number> = Object.create(null);
+  hooks.__VOSTREL_E2E_PROVIDER_VALIDATION_CALLS__ = validations;
+  hooks.__VOSTREL_E2E_EMIT_RUNTIME_READY__ = () => {
+    sendToRenderer(getMainWindow(), backendChannels.onRuntimeAvailability, status);
+    sendToRenderer(getMainWindow(), backendChannels.onReady);
+  };
+
+  channels.handle(backendChannels.getStatus, () => status);
+  channels.handle(sessionChannels.getId, () => ({
+    success: true as const,
+    sessionId: env.VOSTREL_E2E_MOCK_RUNTIME_ID || DEFAULT_RUNTIME_ID,
+  }));
+  channels.handle(
+    credentialChannels.validateProvider,
+    async (_sender, { provider = 'openai', apiKey = '' }) => {
+      validations[apiKey] = (validations[apiKey] ?? 0) + 1;
+      if (env.VOSTREL_E2E_REVIEW_VIDEO === '1') await pause(REVIEW_PAUSE_MS);
+      return cannedValidation(provider, apiKey);
+    },
+  );
+  channels.handle(sidecarChannels.submitPrompt, (_sender, payload) => {
+    hooks.__VOSTREL_E2E_RUNTIME_REQUESTS__ ??= [];
+    const requests = hooks.__VOSTREL_E2E_RUNTIME_REQUESTS__;
+    const number = requests.length + 1;
+    const clientMessageId = String(payload.clientMessageId ?? `mocked-e2e-client-${number}`);
+    requests.push({ ...payload, clientMessageId });
+    return {
+      success: true,
+      status: 'accepted',
+      commandId: clientMessageId,
+      actorSequence: number,
+      messageId: `user:${clientMessageId}`,
+      assistantMessageId: `assistant:${clientMessageId}`,
+    };
+  });
+}

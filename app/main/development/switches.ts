@@ -1,0 +1,27 @@
+import { type Environment, isDevelopmentRun } from '../../shared/setting-names';
+import type { ShellApplication } from '../../shell';
+
+/** Another program drives the application over standard input; the window stays hidden. */
+export function isHeadlessControlEnabled(
+  application: Pick<ShellApplication, 'isPackaged'>,
+  env: Environment = process.env,
+): boolean {
+  return (
+    env.VOSTREL_HEADLESS_OUTAGE_CONTROL === '1' && isDevelopmentRun(env) && !application.isPackaged
+  );
+}
+
+/** The agent runtime's channels answer fixed values, so that screens can be tried without one. */
+export function isMockedE2eRuntimeIpcEnabled(env: Environment = process.env): boolean {
+  return env.VOSTREL_E2E_MOCK_RUNTIME_READY === '1' && isDevelopmentRun(env);
+}
+
+export function bootstrapsBlankPage(env: Environment = process.env): boolean {
+  return env.VOSTREL_E2E_BOOTSTRAP_BLANK === '1';
+}
+
+/** The size and ground of windows that are recorded for a review. */
+export function reviewWindow(env: Environment = process.env) {
+  if (env.VOSTREL_E2E_UX_REVIEW !== '1') return null;
+  return { width: 1440, height: 820, background: '#f7f7f7' };
+}

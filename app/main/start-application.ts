@@ -1,0 +1,118 @@
+import { join, resolve } from 'node:path';
+import { type Environment, isDevelopmentRun, SETTING } from '../shared/setting-names';
+import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
+import type { DesktopShell } from '../shell';
+import { contentSecurityPolicy } from './content-security-policy';
+import { setupHeadlessOutageControl } from './development/headless-control';
+import { setupAsyncQuitGate } from './quit-gate';
+import { runQuitSequence } from './quit-sequence';
+import { resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
+import { createServices } from './services';
+import { loadStartupEnv, logStartupConfig } from './startup-environment';
+import { quitSteps, STARTUP_SERVICES, setupApplicationChannels } from './startup-services';
+import { showQuitConfirmation } from './window/quit-confirmation';
+
+/**
+ * The application's one beginning: it settles name and folders, makes sure that it is alone on
+ * them, builds the services, and opens the window when the shell is ready.
+ */
+export async function startApplication(
+  shell: DesktopShell,
+  scriptFolder: string,
+  env: Environment = process.env,
+): Promise<void> {
+  const { application, windows } = shell;
+  const isPackagedApp = application.isPackaged;
+  env[SETTING.packaged] = isPackagedApp ? '1' : '0';
+  const resolvedEnvPath = loadStartupEnv({
+    applicationFolder: application.applicationFolder,
+    resourcesPath: application.resourcesFolder,
+    dirname: scriptFolder,
+    isPackaged: isPackagedApp,
+    processEnv: env,
+  });
+  const appDisplayName = resolveAppDisplayName(isPackagedApp, env);
+  const userDataPath = env[SETTING.userDataPath]
+    ? resolve(env[SETTING.userDataPath])
+    : join(application.applicationDataFolder, appDisplayName);
+  application.name = appDisplayName;
+  application.userDataFolder = userDataPath;
+
+  // Everything after this line may write into the folder, so only one process gets past it.
+  if (!(await application.acquireInstanceLock())) {
+    application.exit(0);
+    return;
+  }
+  logStartupConfig({
+    applicationFolder: application.applicationFolder,
+    resourcesPath: application.resourcesFolder,
+    appDisplayName,
+    isPackagedApp,
+    resolvedEnvPath,
+    userDataPath,
+  });
+
+  let isQuitting = () => false;
+  let restartRequested = false;
+  let headlessShutdownRequested = false;
+
+  const apiBaseUrl = resolveApiBaseUrl(env);
+  const services = createServices(STARTUP_SERVICES, {
+    shell,
+    apiBaseUrl,
+    userDataPath,
+    isPackagedApp,
+    scriptFolder,
+    isQuitting: () => isQuitting(),
+  });
+  const { mainWindow } = services;
+  setupApplicationChannels({ shell, services }, () => {
+    restartRequested = true;
+    application.quit();
+  });
+
+  const confirmQuit = async () => {
+    if (headlessShutdownRequested) return true;
+    const isConfirmed = await showQuitConfirmation(windows, mainWindow.current(), {
+      restart: restartRequested,
+    });
+    if (isConfirmed && restartRequested) application.relaunch();
+    if (!isConfirmed) restartRequested = false;
+    return isConfirmed;
+  };
+  isQuitting = setupAsyncQuitGate({
+    application,
+    confirm: confirmQuit,
+    quiesce: mainWindow.destroy,
+    cleanUp: () => runQuitSequence(quitSteps(services)),
+  });
+
+  application.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') application.quit();
+  });
+  application.on('second-launch', mainWindow.focus);
+
+  await application.whenReady();
+  application.on('activate', () => {
+    if (isQuitting()) return;
+    if (mainWindow.current()) mainWindow.focus();
+    else mainWindow.create();
+  });
+  if (!isDevelopmentRun(env)) {
+    windows.serveInterface({
+      folder: join(scriptFolder, '..', 'renderer'),
+      contentSecurityPolicy: contentSecurityPolicy(apiBaseUrl, env) ?? undefined,
+      scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript(env) },
+    });
+  }
+  mainWindow.create();
+  setupHeadlessOutageControl({
+    application,
+    getMainWindow: mainWindow.current,
+    requestShutdown: () => {
+      headlessShutdownRequested = true;
+      application.quit();
+    },
+    env,
+  });
+}

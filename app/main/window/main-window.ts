@@ -1,0 +1,119 @@
+import { join } from 'node:path';
+import {
+  DEV_SERVER_FALLBACK,
+  type Environment,
+  isDevelopmentRun,
+  SETTING,
+} from '../../shared/setting-names';
+import type { DesktopShell, ShellWindow } from '../../shell';
+import {
+  bootstrapsBlankPage,
+  isHeadlessControlEnabled,
+  reviewWindow,
+} from '../development/switches';
+import { resolveReleaseChannel } from '../release-configuration';
+import { installWindowBackdrop, TRANSLUCENT_BACKDROP } from './backdrop';
+import { setupCloseTabShortcut } from './close-tab-shortcut';
+import { setupMainWindowNavigationGuards } from './navigation-guards';
+import { setupRendererRecovery } from './renderer-recovery';
+import { setupWindowControlIpc } from './window-controls';
+import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
+
+export interface MainWindow {
+  current(): ShellWindow | null;
+  create(): void;
+  /** Brings the window forward; does nothing without one. */
+  focus(): void;
+  /** Takes the window away without asking it. */
+  destroy(): void;
+}
+
+/** The application's one window, and the policies around its page. */
+export function createMainWindow(
+  shell: DesktopShell,
+  bridgeScript: string,
+  env: Environment = process.env,
+): MainWindow {
+  const { application, windows } = shell;
+  const isMacOS = process.platform === 'darwin';
+  let current: ShellWindow | null = null;
+  let removeControls = () => {};
+
+  const focus = () => {
+    if (!current || current.isDestroyed()) return;
+    if (current.isMinimized()) current.restore();
+    if (!current.isVisible()) current.show();
+    current.focus();
+  };
+
+  const icon = () => {
+    const folder = application.isPackaged
+      ? application.resourcesFolder
+      : application.applicationFolder;
+    const isStaging = resolveReleaseChannel(env) === 'staging';
+    return join(folder, 'build', isStaging ? 'icon-staging.png' : 'icon.png');
+  };
+
+  const address = () => {
+    if (!isDevelopmentRun(env)) return windows.interfaceUrl;
+    if (bootstrapsBlankPage(env)) return 'about:blank';
+    return env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK;
+  };
+
+  const create = () => {
+    const review = reviewWindow(env);
+    const window = windows.create({
+      title: 'Vostrel',
+      width: review?.width ?? APP_MIN_WIDTH,
+      height: review?.height ?? APP_DEFAULT_HEIGHT,
+      minimumWidth: APP_MIN_WIDTH,
+      minimumHeight: APP_MIN_HEIGHT,
+      icon: icon(),
+      bridgeScript,
+      allowsGuests: true,
+      ...(isMacOS && {
+        frameless: true,
+        ...(review ? { background: review.background } : TRANSLUCENT_BACKDROP),
+      }),
+    });
+    current = window;
+    const removeBackdrop = isMacOS && !review ? installWindowBackdrop(shell, window) : () => {};
+
+    // A window made anew takes the channels over from the one before.
+    removeControls();
+    removeControls = setupWindowControlIpc(shell, () => current);
+    setupMainWindowNavigationGuards({ shell, window });
+    setupRendererRecovery(window);
+    const removeShortcut = setupCloseTabShortcut(window);
+
+    window.on('close-requested', (request) => {
+      request.preventDefault();
+      application.quit();
+    });
+    window.on('closed', () => {
+      removeBackdrop();
+      removeShortcut();
+      if (current === window) current = null;
+    });
+    window.on('ready-to-show', () => {
+      if (!isHeadlessControlEnabled(application, env)) focus();
+    });
+
+    // The recovery page answers a load that fails.
+    window.contents.load(address()).catch(() => {});
+    if (isDevelopmentRun(env) && env[SETTING.developerTools] === 'true') {
+      window.contents.openDeveloperTools();
+    }
+  };
+
+  return {
+    current: () => current,
+    create,
+    focus,
+    destroy() {
+      const window = current;
+      current = null;
+      if (window && !window.isDestroyed()) window.destroy();
+    },
+  };
+}
