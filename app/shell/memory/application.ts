@@ -1,0 +1,83 @@
+import type { ApplicationEvents, ShellApplication } from '../application';
+import { Emitter } from '../emitter';
+
+export interface MemoryApplicationFacts {
+  isPackaged: boolean;
+  version: string;
+  applicationFolder: string;
+  resourcesFolder: string;
+  applicationDataFolder: string;
+  userDataFolder: string;
+  homeFolder: string;
+}
+
+const FACTS: MemoryApplicationFacts = {
+  isPackaged: false,
+  version: '0.0.0',
+  applicationFolder: '/application',
+  resourcesFolder: '/application/resources',
+  applicationDataFolder: '/home/tester/.config',
+  userDataFolder: '/home/tester/.config/application',
+  homeFolder: '/home/tester',
+};
+
+export class MemoryApplication extends Emitter<ApplicationEvents> implements ShellApplication {
+  readonly isPackaged: boolean;
+  readonly version: string;
+  readonly applicationFolder: string;
+  readonly resourcesFolder: string;
+  readonly applicationDataFolder: string;
+  name = 'application';
+  userDataFolder: string;
+
+  /** What the next `acquireInstanceLock` answers. */
+  isFirstInstance = true;
+  /** The code of the process's end, once it came to that. */
+  exitCode: number | null = null;
+  relaunches = 0;
+  readonly linkSchemes = new Set<string>();
+  private readonly home: string;
+
+  constructor(facts: Partial<MemoryApplicationFacts> = {}) {
+    super();
+    const all = { ...FACTS, ...facts };
+    this.isPackaged = all.isPackaged;
+    this.version = all.version;
+    this.applicationFolder = all.applicationFolder;
+    this.resourcesFolder = all.resourcesFolder;
+    this.applicationDataFolder = all.applicationDataFolder;
+    this.userDataFolder = all.userDataFolder;
+    this.home = all.homeFolder;
+  }
+
+  homeFolder = () => this.home;
+
+  async acquireInstanceLock(): Promise<boolean> {
+    return this.isFirstInstance;
+  }
+
+  async whenReady(): Promise<void> {}
+
+  quit(): void {
+    if (this.exitCode === null && !this.isHeldBack('quit-requested')) this.exit(0);
+  }
+
+  relaunch(): void {
+    this.relaunches++;
+  }
+
+  exit(code: number): void {
+    this.exitCode ??= code;
+  }
+
+  async registerLinkScheme(scheme: string): Promise<boolean> {
+    this.linkSchemes.add(scheme);
+    return true;
+  }
+
+  async isLinkSchemeHandler(scheme: string): Promise<boolean> {
+    return this.linkSchemes.has(scheme);
+  }
+
+  scriptRuntime = () => ({ executable: process.execPath, environment: {} });
+}

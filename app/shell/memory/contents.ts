@@ -1,0 +1,221 @@
+import type { EventChannel } from '../../shared/channels';
+import type {
+  ContentsEvents,
+  DebuggerEvents,
+  DeviceEmulation,
+  EvaluateOptions,
+  GuestContents,
+  GuestDebugger,
+  GuestEvents,
+  GuestRequest,
+  KeyboardInput,
+  LoadFailure,
+  MouseInput,
+  NewWindowRequest,
+  PageContents,
+  PageEvents,
+} from '../contents';
+import { Emitter } from '../emitter';
+import type { ShellImage } from '../images';
+import { MemoryImage } from './images';
+import type { MemorySession, MemorySessions } from './session';
+
+let lastId = 0;
+
+/** What a page of either kind does; `Events` adds what only one kind knows. */
+abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Events> {
+  readonly id = ++lastId;
+  /** Every event that reached the page, in order. */
+  readonly sent: { channel: string; args: unknown[] }[] = [];
+  readonly evaluated: string[] = [];
+  readonly reloads: string[] = [];
+  /** Replace it to answer `evaluate`. */
+  answerScript: (script: string) => unknown = () => undefined;
+  picture: ShellImage = new MemoryImage();
+  /** Loads of these addresses fail. */
+  readonly failures = new Map<string, Pick<LoadFailure, 'code' | 'description'>>();
+  private address = '';
+  private destroyed = false;
+  private crashed = false;
+  private loading = false;
+  private newWindowHandler: (request: NewWindowRequest) => void = () => {};
+
+  url = () => this.address;
+  title = () => '';
+  isDestroyed = () => this.destroyed;
+  isAlive = () => !this.destroyed && !this.crashed && this.address !== '';
+  isLoading = () => this.loading;
+  isLoadingMainFrame = () => this.loading;
+
+  /** The common events, whatever else this kind of page raises. */
+  private get common(): Emitter<ContentsEvents> {
+    return this as unknown as Emitter<ContentsEvents>;
+  }
+
+  async load(url: string): Promise<void> {
+    this.loading = true;
+    this.common.emit('loading-started');
+    this.common.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
+    // Nobody who calls `load` hears of its end before the call has returned.
+    await Promise.resolve();
+    this.loading = false;
+    if (this.destroyed) throw new Error('ERR_ABORTED (-3)');
+    const failure = this.failures.get(url);
+    if (failure) {
+      this.common.emit('load-failed', { ...failure, url, isMainFrame: true });
+      this.common.emit('loading-stopped');
+      throw new Error(`${failure.description} (${failure.code})`);
+    }
+    this.address = url;
+    this.crashed = false;
+    this.common.emit('navigated', { url, isSameDocument: false });
+    this.common.emit('document-ready');
+    this.common.emit('load-finished');
+    this.common.emit('loading-stopped');
+  }
+
+  reload(): void {
+    this.reloads.push(this.address);
+    this.load(this.address).catch(() => {});
+  }
+
+  /** The page follows a link; false when a guard held it back. */
+  async navigate(url: string): Promise<boolean> {
+    if (this.common.isHeldBack('will-navigate', url)) return false;
+    await this.load(url);
+    return true;
+  }
+
+  async evaluate<Result>(script: string, _options?: EvaluateOptions): Promise<Result> {
+    this.evaluated.push(script);
+    return (await this.answerScript(script)) as Result;
+  }
+
+  capture = async (): Promise<ShellImage> => this.picture;
+
+  openDeveloperTools(): void {
+    this.common.emit('developer-tools-opened');
+  }
+
+  onNewWindow(handler: (request: NewWindowRequest) => void): void {
+    this.newWindowHandler = handler;
+  }
+
+  /** The page asks for a new window. */
+  requestNewWindow(request: Partial<NewWindowRequest> & { url: string }): void {
+    this.newWindowHandler({ disposition: 'foreground-tab', hasPostBody: false, ...request });
+  }
+
+  send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
+    if (!this.isAlive()) return false;
+    this.sent.push({ channel: channel.name, args: structuredClone([...args]) });
+    return true;
+  }
+
+  /** The page's process ends. */
+  crash(reason = 'crashed', exitCode = 139): void {
+    this.crashed = true;
+    this.common.emit('process-gone', { reason, exitCode });
+  }
+
+  /** The page goes for good, as with its window or its guest element. */
+  discard(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.common.emit('destroyed');
+  }
+}
+
+export class MemoryPage extends MemoryContents<PageEvents> implements PageContents {
+  readonly kind = 'page';
+  readonly guests: MemoryGuest[] = [];
+
+  constructor(private readonly sessions: MemorySessions) {
+    super();
+  }
+
+  /** The page adds a guest element; undefined when a guard refused it. */
+  attachGuest(request: Partial<GuestRequest> & { partition: string }): MemoryGuest | undefined {
+    const whole = { source: 'about:blank', allowsPopups: true, ...request };
+    if (this.isHeldBack('guest-requested', whole)) return undefined;
+    const guest = new MemoryGuest(this.sessions.fromPartition(whole.partition), this);
+    this.guests.push(guest);
+    this.emit('guest-attached', guest);
+    return guest;
+  }
+}
+
+export class MemoryDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
+  private attached = false;
+  readonly commands: { method: string; params: Record<string, unknown> }[] = [];
+  /** Replace it to answer commands. */
+  answer: (method: string, params: Record<string, unknown>) => Record<string, unknown> = () => ({});
+
+  isAttached = () => this.attached;
+
+  async attach(): Promise<void> {
+    this.attached = true;
+  }
+
+  detach(): void {
+    if (!this.attached) return;
+    this.attached = false;
+    this.emit('detached', 'detached by the application');
+  }
+
+  async send(method: string, params: Record<string, unknown> = {}) {
+    if (!this.attached) throw new Error('The debugging session is not attached.');
+    this.commands.push({ method, params });
+    return this.answer(method, params);
+  }
+}
+
+export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestContents {
+  readonly kind = 'guest';
+  readonly debugger = new MemoryDebugger();
+  readonly inputs: (MouseInput | KeyboardInput | { text: string })[] = [];
+  emulation: DeviceEmulation | null = null;
+  private readonly visited: string[] = [];
+  private position = -1;
+
+  constructor(
+    readonly session: MemorySession,
+    readonly host: MemoryPage,
+  ) {
+    super();
+    host.on('destroyed', () => this.discard());
+    this.on('navigated', ({ url }) => {
+      if (this.visited[this.position] === url) return;
+      this.visited.splice(++this.position, this.visited.length, url);
+    });
+  }
+
+  canGoBack = () => this.position > 0;
+  canGoForward = () => this.position < this.visited.length - 1;
+  goBack = () => this.travel(-1);
+  goForward = () => this.travel(1);
+  stop(): void {}
+
+  evaluateIsolated<Result>(_world: number, script: string): Promise<Result> {
+    return this.evaluate(script);
+  }
+
+  async sendInput(input: MouseInput | KeyboardInput): Promise<void> {
+    this.inputs.push(input);
+  }
+
+  async insertText(text: string): Promise<void> {
+    this.inputs.push({ text });
+  }
+
+  async emulate(emulation: DeviceEmulation | null): Promise<void> {
+    this.emulation = emulation;
+  }
+
+  private travel(step: number): void {
+    const url = this.visited[this.position + step];
+    if (url === undefined) return;
+    this.position += step;
+    this.load(url).catch(() => {});
+  }
+}

@@ -1,0 +1,42 @@
+import type { ImageSize, ShellImage, ShellImages } from '../images';
+
+/** Knows its size and its bytes; what it shows never changes. */
+export class MemoryImage implements ShellImage {
+  constructor(
+    private readonly sides: ImageSize = { width: 1, height: 1 },
+    private readonly bytes: Uint8Array = new Uint8Array([1]),
+  ) {}
+
+  isEmpty = () => this.sides.width === 0 || this.sides.height === 0;
+  size = () => ({ ...this.sides });
+
+  async crop({ width, height }: ImageSize): Promise<ShellImage> {
+    return new MemoryImage({ width, height }, this.bytes);
+  }
+
+  async resize({ width, height }: Partial<ImageSize>): Promise<ShellImage> {
+    const scale = width ? width / this.sides.width : height ? height / this.sides.height : 1;
+    return new MemoryImage(
+      {
+        width: width ?? Math.round(this.sides.width * scale),
+        height: height ?? Math.round(this.sides.height * scale),
+      },
+      this.bytes,
+    );
+  }
+
+  toPng = async () => this.bytes;
+  toJpeg = async () => this.bytes;
+  toDataUrl = async () => `data:image/png;base64,${Buffer.from(this.bytes).toString('base64')}`;
+}
+
+export class MemoryImages implements ShellImages {
+  /** Replace it to say what bytes look like. */
+  decode = async (source: Uint8Array | string): Promise<ShellImage> =>
+    source.length === 0
+      ? new MemoryImage({ width: 0, height: 0 }, new Uint8Array())
+      : new MemoryImage(
+          undefined,
+          typeof source === 'string' ? new TextEncoder().encode(source) : source,
+        );
+}

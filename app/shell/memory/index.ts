@@ -1,0 +1,111 @@
+/**
+ * The desktop shell inside a unit test: nothing opens, everything is remembered, and the test
+ * plays the user, the page and the system. Each part has, beside what main-process code sees, the
+ * controls for that: `emit` and `isHeldBack` raise any event.
+ */
+import type { MessageChannel, RequestChannel, SynchronousChannel } from '../../shared/channels';
+import type { Sender } from '../channel-registry';
+import { ChannelTable } from '../channel-table';
+import type { DesktopShell } from '../index';
+import { MemoryApplication, type MemoryApplicationFacts } from './application';
+import { MemoryImages } from './images';
+import { MemorySessions } from './session';
+import {
+  MemoryDialogs,
+  MemoryDisplays,
+  MemoryOpener,
+  MemoryPower,
+  MemorySecrets,
+  MemoryTheme,
+} from './system';
+import { MemoryWindows } from './window';
+
+type Contents = Sender['contents'];
+type Callable<Args extends readonly unknown[], Answer> =
+  RequestChannel<Args, Answer> | SynchronousChannel<Args, Answer>;
+
+export interface MemoryShell extends DesktopShell {
+  readonly application: MemoryApplication;
+  readonly windows: MemoryWindows;
+  readonly channels: ChannelTable;
+  readonly sessions: MemorySessions;
+  readonly dialogs: MemoryDialogs;
+  readonly opener: MemoryOpener;
+  readonly secrets: MemorySecrets;
+  readonly images: MemoryImages;
+  readonly theme: MemoryTheme;
+  readonly displays: MemoryDisplays;
+  readonly power: MemoryPower;
+
+  /** Calls a channel as the newest window's page does; a guest's channel needs `callFrom`. */
+  call<Args extends readonly unknown[], Answer>(
+    channel: RequestChannel<Args, Answer>,
+    ...args: Args
+  ): Promise<Answer>;
+  callFrom<Args extends readonly unknown[], Answer>(
+    contents: Contents,
+    channel: Callable<Args, Answer>,
+    ...args: Args
+  ): Promise<Answer>;
+  /** Sends a message that nobody answers, from the newest window's page unless told otherwise. */
+  tell<Args extends readonly unknown[]>(channel: MessageChannel<Args>, ...args: Args): void;
+  tellFrom<Args extends readonly unknown[]>(
+    contents: Contents,
+    channel: MessageChannel<Args>,
+    ...args: Args
+  ): void;
+}
+
+export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): MemoryShell {
+  const application = new MemoryApplication(facts);
+  const sessions = new MemorySessions();
+  const windows = new MemoryWindows(sessions, () => application.emit('window-all-closed'));
+  const channels = new ChannelTable();
+
+  /** Tests of handlers alone need no window of their own. */
+  const page = (): Contents =>
+    (
+      windows.created.findLast((window) => !window.isDestroyed()) ??
+      windows.create({ title: 'test', width: 1200, height: 800 })
+    ).contents;
+  const senderOf = (contents: Contents): Sender => ({ contents, url: contents.url() });
+
+  async function callFrom<Args extends readonly unknown[], Answer>(
+    contents: Contents,
+    channel: Callable<Args, Answer>,
+    ...args: Args
+  ): Promise<Answer> {
+    const crossing = structuredClone([...args]);
+    const answer =
+      channel.kind === 'request'
+        ? await channels.request(senderOf(contents), channel.name, crossing)
+        : channels.synchronous(senderOf(contents), channel.name, crossing);
+    return structuredClone(answer) as Answer;
+  }
+
+  function tellFrom<Args extends readonly unknown[]>(
+    contents: Contents,
+    channel: MessageChannel<Args>,
+    ...args: Args
+  ): void {
+    channels.message(senderOf(contents), channel.name, structuredClone([...args]));
+  }
+
+  return {
+    application,
+    windows,
+    channels,
+    sessions,
+    dialogs: new MemoryDialogs(),
+    opener: new MemoryOpener(),
+    secrets: new MemorySecrets(),
+    images: new MemoryImages(),
+    theme: new MemoryTheme(),
+    displays: new MemoryDisplays(),
+    power: new MemoryPower(),
+    call: (channel, ...args) => callFrom(page(), channel, ...args),
+    callFrom,
+    tell: (channel, ...args) => tellFrom(page(), channel, ...args),
+    tellFrom,
+  };
+}

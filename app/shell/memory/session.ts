@@ -1,0 +1,89 @@
+import { matchesAddress } from '../address-pattern';
+import type { Unsubscribe } from '../events';
+import type {
+  HeaderHook,
+  OutgoingRequest,
+  SchemeAnswer,
+  SchemeHandler,
+  ShellSession,
+  ShellSessions,
+} from '../session';
+
+export class MemorySession implements ShellSession {
+  readonly isPersistent: boolean;
+  private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
+  private readonly schemes = new Map<string, SchemeHandler>();
+
+  /** The rules as the code under test set them. */
+  permits = (_permission: string, _origin: string) => false;
+  admitsDownload = (_url: string, _suggestedName: string) => false;
+  admitsRequest = (_url: string) => true;
+  /** Replace it to answer `fetch`. */
+  answerFetch = async (url: string, _options?: RequestInit): Promise<Response> => {
+    throw new TypeError(`Nothing answers ${url}`);
+  };
+
+  constructor(readonly partition: string) {
+    this.isPersistent = partition.startsWith('persist:') || partition === '';
+  }
+
+  rewriteRequestHeaders(addresses: string[], hook: HeaderHook): Unsubscribe {
+    const entry = { addresses, hook };
+    this.hooks.add(entry);
+    return () => this.hooks.delete(entry);
+  }
+
+  decidePermissions(rule: (permission: string, origin: string) => boolean): void {
+    this.permits = rule;
+  }
+
+  decideDownloads(rule: (url: string, suggestedName: string) => boolean): void {
+    this.admitsDownload = rule;
+  }
+
+  decideRequests(rule: (url: string) => boolean): void {
+    this.admitsRequest = rule;
+  }
+
+  handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe {
+    this.schemes.set(scheme, handler);
+    return () => {
+      if (this.schemes.get(scheme) === handler) this.schemes.delete(scheme);
+    };
+  }
+
+  fetch = (url: string, options?: RequestInit): Promise<Response> => this.answerFetch(url, options);
+
+  /** The headers with which a page's request would leave. */
+  async headersFor(request: OutgoingRequest): Promise<Record<string, string>> {
+    let { headers } = request;
+    for (const { addresses, hook } of this.hooks) {
+      if (!addresses.some((pattern) => matchesAddress(pattern, request.url))) continue;
+      headers = await hook({ ...request, headers }).catch(() => headers);
+    }
+    return headers;
+  }
+
+  /** What a page would get at an address of one of the session's own schemes. */
+  async open(url: string): Promise<SchemeAnswer | undefined> {
+    return this.schemes.get(url.slice(0, url.indexOf(':')))?.({ url });
+  }
+}
+
+export class MemorySessions implements ShellSessions {
+  readonly window = new MemorySession('');
+  readonly declaredSchemes: string[] = [];
+  private readonly partitions = new Map<string, MemorySession>();
+
+  fromPartition(partition: string): MemorySession {
+    const known = this.partitions.get(partition);
+    if (known) return known;
+    const session = new MemorySession(partition);
+    this.partitions.set(partition, session);
+    return session;
+  }
+
+  declareScheme(scheme: string): void {
+    this.declaredSchemes.push(scheme);
+  }
+}

@@ -1,0 +1,108 @@
+import { Emitter } from '../emitter';
+import type {
+  FolderDialogOptions,
+  MessageBoxOptions,
+  SaveDialogOptions,
+  ShellDialogs,
+  ShellDisplays,
+  ShellOpener,
+  ShellSecrets,
+  ShellTheme,
+  ThemeSource,
+} from '../system';
+import type { ShellWindow } from '../window';
+
+/** Answers from a list; with nothing left, as if the user had closed the dialog. */
+export class MemoryDialogs implements ShellDialogs {
+  readonly folderAnswers: (string | null)[] = [];
+  readonly saveAnswers: (string | null)[] = [];
+  readonly messageAnswers: number[] = [];
+  readonly shown: {
+    options: FolderDialogOptions | SaveDialogOptions | MessageBoxOptions;
+    window?: ShellWindow;
+  }[] = [];
+
+  async chooseFolder(options: FolderDialogOptions, window?: ShellWindow): Promise<string | null> {
+    this.shown.push({ options, window });
+    return this.folderAnswers.shift() ?? null;
+  }
+
+  async chooseSaveFile(options: SaveDialogOptions, window?: ShellWindow): Promise<string | null> {
+    this.shown.push({ options, window });
+    return this.saveAnswers.shift() ?? null;
+  }
+
+  async showMessage(options: MessageBoxOptions, window?: ShellWindow): Promise<number> {
+    this.shown.push({ options, window });
+    return this.messageAnswers.shift() ?? options.cancelButton;
+  }
+}
+
+export class MemoryOpener implements ShellOpener {
+  readonly openedUrls: string[] = [];
+  readonly openedPaths: string[] = [];
+  readonly revealedPaths: string[] = [];
+  /** While set, the system refuses with this error. */
+  failure: Error | null = null;
+
+  openUrl = (url: string) => this.open(this.openedUrls, url);
+  openPath = (path: string) => this.open(this.openedPaths, path);
+  revealPath = (path: string) => this.open(this.revealedPaths, path);
+
+  private async open(list: string[], what: string): Promise<void> {
+    if (this.failure) throw this.failure;
+    list.push(what);
+  }
+}
+
+const SEAL = 'sealed:';
+
+export class MemorySecrets implements ShellSecrets {
+  /** False while the system's key store is locked or missing. */
+  available = true;
+
+  isAvailable = () => this.available;
+
+  seal(text: string): Uint8Array {
+    if (!this.available) throw new Error('The key store is not available.');
+    return Buffer.from(SEAL + Buffer.from(text).toString('base64'));
+  }
+
+  unseal(sealed: Uint8Array): string {
+    const text = Buffer.from(sealed).toString();
+    if (!this.available) throw new Error('The key store is not available.');
+    if (!text.startsWith(SEAL)) throw new Error('The text was not sealed with this key.');
+    return Buffer.from(text.slice(SEAL.length), 'base64').toString();
+  }
+}
+
+export class MemoryTheme extends Emitter<{ changed: [] }> implements ShellTheme {
+  private chosen: ThemeSource = 'system';
+  private systemIsDark = false;
+
+  get source(): ThemeSource {
+    return this.chosen;
+  }
+
+  set source(source: ThemeSource) {
+    const before = this.prefersDark();
+    this.chosen = source;
+    if (this.prefersDark() !== before) this.emit('changed');
+  }
+
+  prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
+
+  /** The user changes the look of the whole system. */
+  changeSystem(isDark: boolean): void {
+    const before = this.prefersDark();
+    this.systemIsDark = isDark;
+    if (this.prefersDark() !== before) this.emit('changed');
+  }
+}
+
+export class MemoryDisplays extends Emitter<{ changed: [] }> implements ShellDisplays {
+  scale = 1;
+  scaleFactor = () => this.scale;
+}
+
+export class MemoryPower extends Emitter<{ resume: [] }> {}

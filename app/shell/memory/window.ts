@@ -1,0 +1,205 @@
+import { Emitter } from '../emitter';
+import type { ShellSession } from '../session';
+import type {
+  InterfaceSource,
+  OverlayView,
+  Rectangle,
+  ShellWindow,
+  ShellWindows,
+  WindowEvents,
+  WindowOptions,
+} from '../window';
+import { MemoryPage } from './contents';
+import type { MemorySessions } from './session';
+
+export class MemoryView implements OverlayView {
+  url: string | null = null;
+  bounds: Rectangle | null = null;
+  isVisible = true;
+  isClosed = false;
+  private readonly rules = new Set<(url: string) => boolean>();
+
+  constructor(readonly session: ShellSession) {}
+
+  async load(url: string): Promise<void> {
+    this.url = url;
+  }
+
+  setBounds(bounds: Rectangle): void {
+    this.bounds = bounds;
+  }
+
+  setVisible(visible: boolean): void {
+    this.isVisible = visible;
+  }
+
+  close(): void {
+    this.isClosed = true;
+  }
+
+  onNavigation(rule: (url: string) => boolean) {
+    this.rules.add(rule);
+    return () => this.rules.delete(rule);
+  }
+
+  /** Whether the page in the view may go there. */
+  admits = (url: string) => [...this.rules].every((rule) => rule(url));
+}
+
+let lastId = 0;
+
+export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
+  readonly id = ++lastId;
+  readonly contents: MemoryPage;
+  readonly views: MemoryView[] = [];
+  minimumSize: { width: number; height: number };
+  isResizable: boolean;
+  isMaximizable = true;
+  isFullScreenable = true;
+  background: string | null;
+  vibrancy: string | null;
+  private area: Rectangle;
+  private state = { destroyed: false, visible: false, focused: false, small: false, full: false };
+
+  constructor(
+    readonly options: WindowOptions,
+    sessions: MemorySessions,
+  ) {
+    super();
+    this.contents = new MemoryPage(sessions);
+    this.area = { x: 0, y: 0, width: options.width, height: options.height };
+    this.minimumSize = { width: options.minimumWidth ?? 0, height: options.minimumHeight ?? 0 };
+    this.isResizable = options.resizable ?? true;
+    this.background = options.background ?? null;
+    this.vibrancy = options.vibrancy ?? null;
+    const stopWaiting = this.contents.on('load-finished', () => {
+      stopWaiting();
+      this.emit('ready-to-show');
+    });
+  }
+
+  isDestroyed = () => this.state.destroyed;
+  isFocused = () => this.state.focused;
+  isVisible = () => this.state.visible;
+  isMinimized = () => this.state.small;
+  isFullScreen = () => this.state.full;
+  bounds = () => ({ ...this.area });
+
+  show(): void {
+    if (this.state.visible) return;
+    this.state.visible = true;
+    this.emit('show');
+    this.focus();
+  }
+
+  focus(): void {
+    if (this.state.focused || !this.state.visible) return;
+    this.state.focused = true;
+    this.emit('focus');
+  }
+
+  /** The user turns to another window. */
+  blur(): void {
+    if (!this.state.focused) return;
+    this.state.focused = false;
+    this.emit('blur');
+  }
+
+  minimize(): void {
+    this.state.small = true;
+    this.blur();
+  }
+
+  restore(): void {
+    this.state.small = false;
+  }
+
+  setFullScreen(fullScreen: boolean): void {
+    if (this.isFullScreenable || !fullScreen) this.state.full = fullScreen;
+  }
+
+  close(): void {
+    if (!this.state.destroyed && !this.isHeldBack('close-requested')) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.state.destroyed) return;
+    this.state.destroyed = true;
+    this.contents.discard();
+    this.emit('closed');
+  }
+
+  setBounds(bounds: Rectangle): void {
+    const before = this.area;
+    this.area = {
+      ...bounds,
+      width: Math.max(bounds.width, this.minimumSize.width),
+      height: Math.max(bounds.height, this.minimumSize.height),
+    };
+    if (before.x !== this.area.x || before.y !== this.area.y) this.emit('move');
+    if (before.width !== this.area.width || before.height !== this.area.height) this.emit('resize');
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.minimumSize = { width, height };
+    this.setBounds(this.area);
+  }
+
+  setResizable(resizable: boolean): void {
+    this.isResizable = resizable;
+  }
+
+  setMaximizable(maximizable: boolean): void {
+    this.isMaximizable = maximizable;
+  }
+
+  setFullScreenable(fullScreenable: boolean): void {
+    this.isFullScreenable = fullScreenable;
+  }
+
+  setBackground(color: string): void {
+    this.background = color;
+  }
+
+  setVibrancy(vibrancy: string | null): void {
+    this.vibrancy = vibrancy;
+  }
+
+  addView(session: ShellSession): MemoryView {
+    const view = new MemoryView(session);
+    this.views.push(view);
+    return view;
+  }
+}
+
+export class MemoryWindows implements ShellWindows {
+  readonly interfaceUrl = 'https://app.localhost/';
+  /** Every window so far, the closed ones too. */
+  readonly created: MemoryWindow[] = [];
+  interfaceSource: InterfaceSource | null = null;
+
+  constructor(
+    private readonly sessions: MemorySessions,
+    private readonly onAllClosed: () => void,
+  ) {}
+
+  create(options: WindowOptions): MemoryWindow {
+    const window = new MemoryWindow(options, this.sessions);
+    this.created.push(window);
+    window.on('closed', () => {
+      if (this.created.every((each) => each.isDestroyed())) this.onAllClosed();
+    });
+    return window;
+  }
+
+  fromContents(contentsId: number): MemoryWindow | undefined {
+    return this.created.find(
+      ({ contents }) =>
+        contents.id === contentsId || contents.guests.some(({ id }) => id === contentsId),
+    );
+  }
+
+  serveInterface(source: InterfaceSource): void {
+    this.interfaceSource = source;
+  }
+}
