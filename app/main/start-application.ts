@@ -32,8 +32,9 @@ export async function startApplication(
     processEnv: env,
   });
   const appDisplayName = resolveAppDisplayName(isPackagedApp, env);
-  const userDataPath = env[SETTING.userDataPath]
-    ? resolve(env[SETTING.userDataPath])
+  const chosenUserDataPath = env[SETTING.userDataPath];
+  const userDataPath = chosenUserDataPath
+    ? resolve(chosenUserDataPath)
     : join(application.applicationDataFolder, appDisplayName);
   application.name = appDisplayName;
   application.userDataFolder = userDataPath;

@@ -1,0 +1,134 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { applicationChannels, desktopSetupChannels, windowChannels } from '../shared/core-channels';
+import type { Environment } from '../shared/setting-names';
+import { createMemoryShell, type MemoryShell } from '../shell/memory';
+import { startApplication } from './start-application';
+import { RENDERER_RECOVERY_URL } from './window/recovery-page';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'start-'));
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  rmSync(folder, { recursive: true });
+  vi.restoreAllMocks();
+});
+
+async function start(env: Environment = {}, prepare: (shell: MemoryShell) => void = () => {}) {
+  const shell = createMemoryShell({ applicationFolder: folder, applicationDataFolder: folder });
+  prepare(shell);
+  await startApplication(shell, join(folder, 'output', 'main'), env);
+  const windows = shell.windows.created;
+  const settled = () => vi.waitFor(() => expect(windows.at(-1)?.contents.url()).not.toBe(''));
+  if (windows.length > 0) await settled();
+  return { shell, windows, settled };
+}
+
+/** The user's answer in the window that asks before the application quits. */
+async function answerQuitQuestion(
+  { shell, settled }: Awaited<ReturnType<typeof start>>,
+  choice: string,
+) {
+  await vi.waitFor(() => expect(shell.windows.created).toHaveLength(2));
+  await settled();
+  const question = shell.windows.created.at(-1);
+  const title = question?.options.title;
+  await question?.contents.navigate(`https://confirm.vostrel.invalid/?choice=${choice}`);
+  await new Promise((resolve) => setTimeout(resolve, 0));
+  shell.windows.created.pop();
+  return title;
+}
+
+describe('a start', () => {
+  it('settles name and folder, then opens the window on the interface', async () => {
+    const { shell, windows } = await start({ VOSTREL_USER_DATA_PATH: '' });
+    expect(shell.application.name).toBe('Vostrel Dev');
+    expect(shell.application.userDataFolder).toBe(join(folder, 'Vostrel Dev'));
+    expect(windows).toHaveLength(1);
+    expect(windows[0]?.contents.url()).toBe(shell.windows.interfaceUrl);
+    expect(windows[0]?.isFocused()).toBe(true);
+    expect(shell.windows.interfaceSource?.contentSecurityPolicy).toContain("default-src 'self'");
+    expect(await shell.call(desktopSetupChannels.getStatus)).toEqual({
+      phase: 'ready',
+      providers: {},
+    });
+  });
+
+  it('ends at once when another process works on the same folder', async () => {
+    const { shell, windows } = await start({}, ({ application }) => {
+      application.isFirstInstance = false;
+    });
+    expect(shell.application.exitCode).toBe(0);
+    expect(windows).toHaveLength(0);
+  });
+
+  it('is brought forward by a second launch', async () => {
+    const { shell, windows } = await start();
+    windows[0]?.minimize();
+    shell.application.emit('second-launch', { arguments: [], workingFolder: '/' });
+    expect(windows[0]?.isMinimized()).toBe(false);
+    expect(windows[0]?.isFocused()).toBe(true);
+  });
+});
+
+describe('the way out', () => {
+  it('asks first: "Cancel" keeps the window, "Quit" ends the application', async () => {
+    const run = await start();
+    const { shell, windows } = run;
+    windows[0]?.close();
+    expect(await answerQuitQuestion(run, 'cancel')).toBe('Quit Vostrel?');
+    expect(windows[0]?.isDestroyed()).toBe(false);
+    expect(shell.application.exitCode).toBeNull();
+
+    await shell.callFrom(windows[0]?.contents as never, windowChannels.close);
+    await answerQuitQuestion(run, 'confirm');
+    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    expect(windows[0]?.isDestroyed()).toBe(true);
+    expect(shell.application.relaunches).toBe(0);
+  });
+
+  it('leads back in after a restart, unless that was declined', async () => {
+    const run = await start();
+    const { shell } = run;
+    await shell.call(applicationChannels.restart);
+    expect(await answerQuitQuestion(run, 'cancel')).toBe('Restart Vostrel?');
+    shell.application.quit();
+    expect(await answerQuitQuestion(run, 'cancel')).toBe('Quit Vostrel?');
+    await shell.call(applicationChannels.restart);
+    await answerQuitQuestion(run, 'confirm');
+    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    expect(shell.application.relaunches).toBe(1);
+  });
+});
+
+it('shows a way out once when the interface dies', async () => {
+  const { windows } = await start();
+  const contents = windows[0]?.contents;
+  contents?.crash('clean-exit');
+  expect(contents?.url()).not.toBe(RENDERER_RECOVERY_URL);
+  contents?.crash();
+  await vi.waitFor(() => expect(contents?.url()).toBe(RENDERER_RECOVERY_URL));
+  const load = vi.spyOn(contents as NonNullable<typeof contents>, 'load');
+  contents?.crash();
+  expect(load).not.toHaveBeenCalled();
+});
+
+it('opens links of the web outside, and nothing else', async () => {
+  const { shell } = await start();
+  const open = (url: string) => shell.call(applicationChannels.openExternal, url);
+  await expect(open('https://example.com')).resolves.toEqual({ success: true });
+  const refused = { success: false, error: 'Only http and https links can be opened.' };
+  await expect(open('file:///etc/passwd')).resolves.toEqual(refused);
+  await expect(open('no address')).resolves.toMatchObject({ success: false });
+  shell.opener.failure = new Error('There is no browser.');
+  await expect(open('https://example.com')).resolves.toEqual({
+    success: false,
+    error: 'There is no browser.',
+  });
+  expect(shell.opener.openedUrls).toEqual(['https://example.com/']);
+});

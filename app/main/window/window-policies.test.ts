@@ -1,0 +1,136 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { windowChannels } from '../../shared/core-channels';
+import { createMemoryShell } from '../../shell/memory';
+import { resolveWindowBackdrop, TRANSLUCENT_BACKDROP } from './backdrop';
+import { isCloseTabShortcut } from './close-tab-shortcut';
+import { judgeNavigation, setupMainWindowNavigationGuards } from './navigation-guards';
+import { quitConfirmationTexts } from './quit-confirmation-page';
+import { setupWindowControlIpc } from './window-controls';
+
+afterEach(() => vi.restoreAllMocks());
+
+function openWindow() {
+  const shell = createMemoryShell();
+  const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
+  window.setMinimumSize(1200, 640);
+  return { shell, window };
+}
+
+it.each([
+  ['https://app/x', 'https://app/x?a#b', 'allow'],
+  ['https://app/x', 'https://app/y', 'open-outside'],
+  ['https://app/x', 'mailto:a@b.c', 'refuse'],
+  ['https://app/x', 'http://', 'refuse'],
+  ['about:blank', 'https://app/x', 'allow'],
+  ['', 'https://app/x', 'open-outside'],
+] as const)('on %s judges a navigation to %s: %s', (current, target, verdict) => {
+  expect(judgeNavigation(current, target)).toBe(verdict);
+});
+
+describe('the page of the window', () => {
+  it('stays where it is, and sends links of the web to the system browser', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { shell, window } = openWindow();
+    const reloading = vi.fn();
+    setupMainWindowNavigationGuards({ shell, window, onRendererReloading: reloading });
+    const { contents } = window;
+    await contents.load(shell.windows.interfaceUrl);
+    expect(reloading).toHaveBeenCalledOnce();
+
+    expect(await contents.navigate('https://example.com/a')).toBe(false);
+    expect(await contents.navigate(`${shell.windows.interfaceUrl}other`)).toBe(false);
+    for (const url of ['https://example.com/b', 'mailto:a@b.c', shell.windows.interfaceUrl, 'x']) {
+      contents.requestNewWindow({ url });
+    }
+    expect(shell.opener.openedUrls).toEqual(['https://example.com/a', 'https://example.com/b']);
+  });
+
+  it('attaches only blank guests of a workspace that exists', () => {
+    const { shell, window } = openWindow();
+    const known = 'persist:browser-workspace-bws_1';
+    setupMainWindowNavigationGuards({
+      shell,
+      window,
+      acceptsPartition: (partition) => partition === known,
+    });
+    const attach = (request: object) =>
+      window.contents.attachGuest({ partition: known, ...request });
+    expect(attach({})).toBeDefined();
+    for (const request of [
+      { source: 'https://example.com' },
+      { allowsPopups: false },
+      { partition: 'persist:browser-workspace-bws_2' },
+      { partition: 'persist:other' },
+    ]) {
+      expect(attach(request)).toBeUndefined();
+    }
+  });
+});
+
+it('keeps the onboarding window small, and gives the old one back', async () => {
+  const { shell, window } = openWindow();
+  setupWindowControlIpc(shell, () => window);
+  window.setBounds({ x: 10, y: 20, width: 1400, height: 900 });
+  const setOnboarding = (enabled: boolean) => shell.call(windowChannels.setOnboardingMode, enabled);
+
+  expect(await setOnboarding(true)).toBe(true);
+  expect(window.minimumSize).toEqual({ width: 960, height: 720 });
+  expect(window.isResizable).toBe(false);
+  expect(await shell.call(windowChannels.toggleMaximize)).toBe(false);
+  expect(await setOnboarding('yes' as unknown as boolean)).toBe(true);
+
+  window.setBounds({ x: 0, y: 0, width: 960, height: 720 });
+  expect(await setOnboarding(false)).toBe(false);
+  expect(window.bounds()).toEqual({ x: 10, y: 20, width: 1400, height: 900 });
+  expect(await shell.call(windowChannels.toggleMaximize)).toBe(true);
+  expect(window.isFullScreen()).toBe(true);
+});
+
+describe('the key that closes a tab', () => {
+  const key = (change: object) => ({
+    type: 'keyDown' as const,
+    key: 'w',
+    code: 'KeyW',
+    control: false,
+    shift: false,
+    alt: false,
+    meta: false,
+    isAutoRepeat: false,
+    ...change,
+  });
+  it.each([
+    [{ control: true }, 'linux', true],
+    [{ control: true, key: 'W' }, 'win32', true],
+    [{ meta: true }, 'darwin', true],
+    [{ control: true }, 'darwin', false],
+    [{ meta: true, shift: true }, 'darwin', false],
+    [{ control: true, meta: true }, 'linux', false],
+    [{ control: true, type: 'keyUp' }, 'linux', false],
+  ] as const)('%j on %s: %s', (change, platform, expected) => {
+    expect(isCloseTabShortcut(key(change), platform)).toBe(expected);
+  });
+});
+
+it.each([
+  [{ width: 1919, height: 1080 }, true, TRANSLUCENT_BACKDROP],
+  [{ width: 1920, height: 1080 }, true, { background: '#000000', vibrancy: null }],
+  [{ width: 800, height: 600 }, false, { background: '#000000', vibrancy: null }],
+])('behind a window of %j, focused %s, lies %j', (size, isFocused, expected) => {
+  const bounds = { x: 0, y: 0, ...size };
+  const backdrop = resolveWindowBackdrop({ bounds, isFocused, scaleFactor: 2, prefersDark: true });
+  expect(backdrop).toEqual(expected);
+});
+
+it.each([
+  [{ restart: false }, 'Quitting stops running agents and subagents on this computer.'],
+  [
+    { restart: true, unsafeHandoff: true },
+    'A local/cloud handoff is still in progress. Restarting interrupts it, and you’ll need to retry.',
+  ],
+  [
+    { restart: true, installingUpdate: true, unsafeHandoff: true },
+    'Vostrel will install the update and reopen. Running agents and subagents will stop. The active handoff will need to be retried.',
+  ],
+])('before the end says of %j: %s', (facts, message) => {
+  expect(quitConfirmationTexts(facts).message).toBe(message);
+});
