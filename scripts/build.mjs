@@ -1,7 +1,6 @@
 // Builds what the application runs: `node scripts/build.mjs [target …]`, all targets without a name.
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -65,15 +64,8 @@ function present(entries) {
 
 const targets = {
   async proto() {
-    const out = join(root, 'vostrel-sidecar-runtime', 'proto', 'generated');
-    await rm(out, { recursive: true, force: true });
-    await mkdir(out, { recursive: true });
-    await run(tool('buf'), [
-      'generate',
-      'vostrel-sidecar-runtime/proto',
-      '--template',
-      'buf.gen.yaml',
-    ]);
+    const { generate } = await import('../vostrel-sidecar-runtime/proto/generate.mjs');
+    await generate();
   },
   async main() {
     await bundleNode(present({ 'main/main': 'app/main/main.ts' }));

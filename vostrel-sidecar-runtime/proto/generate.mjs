@@ -1,0 +1,103 @@
+// Turns the .proto files into TypeScript in generated/, when they changed since the last time.
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+
+const here = dirname(fileURLToPath(import.meta.url));
+const root = join(here, '..', '..');
+const target = join(here, 'generated');
+const template = join(root, 'buf.gen.yaml');
+const stampName = '.made-from';
+
+async function filesIn(folder) {
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true }).catch((error) => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+  return entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+    .sort();
+}
+
+const textOf = (file) => readFile(file, 'utf8').catch(() => null);
+
+/** A digest of all that the generated code depends on. */
+async function digestOfSources() {
+  const protos = (await filesIn(here)).filter((name) => name.endsWith('.proto'));
+  const sources = [
+    ...protos.map((name) => join(here, name)),
+    template,
+    fileURLToPath(import.meta.url),
+    join(root, 'node_modules', 'ts-proto', 'package.json'),
+  ];
+  const digest = createHash('sha256');
+  for (const file of sources) {
+    digest
+      .update(`${relative(root, file)}\0`)
+      .update(await readFile(file))
+      .update('\0');
+  }
+  return digest.digest('hex');
+}
+
+/**
+ * The generator fills objects with `object[key] = value`. With the key "__proto__" that sets the
+ * object's prototype instead of an entry, so that a peer could slip in keys that nobody checked.
+ */
+function withOwnKeys(code) {
+  return code.replace(
+    /^( *)([\w.]+)\[(key|k|entry\d+\.key)\] = (.+);$/gm,
+    (line, indent, object, key, value) =>
+      [
+        `${indent}if (${key} === "__proto__") {`,
+        `${indent}  globalThis.Object.defineProperty(${object}, ${key}, {`,
+        `${indent}    value: ${value}, writable: true, enumerable: true, configurable: true,`,
+        `${indent}  });`,
+        `${indent}} else {`,
+        `  ${line}`,
+        `${indent}}`,
+      ].join('\n'),
+  );
+}
+
+export async function generate() {
+  const digest = await digestOfSources();
+  if ((await textOf(join(target, stampName))) === digest) return;
+
+  // Two builds may run at once, and others may be reading: everything is made aside and then put
+  // in place file by file, the stamp last.
+  const staging = join(root, 'dist');
+  await mkdir(staging, { recursive: true });
+  const aside = await mkdtemp(join(staging, 'proto-'));
+  try {
+    await promisify(execFile)(
+      join(root, 'node_modules', '.bin', 'buf'),
+      ['generate', relative(root, here), '--template', template, '--output', aside],
+      { cwd: root },
+    );
+    const made = join(aside, relative(root, target));
+    const names = await filesIn(made);
+    // An interrupted run must not leave a stamp on a mixture.
+    await rm(join(target, stampName), { force: true });
+    for (const name of names) {
+      const code = withOwnKeys(await readFile(join(made, name), 'utf8'));
+      const place = join(target, name);
+      if ((await textOf(place)) === code) continue;
+      await writeFile(join(made, name), code);
+      await mkdir(dirname(place), { recursive: true });
+      await rename(join(made, name), place);
+    }
+    for (const name of await filesIn(target)) {
+      if (!names.includes(name) && name !== stampName)
+        await rm(join(target, name), { force: true });
+    }
+    await writeFile(join(aside, stampName), digest);
+    await rename(join(aside, stampName), join(target, stampName));
+  } finally {
+    await rm(aside, { recursive: true, force: true });
+  }
+}
