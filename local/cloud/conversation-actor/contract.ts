@@ -57,6 +57,6 @@ export interface ConversationActors {
   deleteConversation(conversationId: string): void;
   /** The runtime that serves the conversation now, or null while its desktop is away. */
   runtimeOf(conversationId: string): RuntimeSession | null;
-  /** The live session of one desktop. */
-  runtimeSession(originRuntimeId: string): RuntimeSession | null;
+  /** The live session of one of the user's desktops. */
+  runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;
 }

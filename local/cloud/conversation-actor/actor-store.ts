@@ -1,0 +1,267 @@
+import type Database from 'libsql';
+import {
+  type ActorState,
+  type ActorStep,
+  compareWaiting,
+  isControlCommand,
+  newActor,
+} from './actor';
+import { answerText } from './answer-text';
+import { type CommandRecord, isFinished } from './records';
+
+interface ActorRow {
+  revision: number;
+  last_actor_sequence: number;
+  last_execution_sequence: number;
+  stopping: number;
+}
+
+interface CommandRow {
+  record: string;
+  snapshot: string | null;
+}
+
+interface MessageRow {
+  conversation_id: string;
+  user_message_id: string;
+  assistant_message_id: string;
+  prompt: string;
+  answer: string | null;
+}
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS conversation_actors (
+    conversation_id TEXT PRIMARY KEY,
+    revision INTEGER NOT NULL,
+    last_actor_sequence INTEGER NOT NULL,
+    last_execution_sequence INTEGER NOT NULL,
+    stopping INTEGER NOT NULL,
+    last_prompt TEXT,
+    last_message_at TEXT,
+    context_usage TEXT
+  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS conversation_commands (
+    conversation_id TEXT NOT NULL,
+    command_id TEXT NOT NULL,
+    actor_sequence INTEGER NOT NULL,
+    execution_sequence INTEGER,
+    state TEXT NOT NULL,
+    published INTEGER NOT NULL,
+    user_message_id TEXT NOT NULL,
+    assistant_message_id TEXT NOT NULL,
+    prompt TEXT NOT NULL,
+    answer TEXT,
+    record TEXT NOT NULL,
+    snapshot TEXT,
+    PRIMARY KEY (conversation_id, command_id)
+  );
+  CREATE INDEX IF NOT EXISTS conversation_commands_by_execution
+    ON conversation_commands (conversation_id, execution_sequence);
+  CREATE INDEX IF NOT EXISTS conversation_commands_by_acceptance
+    ON conversation_commands (conversation_id, actor_sequence);
+  CREATE INDEX IF NOT EXISTS conversation_commands_at_work
+    ON conversation_commands (conversation_id) WHERE state IN ('pending', 'processing');
+`;
+
+const toRecord = (row: CommandRow): CommandRecord => ({
+  ...(JSON.parse(row.record) as CommandRecord),
+  snapshot: row.snapshot === null ? null : JSON.parse(row.snapshot),
+});
+
+const PREVIEW_LENGTH = 200;
+
+/** The actors' tables: what is written here inside one transaction is one step of an actor. */
+export function createActorStore(database: Database.Database) {
+  database.exec(TABLES);
+  const columns = 'record, snapshot';
+  const readActor = database.prepare(
+    'SELECT revision, last_actor_sequence, last_execution_sequence, stopping FROM conversation_actors WHERE conversation_id = ?',
+  );
+  const readAtWork = database.prepare(
+    `SELECT ${columns} FROM conversation_commands WHERE conversation_id = ? AND state IN ('pending', 'processing')`,
+  );
+  const writeActor = database.prepare(
+    `INSERT INTO conversation_actors (conversation_id, revision, last_actor_sequence, last_execution_sequence, stopping)
+     VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (conversation_id) DO UPDATE SET revision = excluded.revision,
+       last_actor_sequence = excluded.last_actor_sequence,
+       last_execution_sequence = excluded.last_execution_sequence, stopping = excluded.stopping`,
+  );
+  const writeCommand = database.prepare(
+    `INSERT INTO conversation_commands (conversation_id, command_id, actor_sequence, execution_sequence, state,
+       published, user_message_id, assistant_message_id, prompt, answer, record, snapshot)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT (conversation_id, command_id) DO UPDATE SET execution_sequence = excluded.execution_sequence,
+       state = excluded.state, answer = excluded.answer, record = excluded.record, snapshot = excluded.snapshot`,
+  );
+  const notePrompt = database.prepare(
+    'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
+  );
+  const noteMessage = database.prepare(
+    'UPDATE conversation_actors SET last_message_at = ? WHERE conversation_id = ?',
+  );
+  const readActivity = database.prepare(
+    'SELECT last_prompt, last_message_at FROM conversation_actors WHERE conversation_id = ?',
+  );
+  const writeUsage = database.prepare(
+    'UPDATE conversation_actors SET context_usage = ? WHERE conversation_id = ?',
+  );
+  const readUsage = database.prepare(
+    'SELECT context_usage FROM conversation_actors WHERE conversation_id = ?',
+  );
+  const readCommand = database.prepare(
+    `SELECT ${columns} FROM conversation_commands WHERE conversation_id = ? AND command_id = ?`,
+  );
+  const listAtWork = database.prepare(
+    "SELECT DISTINCT conversation_id FROM conversation_commands WHERE state IN ('pending', 'processing')",
+  );
+  const pageBefore = database.prepare(
+    `SELECT ${columns} FROM conversation_commands
+     WHERE conversation_id = ? AND execution_sequence IS NOT NULL
+       AND (execution_sequence < ? OR (execution_sequence = ? AND actor_sequence < ?))
+     ORDER BY execution_sequence DESC LIMIT ?`,
+  );
+  const pageAfter = database.prepare(
+    `SELECT ${columns} FROM conversation_commands
+     WHERE conversation_id = ? AND execution_sequence > ? ORDER BY execution_sequence LIMIT ?`,
+  );
+  const neverRunSince = database.prepare(
+    `SELECT ${columns} FROM conversation_commands
+     WHERE conversation_id = ? AND execution_sequence IS NULL AND published = 1 AND actor_sequence >= ?
+     ORDER BY actor_sequence`,
+  );
+  const byMessage = database.prepare(
+    `SELECT ${columns} FROM conversation_commands
+     WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
+  );
+  const search = database.prepare(
+    `SELECT conversation_id, user_message_id, assistant_message_id, prompt, answer FROM conversation_commands
+     WHERE conversation_id IN (SELECT value FROM json_each(?)) AND execution_sequence IS NOT NULL
+       AND (prompt LIKE ? ESCAPE '\\' OR answer LIKE ? ESCAPE '\\')
+     ORDER BY rowid DESC LIMIT ?`,
+  );
+  const forgetActor = database.prepare('DELETE FROM conversation_actors WHERE conversation_id = ?');
+  const forgetCommands = database.prepare(
+    'DELETE FROM conversation_commands WHERE conversation_id = ?',
+  );
+  const records = (rows: unknown[]) => (rows as CommandRow[]).map(toRecord);
+
+  return {
+    load(conversationId: string): ActorState {
+      const row = readActor.get(conversationId) as ActorRow | undefined;
+      if (!row) return newActor(conversationId);
+      const atWork = records(readAtWork.all(conversationId));
+      return {
+        conversationId,
+        revision: row.revision,
+        lastActorSequence: row.last_actor_sequence,
+        lastExecutionSequence: row.last_execution_sequence,
+        stopping: row.stopping === 1,
+        active: atWork.find((record) => record.state === 'processing') ?? null,
+        waiting: atWork.filter((record) => record.state === 'pending').sort(compareWaiting),
+      };
+    },
+
+    save({ state, changed, accepted }: ActorStep, now: string): void {
+      writeActor.run(
+        state.conversationId,
+        state.revision,
+        state.lastActorSequence,
+        state.lastExecutionSequence,
+        state.stopping ? 1 : 0,
+      );
+      for (const record of changed) {
+        const { snapshot, ...rest } = record;
+        writeCommand.run(
+          state.conversationId,
+          record.command.command_id,
+          record.actor_sequence,
+          record.execution_sequence,
+          record.state,
+          isControlCommand(record.command) ? 0 : 1,
+          record.user_message_id,
+          record.assistant_message_id,
+          record.command.content,
+          snapshot ? answerText(snapshot.units) : null,
+          JSON.stringify(rest),
+          snapshot ? JSON.stringify(snapshot) : null,
+        );
+      }
+      if (accepted && !isControlCommand(accepted.command)) {
+        const preview = accepted.command.content.slice(0, PREVIEW_LENGTH);
+        notePrompt.run(preview, now, state.conversationId);
+      } else if (changed.some((record) => record.snapshot && isFinished(record.state))) {
+        noteMessage.run(now, state.conversationId);
+      }
+    },
+
+    command(conversationId: string, commandId: string): CommandRecord | null {
+      const row = readCommand.get(conversationId, commandId) as CommandRow | undefined;
+      return row ? toRecord(row) : null;
+    },
+
+    /** Conversations with a turn under way or prompts that wait. */
+    atWork: () =>
+      (listAtWork.all() as { conversation_id: string }[]).map((row) => row.conversation_id),
+
+    /** Commands whose turns came before a place in the transcript, oldest first. */
+    before(
+      conversationId: string,
+      place: { execution: number; acceptance: number },
+      limit: number,
+    ): CommandRecord[] {
+      const { execution, acceptance } = place;
+      return records(
+        pageBefore.all(conversationId, execution, execution, acceptance, limit),
+      ).reverse();
+    },
+
+    after: (conversationId: string, execution: number, limit: number) =>
+      records(pageAfter.all(conversationId, execution, limit)),
+
+    /** Commands accepted since then that no turn has taken: waiting or canceled ones. */
+    neverRunSince: (conversationId: string, actorSequence: number) =>
+      records(neverRunSince.all(conversationId, actorSequence)),
+
+    byMessage(conversationId: string, messageId: string): CommandRecord | null {
+      const row = byMessage.get(conversationId, messageId, messageId) as CommandRow | undefined;
+      return row ? toRecord(row) : null;
+    },
+
+    search(conversationIds: string[], text: string, limit: number): MessageRow[] {
+      const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;
+      return search.all(
+        JSON.stringify(conversationIds),
+        pattern,
+        pattern,
+        limit,
+      ) as unknown as MessageRow[];
+    },
+
+    activity(conversationId: string): {
+      last_prompt: string | null;
+      last_message_at: string | null;
+    } {
+      return (readActivity.get(conversationId) ?? {
+        last_prompt: null,
+        last_message_at: null,
+      }) as { last_prompt: string | null; last_message_at: string | null };
+    },
+
+    noteContextUsage(conversationId: string, usage: Record<string, unknown>): void {
+      writeUsage.run(JSON.stringify(usage), conversationId);
+    },
+
+    contextUsage(conversationId: string): Record<string, unknown> | null {
+      const row = readUsage.get(conversationId) as { context_usage: string | null } | undefined;
+      return row?.context_usage ? JSON.parse(row.context_usage) : null;
+    },
+
+    forget(conversationId: string): void {
+      forgetActor.run(conversationId);
+      forgetCommands.run(conversationId);
+    },
+  };
+}
+
+export type ActorStore = ReturnType<typeof createActorStore>;

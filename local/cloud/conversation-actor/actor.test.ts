@@ -1,0 +1,254 @@
+import { describe, expect, it } from 'vitest';
+import type { ConversationCommand, TurnReport } from '../../runtime-link';
+import {
+  type ActorEvent,
+  type ActorState,
+  type ActorStep,
+  controlOf,
+  newActor,
+  stepActor,
+} from './actor';
+import type { CommandRecord } from './records';
+
+/** An actor with its records as they would be stored. */
+function conversation(options: { hostReachable?: boolean } = {}) {
+  let state: ActorState = newActor('c1');
+  const records = new Map<string, CommandRecord>();
+  const around = { now: 1_000, hostReachable: options.hostReachable ?? true };
+  const actor = {
+    around,
+    get control() {
+      return controlOf(state);
+    },
+    record(id: string): CommandRecord {
+      const record = records.get(id);
+      if (!record) throw new Error(`No record of ${id}`);
+      return record;
+    },
+    on(event: ActorEvent): ActorStep {
+      const step = stepActor(state, event, around);
+      state = step.state;
+      for (const record of step.changed) records.set(record.command.command_id, record);
+      return step;
+    },
+    command(id: string, rest: Partial<ConversationCommand> = {}): ActorStep {
+      const command: ConversationCommand = {
+        command_id: id,
+        conversation_id: 'c1',
+        kind: 'send',
+        author_id: 'u1',
+        content: `text of ${id}`,
+        created_at: '2026-01-01T00:00:00.000Z',
+        metadata: {},
+        ...rest,
+      };
+      return actor.on({
+        type: 'command',
+        command,
+        userMessageId: `user-${id}`,
+        assistantMessageId: `assistant-${id}`,
+      });
+    },
+    report(id: string, status: TurnReport['status'], revision: number, text = ''): ActorStep {
+      return actor.on({
+        type: 'report',
+        finished: records.get(id) ?? null,
+        report: {
+          conversation_id: 'c1',
+          command_id: id,
+          revision,
+          status,
+          units: text ? [{ type: 'text', data: { text } }] : [],
+          error: null,
+          metadata: {},
+        },
+      });
+    },
+    steered: (turn: string, id: string) =>
+      actor.on({ type: 'steered', commandId: turn, steeringCommandId: id }),
+  };
+  return actor;
+}
+
+const orders = (step: ActorStep) =>
+  step.orders.map((order) =>
+    order.type === 'start'
+      ? `start ${order.record.command.command_id}`
+      : order.type === 'steer'
+        ? `steer ${order.turnId} ${order.command.command_id}`
+        : `stop ${order.turnId}`,
+  );
+
+describe('conversation actor', () => {
+  it('runs one prompt at a time, the others in their order', () => {
+    const actor = conversation();
+    expect(orders(actor.command('a'))).toEqual(['start a']);
+    expect(orders(actor.command('b'))).toEqual([]);
+    expect(orders(actor.command('c'))).toEqual([]);
+    expect(actor.control).toMatchObject({
+      revision: 3,
+      phase: 'running',
+      active_command_id: 'a',
+      pending_command_ids: ['b', 'c'],
+    });
+    actor.report('a', 'streaming', 1, 'half');
+    actor.around.now = 4_000;
+    expect(orders(actor.report('a', 'completed', 2, 'whole'))).toEqual(['start b']);
+    expect(actor.record('a')).toMatchObject({
+      state: 'processed',
+      execution_sequence: 1,
+      turn_elapsed_ms: 3_000,
+      snapshot: { status: 'completed', actor_cursor: { revision: actor.control.revision } },
+    });
+    expect(actor.record('b')).toMatchObject({ state: 'processing', execution_sequence: 2 });
+  });
+
+  it('ignores repeated and late reports, but takes in suggestions of an ended turn', () => {
+    const actor = conversation();
+    actor.command('a');
+    actor.report('a', 'completed', 2, 'answer');
+    const { revision } = actor.control;
+    actor.report('a', 'completed', 2, 'other');
+    actor.report('a', 'failed', 3, 'other');
+    expect(actor.control.revision).toBe(revision);
+    expect(actor.record('a').snapshot?.units).toEqual([{ type: 'text', data: { text: 'answer' } }]);
+    actor.report('a', 'completed', 3, 'answer with suggestions');
+    expect(actor.record('a')).toMatchObject({ state: 'processed' });
+    expect(actor.control.revision).toBe(revision + 1);
+  });
+
+  it('hands an interruption to the running turn, the next one after it was read', () => {
+    const actor = conversation();
+    actor.command('a');
+    actor.command('later');
+    const interrupt = { kind: 'interrupt', expected_active_command_id: 'a' } as const;
+    expect(orders(actor.command('i1', interrupt))).toEqual(['steer a i1']);
+    expect(orders(actor.command('i2', interrupt))).toEqual([]);
+    expect(actor.control).toMatchObject({
+      reserved_interrupt_command_id: 'i1',
+      pending_command_ids: ['i1', 'i2', 'later'],
+    });
+    expect(actor.record('i1')).toMatchObject({
+      interrupt_reserved: true,
+      interrupt_deferred: true,
+    });
+    expect(orders(actor.steered('a', 'i1'))).toEqual(['steer a i2']);
+    expect(actor.record('i1')).toMatchObject({
+      state: 'processed',
+      delivered_to_command_id: 'a',
+      execution_sequence: 2,
+      interrupt_reserved: false,
+    });
+    // Never read: it gets a turn of its own, before the prompts.
+    expect(orders(actor.report('a', 'completed', 1))).toEqual(['start i2']);
+    expect(actor.record('i2')).toMatchObject({
+      delivered_to_command_id: null,
+      state: 'processing',
+    });
+  });
+
+  it('promotes a waiting prompt only into the turn that the user saw', () => {
+    const actor = conversation();
+    actor.command('a');
+    actor.command('b');
+    const promote = { kind: 'promote_interrupt', target_command_id: 'b' } as const;
+    const refused = actor.command('p1', { ...promote, expected_active_command_id: 'gone' });
+    expect(refused.accepted?.promotion_applied).toBe(false);
+    expect(actor.record('b')).toMatchObject({
+      interrupt_reserved: false,
+      latest_promotion_outcome: { applied: false, actor_sequence: 3 },
+    });
+    const applied = actor.command('p2', { ...promote, expected_active_command_id: 'a' });
+    expect(applied.accepted?.promotion_applied).toBe(true);
+    expect(orders(applied)).toEqual(['steer a b']);
+    expect(actor.record('b')).toMatchObject({
+      interrupt_reserved: true,
+      latest_promotion_outcome: { applied: true, actor_sequence: 4 },
+    });
+  });
+
+  it('cancels what waits at once and stops what runs through its runtime', () => {
+    const actor = conversation();
+    actor.command('a');
+    actor.command('b');
+    actor.command('c');
+    actor.command('x1', { kind: 'cancel', target_command_id: 'b' });
+    expect(actor.record('b')).toMatchObject({ state: 'canceled', execution_sequence: null });
+    const stop = actor.command('x2', { kind: 'cancel', target_command_id: 'a' });
+    expect(orders(stop)).toEqual(['stop a']);
+    expect(actor.control).toMatchObject({ phase: 'stopping', pending_command_ids: ['c'] });
+    expect(orders(actor.command('x3', { kind: 'cancel', target_command_id: 'a' }))).toEqual([]);
+    expect(orders(actor.report('a', 'canceled', 1))).toEqual(['start c']);
+    const { revision } = actor.control;
+    actor.command('x4', { kind: 'cancel', target_command_id: 'a' });
+    expect(actor.control.revision).toBe(revision);
+  });
+
+  it('ends a turn whose runtime does not stop', () => {
+    const actor = conversation();
+    actor.command('a');
+    actor.on({ type: 'stop-overdue', commandId: 'a' });
+    expect(actor.control.phase).toBe('running');
+    actor.command('x', { kind: 'cancel', target_command_id: 'a' });
+    actor.on({ type: 'stop-overdue', commandId: 'a' });
+    expect(actor.record('a').state).toBe('canceled');
+    expect(actor.control.phase).toBe('idle');
+  });
+
+  it('keeps prompts until the desktop is there', () => {
+    const actor = conversation({ hostReachable: false });
+    expect(orders(actor.command('a'))).toEqual([]);
+    expect(actor.control).toMatchObject({ phase: 'blocked', pending_command_ids: ['a'] });
+    actor.around.hostReachable = true;
+    expect(orders(actor.on({ type: 'host-available', running: new Set() }))).toEqual(['start a']);
+  });
+
+  describe('after the connection to the runtime was lost', () => {
+    const cases = [
+      { turn: 'still alive', alive: true, reported: true, state: 'processing', orders: [] },
+      {
+        turn: 'never begun',
+        alive: false,
+        reported: false,
+        state: 'processing',
+        orders: ['start a'],
+      },
+      { turn: 'died half-way', alive: false, reported: true, state: 'failed', orders: ['start b'] },
+    ];
+    it.each(cases)('a turn $turn', ({ alive, reported, state, orders: expected }) => {
+      const actor = conversation();
+      actor.command('a');
+      actor.command('b');
+      if (reported) actor.report('a', 'streaming', 1, 'half');
+      const running = new Set(alive ? ['a'] : []);
+      expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
+      expect(actor.record('a').state).toBe(state);
+      if (state === 'failed') {
+        expect(actor.record('a').snapshot?.units).toEqual([
+          { type: 'text', data: { text: 'half' } },
+          { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
+        ]);
+      }
+    });
+
+    it('repeats the orders that may have been lost', () => {
+      const actor = conversation();
+      actor.command('a');
+      actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
+      actor.command('x', { kind: 'cancel', target_command_id: 'a' });
+      const step = actor.on({ type: 'host-available', running: new Set(['a']) });
+      expect(orders(step)).toEqual(['stop a', 'steer a i']);
+    });
+
+    it('a desktop that stays away ends a begun turn and keeps the rest', () => {
+      const actor = conversation();
+      actor.command('a');
+      actor.report('a', 'streaming', 1, 'half');
+      actor.command('b');
+      actor.around.hostReachable = false;
+      actor.on({ type: 'host-gone' });
+      expect(actor.record('a').state).toBe('failed');
+      expect(actor.control).toMatchObject({ phase: 'blocked', pending_command_ids: ['b'] });
+    });
+  });
+});

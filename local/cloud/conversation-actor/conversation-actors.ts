@@ -1,0 +1,415 @@
+import type { ConversationCommand } from '../../runtime-link';
+import { type CloudContext, CloudError } from '../area';
+import {
+  type ActorEvent,
+  type ActorState,
+  type ActorStep,
+  controlOf,
+  isControlCommand,
+  phaseOf,
+  type RuntimeOrder,
+  stepActor,
+} from './actor';
+import { createActorStore } from './actor-store';
+import type {
+  ConversationActivity,
+  ConversationActors,
+  ConversationDirectory,
+  TranscriptMatch,
+} from './contract';
+import { pastTurns } from './past-turns';
+import { type ActorProjection, type CommandRecord, publishedCommand } from './records';
+import { actorRoutes } from './routes';
+import { createRuntimeSessions, type LinkedRuntime } from './runtime-sessions';
+
+/** Frames above this size are announced instead of sent; whoever watches fetches what changed. */
+const LARGEST_FRAME = 256 * 1024;
+const MEMORY_TURNS = 100;
+
+export interface ActorTiming {
+  /** How long a turn waits for its runtime to come back before it counts as lost. */
+  hostAwayMs: number;
+  /** How long a runtime may take to end a turn that it was told to stop. */
+  stopMs: number;
+}
+
+/** What a job does with an actor: a step, or an answer that needs none. */
+type Decision = { event: ActorEvent } | { known: CommandRecord };
+
+interface Job {
+  conversationId: string;
+  decide(state: ActorState): Decision;
+  resolve(result: { step: ActorStep } | { known: CommandRecord }): void;
+  reject(error: unknown): void;
+}
+
+export function createConversationActors(
+  context: CloudContext,
+  directory: ConversationDirectory,
+  timing: ActorTiming = { hostAwayMs: 60_000, stopMs: 15_000 },
+): ConversationActors {
+  const { database } = context;
+  const store = createActorStore(database);
+  const states = new Map<string, ActorState>();
+  const atWork = new Set(store.atWork());
+  const hostTimers = new Map<string, NodeJS.Timeout>();
+  const stopTimers = new Set<NodeJS.Timeout>();
+  let jobs: Job[] = [];
+  let closed = false;
+
+  const runtimes = createRuntimeSessions(context, {
+    registered(runtime, running) {
+      for (const conversationId of [...atWork]) {
+        if (runtimeOf(conversationId) !== runtime) continue;
+        stopWaitingForHost(conversationId);
+        const alive = running.filter((turn) => turn.conversation_id === conversationId);
+        perform(conversationId, {
+          type: 'host-available',
+          running: new Set(alive.map((turn) => turn.command_id)),
+        });
+      }
+      for (const turn of running) {
+        const active = stateOf(turn.conversation_id).active?.command.command_id;
+        if (active === turn.command_id && runtimeOf(turn.conversation_id) === runtime) continue;
+        runtime.send({ type: 'turn.stop', ...turn, reason: 'canceled' });
+      }
+    },
+    message(runtime, message) {
+      const conversationId =
+        message.type === 'turn.report' ? message.report.conversation_id : message.conversation_id;
+      const serves = runtimeOf(conversationId) === runtime;
+      if (message.type === 'turn.report') {
+        const { command_id, revision } = message.report;
+        const stored = () =>
+          runtime.send({
+            type: 'turn.stored',
+            conversation_id: conversationId,
+            command_id,
+            revision,
+          });
+        // The conversation moved on without this runtime: it may forget the turn.
+        if (!serves) return stored();
+        submit(conversationId, () => ({
+          event: {
+            type: 'report',
+            report: message.report,
+            finished: store.command(conversationId, command_id),
+          },
+        })).then(stored, logFailure);
+      } else if (!serves) {
+        return;
+      } else if (message.type === 'turn.steered') {
+        perform(conversationId, {
+          type: 'steered',
+          commandId: message.command_id,
+          steeringCommandId: message.steering_command_id,
+        });
+      } else {
+        const event = { ...message.event, conversation_id: conversationId };
+        if (message.event.type === 'context.usage') {
+          const { estimate, compacted } = message.event;
+          store.noteContextUsage(conversationId, { estimate, compacted });
+        }
+        context.publish(`chat:conversation:${conversationId}`, event);
+      }
+    },
+    lost(runtime) {
+      for (const conversationId of atWork) {
+        const host = directory.host(conversationId);
+        if (host?.userId === runtime.userId && !runtimeOf(conversationId)) {
+          waitForHost(conversationId);
+        }
+      }
+    },
+  });
+
+  for (const conversationId of atWork) waitForHost(conversationId);
+
+  function logFailure(error: unknown): void {
+    console.error('[cloud] A conversation could not be stored:', error);
+  }
+
+  function stateOf(conversationId: string): ActorState {
+    let state = states.get(conversationId);
+    if (!state) {
+      state = store.load(conversationId);
+      states.set(conversationId, state);
+    }
+    return state;
+  }
+
+  function runtimeOf(conversationId: string): LinkedRuntime | null {
+    const host = directory.host(conversationId);
+    if (!host) return null;
+    if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
+    const connected = runtimes.of(host.userId);
+    return connected.length === 1 ? (connected[0] ?? null) : null;
+  }
+
+  function waitForHost(conversationId: string): void {
+    stopWaitingForHost(conversationId);
+    const timer = setTimeout(() => {
+      hostTimers.delete(conversationId);
+      if (!runtimeOf(conversationId)) perform(conversationId, { type: 'host-gone' });
+    }, timing.hostAwayMs);
+    hostTimers.set(conversationId, timer);
+  }
+
+  function stopWaitingForHost(conversationId: string): void {
+    clearTimeout(hostTimers.get(conversationId));
+    hostTimers.delete(conversationId);
+  }
+
+  function submit(
+    conversationId: string,
+    decide: Job['decide'],
+  ): Promise<{ step: ActorStep } | { known: CommandRecord }> {
+    return new Promise((resolve, reject) => {
+      if (closed) {
+        reject(new CloudError(503, 'service_stopping', 'The service is shutting down.', true));
+        return;
+      }
+      // Commands that arrive together reach the disk together.
+      if (jobs.length === 0) setImmediate(storeJobs);
+      jobs.push({ conversationId, decide, resolve, reject });
+    });
+  }
+
+  /** A step that nobody waits for. */
+  function perform(conversationId: string, event: ActorEvent): void {
+    submit(conversationId, () => ({ event })).catch(logFailure);
+  }
+
+  function storeJobs(): void {
+    const batch = jobs;
+    jobs = [];
+    if (batch.length === 0) return;
+    const staged = new Map<string, ActorState>();
+    const afterwards: (() => void)[] = [];
+    try {
+      database.exec('BEGIN IMMEDIATE');
+      for (const job of batch) {
+        const before = staged.get(job.conversationId) ?? stateOf(job.conversationId);
+        let decision: Decision;
+        try {
+          decision = job.decide(before);
+        } catch (error) {
+          afterwards.push(() => job.reject(error));
+          continue;
+        }
+        if ('known' in decision) {
+          const answer = decision;
+          afterwards.push(() => job.resolve(answer));
+          continue;
+        }
+        const now = context.now();
+        const hostReachable = runtimeOf(job.conversationId) !== null;
+        const step = stepActor(before, decision.event, { now, hostReachable });
+        if (step.changed.length > 0 || step.state.revision !== before.revision) {
+          store.save(step, new Date(now).toISOString());
+        }
+        staged.set(job.conversationId, step.state);
+        afterwards.push(() => {
+          announce(before, step);
+          job.resolve({ step });
+        });
+      }
+      database.exec('COMMIT');
+    } catch (error) {
+      if (database.inTransaction) database.exec('ROLLBACK');
+      for (const job of batch) job.reject(error);
+      return;
+    }
+    for (const [conversationId, state] of staged) {
+      states.set(conversationId, state);
+      if (state.active || state.waiting.length > 0) atWork.add(conversationId);
+      else atWork.delete(conversationId);
+    }
+    for (const act of afterwards) act();
+  }
+
+  /** Tells the watchers and the runtime about a step that is stored. */
+  function announce(before: ActorState, { state, changed, orders }: ActorStep): void {
+    const { conversationId } = state;
+    if (state.revision !== before.revision) {
+      const commands = changed.filter((record) => !isControlCommand(record.command));
+      publishFrame({
+        protocol_version: 1,
+        conversation_id: conversationId,
+        kind: 'frame',
+        prev_revision: before.revision,
+        has_more: false,
+        commands: commands.map(publishedCommand),
+        control: controlOf(state),
+      });
+    }
+    if (phaseOf(state) !== phaseOf(before)) {
+      for (const userId of directory.audience(conversationId)) {
+        context.publish(`chat:user:${userId}`, {
+          type: 'conversation.activity_changed',
+          conversation_id: conversationId,
+          running: state.active !== null,
+          phase: phaseOf(state),
+          actor_revision: state.revision,
+        });
+      }
+    }
+    for (const order of orders) carryOut(conversationId, order);
+  }
+
+  function publishFrame(projection: ActorProjection): void {
+    const { conversation_id } = projection;
+    const units = projection.commands.flatMap((command) => command.snapshot?.units ?? []);
+    const large = units.length > 0 && JSON.stringify(units).length > LARGEST_FRAME;
+    context.publish(
+      `chat:conversation:${conversation_id}`,
+      large
+        ? {
+            type: 'conversation.actor_projection_invalidated',
+            conversation_id,
+            revision: projection.control.revision,
+            prev_revision: projection.prev_revision,
+            command_ids: projection.commands.map((command) => command.command.command_id),
+          }
+        : { type: 'conversation.actor_projection', conversation_id, projection },
+    );
+  }
+
+  function carryOut(conversationId: string, order: RuntimeOrder): void {
+    const runtime = runtimeOf(conversationId);
+    // Gone meanwhile: when it comes back, it is told again what it has missed.
+    if (!runtime) return;
+    if (order.type === 'start') {
+      const { record } = order;
+      const place = {
+        execution: record.execution_sequence ?? 0,
+        acceptance: record.actor_sequence,
+      };
+      runtime.send({
+        type: 'turn.start',
+        command: record.command,
+        user_message_id: record.user_message_id,
+        assistant_message_id: record.assistant_message_id,
+        execution_sequence: place.execution,
+        history: pastTurns(store.before(conversationId, place, MEMORY_TURNS)),
+      });
+    } else if (order.type === 'steer') {
+      runtime.send({
+        type: 'turn.steer',
+        conversation_id: conversationId,
+        command_id: order.turnId,
+        command: order.command,
+      });
+    } else {
+      runtime.send({
+        type: 'turn.stop',
+        conversation_id: conversationId,
+        command_id: order.turnId,
+        reason: 'canceled',
+      });
+      const timer = setTimeout(() => {
+        stopTimers.delete(timer);
+        perform(conversationId, { type: 'stop-overdue', commandId: order.turnId });
+      }, timing.stopMs);
+      stopTimers.add(timer);
+    }
+  }
+
+  /** Stores a command once, however often it is sent, and answers its record. */
+  async function accept(
+    command: ConversationCommand,
+  ): Promise<{ duplicate: boolean; record: CommandRecord }> {
+    const { conversation_id: conversationId, command_id: commandId } = command;
+    const result = await submit(conversationId, () => {
+      const known = store.command(conversationId, commandId);
+      if (!known) {
+        return {
+          event: {
+            type: 'command',
+            command,
+            userMessageId: `msg_${crypto.randomUUID()}`,
+            assistantMessageId: `msg_${crypto.randomUUID()}`,
+          },
+        };
+      }
+      if (known.command.kind !== command.kind || known.command.content !== command.content) {
+        throw new CloudError(
+          409,
+          'actor_command_conflict',
+          'Another message was already sent with this id.',
+        );
+      }
+      return { known };
+    });
+    if ('known' in result) return { duplicate: true, record: result.known };
+    if (!result.step.accepted) throw new Error('The actor did not accept the command.');
+    return { duplicate: false, record: result.step.accepted };
+  }
+
+  /** Moves the conversation to the desktop of a checkout; a turn that ran elsewhere ends there. */
+  function recoverHost(userId: string, conversationId: string, checkoutBindingId: string): boolean {
+    const previous = runtimeOf(conversationId);
+    if (!directory.moveHost(userId, conversationId, checkoutBindingId)) return false;
+    const next = runtimeOf(conversationId);
+    const active = stateOf(conversationId).active?.command.command_id;
+    if (previous === next) return true;
+    if (previous && active) {
+      previous.send({
+        type: 'turn.stop',
+        conversation_id: conversationId,
+        command_id: active,
+        reason: 'interrupted',
+      });
+    }
+    if (next) perform(conversationId, { type: 'host-available', running: new Set() });
+    return true;
+  }
+
+  function activity(conversationId: string): ConversationActivity {
+    const state = stateOf(conversationId);
+    const noted = store.activity(conversationId);
+    return {
+      running: state.active !== null,
+      actorRevision: state.revision,
+      lastPromptPreview: noted.last_prompt,
+      lastMessageAt: noted.last_message_at,
+    };
+  }
+
+  return {
+    area: {
+      name: 'conversation-actor',
+      routes: (app) =>
+        actorRoutes(app, { context, store, directory, stateOf, accept, recoverHost, activity }),
+      async close() {
+        storeJobs();
+        closed = true;
+        runtimes.close();
+        for (const timer of [...hostTimers.values(), ...stopTimers]) clearTimeout(timer);
+      },
+    },
+    handleUpgrade: runtimes.handleUpgrade,
+    activity,
+    searchTranscripts(conversationIds, text, limit): TranscriptMatch[] {
+      const needle = text.toLowerCase();
+      return store.search(conversationIds, text, limit).map((row) => {
+        const inPrompt = row.prompt.toLowerCase().includes(needle);
+        return {
+          conversationId: row.conversation_id,
+          messageId: inPrompt ? row.user_message_id : row.assistant_message_id,
+          text: inPrompt ? row.prompt : (row.answer ?? ''),
+        };
+      });
+    },
+    deleteConversation(conversationId) {
+      const active = stateOf(conversationId).active;
+      if (active) carryOut(conversationId, { type: 'stop', turnId: active.command.command_id });
+      store.forget(conversationId);
+      states.delete(conversationId);
+      atWork.delete(conversationId);
+      stopWaitingForHost(conversationId);
+    },
+    runtimeOf,
+    runtimeSession: runtimes.find,
+  };
+}

@@ -1,0 +1,9 @@
+export type {
+  ConversationActivity,
+  ConversationActors,
+  ConversationDirectory,
+  ConversationHost,
+  RuntimeSession,
+  TranscriptMatch,
+} from './contract';
+export { createConversationActors } from './conversation-actors';

@@ -1,0 +1,84 @@
+import { type ActorState, controlOf } from './actor';
+import type { ActorStore } from './actor-store';
+import { type ActorProjection, type CommandRecord, publishedCommand } from './records';
+
+/** A place in the transcript: only what came before it is asked for. */
+export interface TranscriptPlace {
+  execution: number;
+  acceptance: number;
+}
+
+const END: TranscriptPlace = {
+  execution: Number.MAX_SAFE_INTEGER,
+  acceptance: Number.MAX_SAFE_INTEGER,
+};
+
+function projection(
+  state: ActorState,
+  kind: ActorProjection['kind'],
+  records: CommandRecord[],
+  hasMore: boolean,
+): ActorProjection {
+  return {
+    protocol_version: 1,
+    conversation_id: state.conversationId,
+    kind,
+    has_more: hasMore,
+    commands: records.map(publishedCommand),
+    control: controlOf(state),
+  };
+}
+
+/**
+ * The newest turns, oldest first, or those before a place. The newest page also carries every command
+ * accepted since that no turn has taken, so that a reader who missed frames forgets canceled ones.
+ */
+export function checkpoint(
+  store: ActorStore,
+  state: ActorState,
+  limit: number,
+  before: TranscriptPlace | null,
+): ActorProjection {
+  const page = store.before(state.conversationId, before ?? END, limit + 1);
+  const hasMore = page.length > limit;
+  const turns = hasMore ? page.slice(1) : page;
+  if (before) return projection(state, 'checkpoint', turns, hasMore);
+  const since = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
+  const others = store.neverRunSince(state.conversationId, since);
+  return projection(state, 'checkpoint', [...turns, ...others], hasMore);
+}
+
+export function scopedCheckpoint(
+  store: ActorStore,
+  state: ActorState,
+  commandIds: string[],
+): ActorProjection {
+  const found = [...new Set(commandIds)]
+    .map((commandId) => store.command(state.conversationId, commandId))
+    .filter((record) => record !== null);
+  return projection(state, 'scoped_checkpoint', found, false);
+}
+
+/** The turns around a message; null when the conversation has no such message. */
+export function messageWindow(
+  store: ActorStore,
+  state: ActorState,
+  messageId: string,
+  counts: { before: number; after: number },
+): { projection: ActorProjection; has_more_before: boolean; has_more_after: boolean } | null {
+  const target = store.byMessage(state.conversationId, messageId);
+  if (!target) return null;
+  const execution = target.execution_sequence ?? 0;
+  // A turn has two messages.
+  const before = Math.ceil(counts.before / 2);
+  const after = Math.ceil(counts.after / 2);
+  const place = { execution, acceptance: target.actor_sequence };
+  const older = store.before(state.conversationId, place, before + 1);
+  const newer = store.after(state.conversationId, execution, after + 1);
+  const records = [...older.slice(older.length > before ? 1 : 0), target, ...newer.slice(0, after)];
+  return {
+    projection: projection(state, 'checkpoint', records, older.length > before),
+    has_more_before: older.length > before,
+    has_more_after: newer.length > after,
+  };
+}

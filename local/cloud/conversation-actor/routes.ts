@@ -1,0 +1,257 @@
+import type { Context, Hono } from 'hono';
+import { z } from 'zod';
+import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import type { ActorState } from './actor';
+import type { ActorStore } from './actor-store';
+import { answerText } from './answer-text';
+import type { ConversationActivity, ConversationDirectory } from './contract';
+import { checkpoint, messageWindow, scopedCheckpoint } from './projections';
+import { type CommandRecord, publishedCommand } from './records';
+
+export interface ActorRouteServices {
+  context: CloudContext;
+  store: ActorStore;
+  directory: ConversationDirectory;
+  stateOf(conversationId: string): ActorState;
+  accept(command: ConversationCommand): Promise<{ duplicate: boolean; record: CommandRecord }>;
+  recoverHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
+  activity(conversationId: string): ConversationActivity;
+}
+
+const LARGEST_PAGE = 200;
+/** What a model holds when the runtime has not told yet. */
+const USUAL_CONTEXT_WINDOW = 200_000;
+const CHARACTERS_PER_TOKEN = 4;
+
+const optionalText = z
+  .string()
+  .nullish()
+  .transform((value) => value ?? undefined);
+
+const commandBody = z.object({
+  command: z.object({
+    command_id: z.string().min(1).max(300),
+    conversation_id: optionalText,
+    kind: z.enum(['send', 'interrupt', 'cancel', 'promote_interrupt']),
+    author_id: optionalText,
+    content: z.string(),
+    created_at: optionalText,
+    expected_active_command_id: optionalText,
+    target_command_id: optionalText,
+    metadata: z
+      .record(z.string(), z.unknown())
+      .nullish()
+      .transform((value) => value ?? {}),
+  }),
+});
+
+const statusesBody = z.object({ conversation_ids: z.array(z.string()).max(100) });
+const recoverBody = z.object({ checkout_binding_id: z.string().min(1) });
+
+const invalid = (message: string) => new CloudError(422, 'invalid_request', message);
+
+async function readBody<T>(c: Context<CloudEnvironment>, schema: z.ZodType<T>): Promise<T> {
+  const body = schema.safeParse(await c.req.json().catch(() => null));
+  if (body.success) return body.data;
+  const issue = body.error.issues[0];
+  throw invalid(`${issue?.path.join('.') || 'The request'}: ${issue?.message ?? 'invalid'}`);
+}
+
+/** A whole number of the query, or the fallback when it is not given. */
+function readCount<T>(
+  c: Context<CloudEnvironment>,
+  name: string,
+  fallback: T,
+  largest = Number.MAX_SAFE_INTEGER,
+): number | T {
+  const text = c.req.query(name);
+  if (text === undefined) return fallback;
+  if (!/^\d{1,15}$/.test(text)) throw invalid(`${name} must be a whole number.`);
+  return Math.min(Number(text), largest);
+}
+
+const withoutUndefined = <T extends object>(value: T): T =>
+  Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as T;
+
+export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteServices): void {
+  const { context, store, directory, stateOf } = services;
+
+  /** The conversation of the request, once its caller is known to take part in it. */
+  function conversationOf(c: Context<CloudEnvironment>): { id: string; role: string } {
+    const id = c.req.param('id') ?? '';
+    const role = context.conversationRole(c.get('caller').userId, id);
+    if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+    return { id, role };
+  }
+
+  app.post('/agents/conversation-actors/statuses', async (c) => {
+    const { conversation_ids } = await readBody(c, statusesBody);
+    const { userId } = c.get('caller');
+    const statuses: Record<string, { running: boolean; actor_revision: number }> = {};
+    for (const id of conversation_ids) {
+      if (!context.conversationRole(userId, id)) continue;
+      const { running, actorRevision } = services.activity(id);
+      statuses[id] = { running, actor_revision: actorRevision };
+    }
+    return c.json({ statuses });
+  });
+
+  app.post('/agents/conversation-actors/:id/commands', async (c) => {
+    const { id } = conversationOf(c);
+    const { userId } = c.get('caller');
+    const { command } = await readBody(c, commandBody);
+    if (command.conversation_id && command.conversation_id !== id) {
+      throw invalid('The command belongs to another conversation.');
+    }
+    if (command.author_id && command.author_id !== userId) {
+      throw new CloudError(403, 'command_author_mismatch', 'Messages are sent in one’s own name.');
+    }
+    const sender = c.req.header(ORIGIN_RUNTIME_HEADER);
+    const host = directory.host(id);
+    if (sender && host?.originRuntimeId && host.originRuntimeId !== sender) {
+      throw new CloudError(
+        409,
+        'conversation_actor_host_mismatch',
+        'Another desktop hosts this conversation.',
+      );
+    }
+    const { duplicate, record } = await services.accept(
+      withoutUndefined({
+        ...command,
+        conversation_id: id,
+        author_id: userId,
+        created_at: command.created_at ?? new Date(context.now()).toISOString(),
+      }),
+    );
+    const { snapshot, ...stored } = publishedCommand(record);
+    return c.json({
+      duplicate,
+      stored: {
+        ...stored,
+        latest_snapshot: snapshot,
+        ...(record.promotion_applied === null
+          ? {}
+          : { promotion_applied: record.promotion_applied }),
+      },
+    });
+  });
+
+  app.get('/agents/conversation-actors/:id/projection', (c) => {
+    const { id } = conversationOf(c);
+    const state = stateOf(id);
+    const expected = readCount(c, 'expected_revision', null);
+    if (expected !== null && expected !== state.revision) {
+      throw new CloudError(409, 'actor_revision_moved', 'The conversation has moved on.', true);
+    }
+    const commandIds = c.req.queries('command_ids');
+    if (commandIds) return c.json(scopedCheckpoint(store, state, commandIds));
+    const limit = Math.max(1, readCount(c, 'limit', 50, LARGEST_PAGE));
+    const execution = readCount(c, 'before_transcript_sequence', null);
+    const acceptance = readCount(c, 'before_actor_sequence', 0);
+    const before = execution === null ? null : { execution, acceptance };
+    return c.json(checkpoint(store, state, limit, before));
+  });
+
+  app.get('/agents/conversation-actors/:id/revision', (c) =>
+    c.json({ revision: stateOf(conversationOf(c).id).revision }),
+  );
+
+  app.get('/agents/conversation-actors/:id/status', (c) => {
+    const { running, actorRevision } = services.activity(conversationOf(c).id);
+    return c.json({ running, actor_revision: actorRevision });
+  });
+
+  app.post('/agents/conversation-actors/:id/recover-host', async (c) => {
+    const { id, role } = conversationOf(c);
+    if (role !== 'host') {
+      throw new CloudError(403, 'host_only', 'Only the host can move this conversation.');
+    }
+    const { checkout_binding_id } = await readBody(c, recoverBody);
+    if (!services.recoverHost(c.get('caller').userId, id, checkout_binding_id)) {
+      throw new CloudError(404, 'checkout_not_found', 'This checkout is not registered.');
+    }
+    return c.json({ status: 'recovered' });
+  });
+
+  // Agents of this service do their work themselves: no run of a conversation is ever delegated.
+  app.get('/agents/conversations/:id/delegations', (c) => {
+    conversationOf(c);
+    return c.json({ delegations: [] });
+  });
+  const noDelegation = (c: Context<CloudEnvironment>): never => {
+    conversationOf(c);
+    throw new CloudError(404, 'delegation_not_found', 'This agent run no longer exists.');
+  };
+  app.get('/agents/conversations/:id/delegations/:delegation', noDelegation);
+  app.post('/agents/conversations/:id/delegations/:delegation/cancel', noDelegation);
+
+  app.get('/agents/chat/:id/context-usage', (c) => {
+    const { id } = conversationOf(c);
+    const told = store.contextUsage(id);
+    if (told) return c.json(told);
+    const page = store.before(id, { execution: Number.MAX_SAFE_INTEGER, acceptance: 0 }, 100);
+    const characters = page.reduce(
+      (sum, record) =>
+        sum + record.command.content.length + answerText(record.snapshot?.units ?? []).length,
+      0,
+    );
+    return c.json({
+      estimate: {
+        total_tokens: Math.ceil(characters / CHARACTERS_PER_TOKEN),
+        context_window_tokens: USUAL_CONTEXT_WINDOW,
+      },
+      compacted: false,
+    });
+  });
+
+  app.get('/chat/conversations/:id/messages', (c) => {
+    const { id } = conversationOf(c);
+    const limit = Math.max(1, readCount(c, 'limit', 50, LARGEST_PAGE));
+    const messageId = c.req.query('before_message_id');
+    const from = messageId ? store.byMessage(id, messageId) : null;
+    if (messageId && !from) {
+      throw new CloudError(404, 'message_not_found', 'This message is no longer available.');
+    }
+    const place = {
+      execution: from?.execution_sequence ?? Number.MAX_SAFE_INTEGER,
+      acceptance: from?.actor_sequence ?? Number.MAX_SAFE_INTEGER,
+    };
+    const turns = store.before(id, place, Math.ceil(limit / 2) + 1);
+    const hasMore = turns.length > Math.ceil(limit / 2);
+    const messages = turns.slice(hasMore ? 1 : 0).flatMap((record) => [
+      {
+        id: record.user_message_id,
+        role: 'user',
+        author_id: record.command.author_id,
+        content: record.command.content,
+        created_at: record.command.created_at,
+      },
+      ...(record.snapshot
+        ? [
+            {
+              id: record.assistant_message_id,
+              role: 'assistant',
+              author_id: null,
+              content: answerText(record.snapshot.units),
+              created_at: record.snapshot.updated_at,
+            },
+          ]
+        : []),
+    ]);
+    return c.json({ messages, has_more: hasMore });
+  });
+
+  app.get('/chat/conversations/:id/messages/:message/around', (c) => {
+    const { id } = conversationOf(c);
+    const counts = {
+      before: readCount(c, 'before', 20, LARGEST_PAGE),
+      after: readCount(c, 'after', 20, LARGEST_PAGE),
+    };
+    const window = messageWindow(store, stateOf(id), c.req.param('message'), counts);
+    if (!window) {
+      throw new CloudError(404, 'message_not_found', 'This message is no longer available.');
+    }
+    return c.json(window);
+  });
+}

@@ -1,0 +1,189 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { z } from 'zod';
+import {
+  RUNTIME_LINK_PATH,
+  type RuntimeToService,
+  type ServiceToRuntime,
+} from '../../runtime-link';
+import type { CloudContext } from '../area';
+import type { RuntimeSession } from './contract';
+
+const PING_EVERY = 15_000;
+const LARGEST_MESSAGE = 64 * 1024 * 1024;
+
+const record = z.record(z.string(), z.unknown());
+
+const turnReport = z.object({
+  conversation_id: z.string(),
+  command_id: z.string(),
+  revision: z.number().int().positive(),
+  status: z.enum(['streaming', 'completed', 'interrupted', 'canceled', 'failed']),
+  units: z.array(z.object({ type: z.string(), data: record })),
+  error: z
+    .object({
+      code: z.string(),
+      message: z.string(),
+      retryable: z.boolean(),
+      suggested_action: z.string().optional(),
+      reset_at: z.string().optional(),
+    })
+    .nullable(),
+  metadata: record,
+});
+
+const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type', [
+  z.object({
+    type: z.literal('register'),
+    origin_runtime_id: z.string().min(1).max(200),
+    running: z.array(z.object({ conversation_id: z.string(), command_id: z.string() })),
+  }),
+  z.object({ type: z.literal('turn.report'), report: turnReport }),
+  z.object({
+    type: z.literal('turn.steered'),
+    conversation_id: z.string(),
+    command_id: z.string(),
+    steering_command_id: z.string(),
+  }),
+  z.object({
+    type: z.literal('conversation.event'),
+    conversation_id: z.string(),
+    event: record,
+  }),
+]);
+
+export interface LinkedRuntime extends RuntimeSession {
+  send(message: ServiceToRuntime): void;
+}
+
+export interface RuntimeSessionEvents {
+  registered(
+    runtime: LinkedRuntime,
+    running: { conversation_id: string; command_id: string }[],
+  ): void;
+  message(runtime: LinkedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>): void;
+  lost(runtime: LinkedRuntime): void;
+}
+
+/** The websockets of the agent runtimes: one live session for each desktop of a user. */
+export function createRuntimeSessions(
+  context: Pick<CloudContext, 'database' | 'verifyAccessToken'>,
+  events: RuntimeSessionEvents,
+) {
+  context.database.exec(`
+    CREATE TABLE IF NOT EXISTS runtime_generations (
+      user_id TEXT NOT NULL,
+      origin_runtime_id TEXT NOT NULL,
+      generation INTEGER NOT NULL,
+      PRIMARY KEY (user_id, origin_runtime_id)
+    ) WITHOUT ROWID;
+  `);
+  const nextGeneration = context.database.prepare(
+    `INSERT INTO runtime_generations (user_id, origin_runtime_id, generation) VALUES (?, ?, 1)
+     ON CONFLICT (user_id, origin_runtime_id) DO UPDATE SET generation = generation + 1
+     RETURNING generation`,
+  );
+  const server = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
+  const live = new Map<string, { runtime: LinkedRuntime; socket: WebSocket }>();
+  const keyOf = (userId: string, originRuntimeId: string) => `${userId}\n${originRuntimeId}`;
+
+  function register(userId: string, originRuntimeId: string, socket: WebSocket): LinkedRuntime {
+    const key = keyOf(userId, originRuntimeId);
+    const previous = live.get(key);
+    const { generation } = nextGeneration.get(userId, originRuntimeId) as { generation: number };
+    const runtime: LinkedRuntime = {
+      userId,
+      originRuntimeId,
+      runtimeId: originRuntimeId,
+      generation,
+      send: (message) => socket.send(JSON.stringify(message)),
+    };
+    live.set(key, { runtime, socket });
+    previous?.socket.close(4001, 'replaced');
+    return runtime;
+  }
+
+  function serve(userId: string, socket: WebSocket): void {
+    let runtime: LinkedRuntime | null = null;
+    let answered = true;
+    const pings = setInterval(() => {
+      if (!answered) socket.terminate();
+      answered = false;
+      socket.ping();
+    }, PING_EVERY);
+    socket.on('pong', () => {
+      answered = true;
+    });
+    socket.on('error', (error) => console.warn('[cloud] Runtime link failed:', error.message));
+    socket.on('close', () => {
+      clearInterval(pings);
+      if (!runtime) return;
+      const key = keyOf(runtime.userId, runtime.originRuntimeId);
+      // A replaced session says nothing about the desktop: its successor serves it already.
+      if (live.get(key)?.runtime !== runtime) return;
+      live.delete(key);
+      events.lost(runtime);
+    });
+    socket.on('message', (data) => {
+      let message: RuntimeToService;
+      try {
+        message = runtimeMessage.parse(JSON.parse(String(data)));
+      } catch {
+        socket.close(1008, 'invalid message');
+        return;
+      }
+      if (message.type === 'register') {
+        if (runtime) return;
+        runtime = register(userId, message.origin_runtime_id, socket);
+        runtime.send({
+          type: 'registered',
+          runtime_id: runtime.runtimeId,
+          generation: runtime.generation,
+          user_id: userId,
+        });
+        events.registered(runtime, message.running);
+      } else if (runtime) {
+        events.message(runtime, message);
+      }
+    });
+  }
+
+  return {
+    find: (userId: string, originRuntimeId: string): LinkedRuntime | null =>
+      live.get(keyOf(userId, originRuntimeId))?.runtime ?? null,
+
+    of: (userId: string): LinkedRuntime[] =>
+      [...live.values()].map((entry) => entry.runtime).filter((entry) => entry.userId === userId),
+
+    handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
+      if (new URL(request.url ?? '/', 'http://service').pathname !== RUNTIME_LINK_PATH)
+        return false;
+      const refuse = (status: string) =>
+        socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
+      socket.on('error', () => socket.destroy());
+      // Runtimes are no web pages.
+      if (request.headers.origin) {
+        refuse('403 Forbidden');
+        return true;
+      }
+      const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1];
+      const caller = token ? context.verifyAccessToken(token) : Promise.resolve(null);
+      caller.then(
+        (found) => {
+          if (!found) refuse('401 Unauthorized');
+          else server.handleUpgrade(request, socket, head, (ws) => serve(found.userId, ws));
+        },
+        () => refuse('503 Service Unavailable'),
+      );
+      return true;
+    },
+
+    close(): void {
+      for (const { socket } of live.values()) socket.close(1001, 'shutting down');
+      live.clear();
+      for (const client of server.clients) client.terminate();
+      server.close();
+    },
+  };
+}
