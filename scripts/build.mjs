@@ -72,6 +72,8 @@ const targets = {
     await bundlePage(
       present({
         'main/bridge': 'app/bridge/bridge.ts',
+        'main/page/window': 'app/shell/page/window.ts',
+        'main/page/guest-element': 'app/shell/page/guest-element.ts',
       }),
     );
   },
