@@ -1,3 +1,4 @@
+import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import type Database from 'libsql';
 
@@ -19,6 +20,8 @@ export interface CloudContext {
   now(): number;
   /** The caller of an access token, or null when it is wrong or has expired. */
   verifyAccessToken(token: string): Promise<Caller | null>;
+  /** A key of this installation for one purpose, 32 bytes; the same after every start. */
+  keyFor(purpose: string): Uint8Array;
   /** Sends to everyone who is subscribed, in the order of the calls. */
   publish(channel: string, data: Record<string, unknown>): void;
   conversationRole(userId: string, conversationId: string): ConversationRole | null;
@@ -27,11 +30,13 @@ export interface CloudContext {
   address(): string;
 }
 
-export type CloudEnvironment = { Variables: { caller: Caller } };
+export type CloudEnvironment = { Variables: { caller: Caller }; Bindings: HttpBindings };
 
 /** A part of the service: its endpoints behind the shared checks, and what it ends at shut-down. */
 export interface CloudArea {
   name: string;
+  /** Endpoints that carry no access token and check on their own who may use them. */
+  openRoutes?(app: Hono<CloudEnvironment>): void;
   routes?(app: Hono<CloudEnvironment>): void;
   close?(): Promise<void>;
 }

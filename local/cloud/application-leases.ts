@@ -1,0 +1,54 @@
+import type { Hono } from 'hono';
+import { stream } from 'hono/streaming';
+import type { CloudEnvironment } from './area';
+
+const LINGER_MS = 60_000;
+const SIGN_OF_LIFE_MS = 30_000;
+
+/**
+ * Which applications use the service. An application (or the script that starts it) sends GET /lease and
+ * leaves the request open for as long as it runs; the first line of the answer says that the lease holds.
+ * The operating system closes the connection of a killed application, so a lease cannot outlive it.
+ * A service started with `--linger` ends a minute after its start or its last lease. If it ended just
+ * before a lease was asked for, the request fails: start the service again.
+ */
+export function createApplicationLeases(onDeserted?: () => void) {
+  let held = 0;
+  let timer: NodeJS.Timeout | undefined;
+
+  function watch() {
+    clearTimeout(timer);
+    if (held === 0 && onDeserted) timer = setTimeout(onDeserted, LINGER_MS);
+  }
+
+  watch();
+  return {
+    routes(app: Hono<CloudEnvironment>) {
+      app.get('/lease', (c) => {
+        c.header('Content-Type', 'application/x-ndjson');
+        return stream(c, async (answer) => {
+          held += 1;
+          watch();
+          let end = () => {};
+          const ended = new Promise<void>((resolve) => {
+            end = resolve;
+          });
+          c.env.incoming.socket.once('close', end);
+          answer.onAbort(end);
+          // Some clients give up on an answer that stays silent for minutes.
+          const signs = setInterval(() => void answer.write('{}\n'), SIGN_OF_LIFE_MS);
+          await answer.write('{"lease":"held"}\n');
+          if (c.env.incoming.socket.destroyed) end();
+          await ended;
+          clearInterval(signs);
+          held -= 1;
+          watch();
+        });
+      });
+    },
+    close() {
+      onDeserted = undefined;
+      clearTimeout(timer);
+    },
+  };
+}

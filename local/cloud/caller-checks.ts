@@ -1,0 +1,62 @@
+import type { IncomingMessage } from 'node:http';
+import type { MiddlewareHandler } from 'hono';
+import { cors } from 'hono/cors';
+import { type CloudContext, type CloudEnvironment, CloudError } from './area';
+
+export const RELEASE_ORIGIN = 'https://app.vostrel.localhost';
+
+/** What a page of another site can neither choose nor leave out. */
+export interface RequestSource {
+  host: string | undefined;
+  origin: string | undefined;
+}
+
+export interface AllowedSources {
+  port: number;
+  /** Pages that may call the service across origins. */
+  pageOrigins: string[];
+}
+
+/** Any web page can send requests to this computer: only our own pages and programs are heard. */
+export function isRefusedSource(source: RequestSource, allowed: AllowedSources): boolean {
+  const ownHosts = [`127.0.0.1:${allowed.port}`, `localhost:${allowed.port}`];
+  if (!ownHosts.includes(source.host ?? '')) return true;
+  if (source.origin === undefined) return false;
+  const ownOrigins = ownHosts.map((host) => `http://${host}`);
+  return ![...allowed.pageOrigins, ...ownOrigins].includes(source.origin);
+}
+
+export const sourceOf = (request: IncomingMessage): RequestSource => ({
+  host: request.headers.host,
+  origin: request.headers.origin,
+});
+
+export function refuseForeignSources(
+  allowed: () => AllowedSources,
+): MiddlewareHandler<CloudEnvironment> {
+  return async (c, next) => {
+    if (isRefusedSource(sourceOf(c.env.incoming), allowed())) {
+      throw new CloudError(403, 'origin_refused', 'This page may not use the service.');
+    }
+    await next();
+  };
+}
+
+export const answerPages = (pageOrigins: string[]): MiddlewareHandler =>
+  cors({
+    origin: pageOrigins,
+    credentials: true,
+    allowMethods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
+    exposeHeaders: ['X-Vostrel-Source-SHA256', 'X-Vostrel-PDF-Pages'],
+    maxAge: 600,
+  });
+
+export function requireCaller(context: CloudContext): MiddlewareHandler<CloudEnvironment> {
+  return async (c, next) => {
+    const token = /^Bearer (.+)$/.exec(c.req.header('Authorization') ?? '')?.[1];
+    const caller = token ? await context.verifyAccessToken(token) : null;
+    if (!caller) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');
+    c.set('caller', caller);
+    await next();
+  };
+}

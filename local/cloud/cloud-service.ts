@@ -1,0 +1,173 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { getRequestListener } from '@hono/node-server';
+import { Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
+import { createApplicationLeases } from './application-leases';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from './area';
+import {
+  answerPages,
+  isRefusedSource,
+  RELEASE_ORIGIN,
+  refuseForeignSources,
+  requireCaller,
+  sourceOf,
+} from './caller-checks';
+import { openDataFolder, storedPort, storePort } from './data-folder';
+import { failureAnswer } from './failure-answer';
+import { createFaults } from './faults';
+import { createAccounts } from './sign-in/accounts';
+import { createSessions } from './sign-in/sessions';
+import { createSignIn } from './sign-in/sign-in';
+
+export type RunMode = 'production' | 'development' | 'test';
+
+export interface CloudServiceOptions {
+  dataFolder: string;
+  runMode: RunMode;
+  /** The port to use from now on; without it the folder's own, which is picked at the first start. */
+  port?: number;
+  /** The origin of the development server's pages; heard in development and test runs only. */
+  developmentOrigin?: string;
+  /** Lets tests ask for faults; refused outside the test run mode. */
+  faults?: boolean;
+  /** Called a minute after the last application has gone. */
+  onDeserted?: () => void;
+}
+
+const JSON_BYTES = 4 * 1024 * 1024;
+// Below the ports that systems hand out for outgoing connections, so that it is free at the next start.
+const FIRST_PORT = 21_000;
+const PORT_COUNT = 10_000;
+
+const pickPort = () => FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
+
+export async function startCloudService(options: CloudServiceOptions) {
+  if (options.faults && options.runMode !== 'test') {
+    throw new Error('Faults can be asked for in the test run mode only.');
+  }
+  const data = await openDataFolder(options.dataFolder);
+  const faults = createFaults(Date.now);
+  const leases = createApplicationLeases(options.onDeserted);
+  const pageOrigins = [RELEASE_ORIGIN];
+  if (options.runMode !== 'production' && options.developmentOrigin) {
+    pageOrigins.push(options.developmentOrigin);
+  }
+  let port = 0;
+
+  const accounts = createAccounts(data.database, Date.now);
+  const sessions = createSessions({
+    database: data.database,
+    key: data.keyFor('access-tokens'),
+    now: Date.now,
+    tokensExpiredBefore: faults.tokensExpiredBefore,
+  });
+  const context: CloudContext = {
+    database: data.database,
+    now: Date.now,
+    verifyAccessToken: sessions.verifyAccessToken,
+    keyFor: data.keyFor,
+    publish(channel, message) {
+      if (faults.skipsFrame(channel, message)) return;
+    },
+    conversationRole: () => null,
+    projectRole: () => null,
+    address: () => `http://127.0.0.1:${port}`,
+  };
+
+  const areas: CloudArea[] = [
+    createSignIn({
+      accounts,
+      sessions,
+      now: Date.now,
+      address: context.address,
+      pageOrigins,
+      developmentLogin: options.runMode !== 'production',
+      onSignedOut: () => {},
+    }),
+  ];
+
+  const app = new Hono<CloudEnvironment>();
+  const allowed = () => ({ port, pageOrigins });
+  app.onError(failureAnswer);
+  app.notFound((c) => failureAnswer(new CloudError(404, 'not_found', 'Not found.'), c));
+  app.use(refuseForeignSources(allowed));
+  app.use(answerPages(pageOrigins));
+  if (options.faults) {
+    app.use(faults.strike);
+    faults.routes(app);
+  }
+  app.use(
+    bodyLimit({
+      maxSize: JSON_BYTES,
+      onError: () => {
+        throw new CloudError(413, 'request_too_large', 'The request is too large.');
+      },
+    }),
+  );
+  app.get('/health', (c) =>
+    c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),
+  );
+  leases.routes(app);
+  for (const area of areas) area.openRoutes?.(app);
+  app.use(requireCaller(context));
+  for (const area of areas) area.routes?.(app);
+
+  const listener = getRequestListener(app.fetch, { overrideGlobalObjects: false });
+  const server = createServer((request, response) => {
+    // Clients show the reason phrase where an answer has no text of its own; ours always means that.
+    const writeHead = response.writeHead.bind(response) as (
+      status: number,
+      reason: string,
+      headers?: unknown,
+    ) => typeof response;
+    response.writeHead = ((status: number, headers?: unknown) =>
+      writeHead(status, '', headers)) as typeof response.writeHead;
+    void listener(request, response);
+  });
+  server.on('upgrade', (request, socket) => {
+    socket.on('error', () => socket.destroy());
+    const refused = isRefusedSource(sourceOf(request), allowed());
+    socket.end(`HTTP/1.1 ${refused ? 403 : 404} \r\nConnection: close\r\n\r\n`);
+  });
+
+  const listen = (wanted: number) =>
+    new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen({ host: '127.0.0.1', port: wanted, exclusive: true }, () => {
+        server.off('error', reject);
+        port = (server.address() as AddressInfo).port;
+        resolve();
+      });
+    });
+
+  async function close() {
+    leases.close();
+    const closed = new Promise<void>((resolve) => server.close(() => resolve()));
+    for (const area of areas.toReversed()) await area.close?.();
+    server.closeAllConnections();
+    await closed;
+    data.close();
+  }
+
+  try {
+    const known = options.port ?? (await storedPort(options.dataFolder));
+    if (known !== null) {
+      await listen(known);
+    } else {
+      for (let attempt = 0; port === 0; attempt += 1) {
+        await listen(pickPort()).catch((error: NodeJS.ErrnoException) => {
+          if (error.code !== 'EADDRINUSE' || attempt === 50) throw error;
+        });
+      }
+    }
+    await storePort(options.dataFolder, port);
+  } catch (error) {
+    leases.close();
+    data.close();
+    throw error;
+  }
+  return { address: context.address(), close };
+}
+
+export type CloudService = Awaited<ReturnType<typeof startCloudService>>;

@@ -1,0 +1,118 @@
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { DEV_SERVER_FALLBACK, SETTING } from '../../app/shared/setting-names';
+import { type CloudService, type RunMode, startCloudService } from './cloud-service';
+import { DataFolderInUse, storedPort } from './data-folder';
+
+const USAGE = `Usage: cloud [options]
+  --data FOLDER   where everything is kept (default: the user's data folder)
+  --port PORT     the port to use from now on (default: the folder's own, picked at the first start)
+  --mode MODE     production (default), development or test
+  --linger        end a minute after the last application has given up its lease (GET /lease)
+  --faults        let tests ask for faults (test mode only)
+
+Prints one line when ready: {"address":"http://127.0.0.1:…","already_running":false}.
+With "already_running" another process serves this folder, and this one has ended.`;
+
+const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
+const OTHER_START_MS = 15_000;
+
+const defaultFolder = () =>
+  join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'vostrel-cloud');
+
+function readOptions() {
+  const { values } = parseArgs({
+    options: {
+      data: { type: 'string' },
+      port: { type: 'string' },
+      mode: { type: 'string', default: 'production' },
+      linger: { type: 'boolean', default: false },
+      faults: { type: 'boolean', default: false },
+      help: { type: 'boolean', default: false },
+    },
+  });
+  if (values.help) return null;
+  const runMode = RUN_MODES.find((mode) => mode === values.mode);
+  if (!runMode) throw new Error(`No run mode "${values.mode}".`);
+  const port = values.port === undefined ? undefined : Number(values.port);
+  if (port !== undefined && !(Number.isInteger(port) && port > 0 && port < 65536)) {
+    throw new Error(`"${values.port}" is no port.`);
+  }
+  return {
+    dataFolder: resolve(values.data ?? defaultFolder()),
+    port,
+    runMode,
+    faults: values.faults,
+    linger: values.linger,
+  };
+}
+
+async function answeringAddress(dataFolder: string): Promise<string | null> {
+  const port = await storedPort(dataFolder);
+  if (port === null) return null;
+  const address = `http://127.0.0.1:${port}`;
+  const answer = await fetch(`${address}/health`, { signal: AbortSignal.timeout(2000) })
+    .then((response) => response.json() as Promise<{ service?: string }>)
+    .catch(() => null);
+  return answer?.service === 'vostrel-cloud' ? address : null;
+}
+
+const announce = (address: string, alreadyRunning: boolean) =>
+  console.log(JSON.stringify({ address, already_running: alreadyRunning }));
+
+async function run() {
+  const options = readOptions();
+  if (!options) {
+    console.log(USAGE);
+    return;
+  }
+  let service: CloudService | undefined;
+  const end = async () => {
+    // A second signal, or a close that hangs, must not keep the process.
+    setTimeout(() => process.exit(1), 5000).unref();
+    await service?.close();
+    process.exit(0);
+  };
+  const deadline = Date.now() + OTHER_START_MS;
+  while (!service) {
+    try {
+      service = await startCloudService({
+        dataFolder: options.dataFolder,
+        port: options.port,
+        runMode: options.runMode,
+        faults: options.faults,
+        developmentOrigin: new URL(process.env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK)
+          .origin,
+        onDeserted: options.linger ? end : undefined,
+      });
+    } catch (error) {
+      if (!(error instanceof DataFolderInUse) || Date.now() > deadline) throw error;
+      // The other one serves, is about to, or is ending.
+      const address = await answeringAddress(options.dataFolder);
+      if (address) {
+        announce(address, true);
+        return;
+      }
+      await new Promise((resolveWait) => setTimeout(resolveWait, 100));
+    }
+  }
+  process.once('SIGTERM', end);
+  process.once('SIGINT', end);
+  announce(service.address, false);
+}
+
+function explain(error: unknown): string {
+  if (error instanceof DataFolderInUse) {
+    return 'Another process of the cloud service holds its data folder and does not answer.';
+  }
+  const { code, port, message } = error as NodeJS.ErrnoException & { port?: number };
+  return code === 'EADDRINUSE'
+    ? `Port ${port}, which the cloud service keeps from its first start, is taken by another program. End that program, or start the service with --port.`
+    : message;
+}
+
+run().catch((error) => {
+  console.error(explain(error));
+  process.exit(1);
+});

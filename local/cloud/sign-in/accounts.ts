@@ -1,0 +1,88 @@
+import { randomBytes } from 'node:crypto';
+import type Database from 'libsql';
+
+export type Profile = 'host' | 'collaborator';
+export type LoginProvider = 'github' | 'google';
+
+/** The people who can sign in to this computer's service. */
+export const PROFILES: Record<Profile, { name: string; email: string }> = {
+  host: { name: 'Host', email: 'host@vostrel.localhost' },
+  collaborator: { name: 'Collaborator', email: 'collaborator@vostrel.localhost' },
+};
+
+export const PROFILE_NAMES = Object.keys(PROFILES) as Profile[];
+
+export interface Account {
+  id: string;
+  profile: Profile;
+  primary_email: string;
+  display_name: string | null;
+  avatar_url: string | null;
+  profession: string | null;
+}
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS accounts (
+    id TEXT PRIMARY KEY,
+    profile TEXT NOT NULL UNIQUE,
+    primary_email TEXT NOT NULL UNIQUE,
+    display_name TEXT,
+    avatar_url TEXT,
+    profession TEXT
+  );
+  CREATE TABLE IF NOT EXISTS login_methods (
+    account_id TEXT NOT NULL REFERENCES accounts (id),
+    provider TEXT NOT NULL,
+    linked_at TEXT NOT NULL,
+    PRIMARY KEY (account_id, provider)
+  ) WITHOUT ROWID;
+`;
+
+export function createAccounts(database: Database.Database, now: () => number) {
+  database.exec(TABLES);
+  const insert = database.prepare(
+    'INSERT INTO accounts (id, profile, primary_email, display_name) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
+  );
+  for (const profile of PROFILE_NAMES) {
+    const { name, email } = PROFILES[profile];
+    insert.run(`user_${randomBytes(12).toString('hex')}`, profile, email, name);
+  }
+  const columns = 'id, profile, primary_email, display_name, avatar_url, profession';
+  const byId = database.prepare(`SELECT ${columns} FROM accounts WHERE id = ?`);
+  const byProfile = database.prepare(`SELECT ${columns} FROM accounts WHERE profile = ?`);
+  const byEmail = database.prepare(
+    `SELECT ${columns} FROM accounts WHERE primary_email = lower(trim(?))`,
+  );
+  const update = database.prepare(
+    'UPDATE accounts SET display_name = ?, avatar_url = ?, profession = ? WHERE id = ?',
+  );
+  const addMethod = database.prepare(
+    'INSERT INTO login_methods (account_id, provider, linked_at) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
+  );
+  const methods = database.prepare(
+    'SELECT provider, linked_at FROM login_methods WHERE account_id = ? ORDER BY linked_at',
+  );
+
+  return {
+    byId: (id: string) => (byId.get(id) as Account | undefined) ?? null,
+    byProfile: (profile: Profile) => byProfile.get(profile) as Account,
+    byEmail: (email: string) => (byEmail.get(email) as Account | undefined) ?? null,
+    update(
+      id: string,
+      changes: Partial<Pick<Account, 'display_name' | 'avatar_url' | 'profession'>>,
+    ): Account | null {
+      const account = byId.get(id) as Account | undefined;
+      if (!account) return null;
+      const next = { ...account, ...changes };
+      update.run(next.display_name, next.avatar_url, next.profession, id);
+      return next;
+    },
+    linkMethod(id: string, provider: LoginProvider) {
+      addMethod.run(id, provider, new Date(now()).toISOString());
+    },
+    loginMethods: (id: string) =>
+      methods.all(id) as { provider: LoginProvider; linked_at: string }[],
+  };
+}
+
+export type Accounts = ReturnType<typeof createAccounts>;

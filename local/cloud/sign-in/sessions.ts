@@ -1,0 +1,158 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { jwtVerify, SignJWT } from 'jose';
+import type Database from 'libsql';
+import type { Caller } from '../area';
+
+export const ACCESS_TOKEN_SECONDS = 15 * 60;
+const REFRESH_TOKEN_MS = 90 * 24 * 60 * 60 * 1000;
+const ISSUER = 'vostrel-local-cloud';
+const AUDIENCE = 'vostrel-api';
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS sign_in_sessions (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts (id),
+    started_at INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS refresh_tokens (
+    digest TEXT PRIMARY KEY,
+    session_id TEXT NOT NULL REFERENCES sign_in_sessions (id) ON DELETE CASCADE,
+    predecessor TEXT,
+    expires_at INTEGER NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS refresh_tokens_by_session ON refresh_tokens (session_id);
+`;
+
+const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
+
+interface RefreshRow {
+  session_id: string;
+  account_id: string;
+  predecessor: string | null;
+  expires_at: number;
+}
+
+export interface SessionTokens {
+  access_token: string;
+  refresh_token: string;
+  expires_in: number;
+}
+
+export interface SessionOptions {
+  database: Database.Database;
+  key: Uint8Array;
+  now(): number;
+  /** Access tokens issued earlier (milliseconds since the epoch) count as expired. */
+  tokensExpiredBefore(): number;
+}
+
+/** Who is signed in: short access tokens, and refresh tokens of which only digests are kept. */
+export function createSessions({ database, key, now, tokensExpiredBefore }: SessionOptions) {
+  database.exec(TABLES);
+  const addSession = database.prepare(
+    'INSERT INTO sign_in_sessions (id, account_id, started_at) VALUES (?, ?, ?)',
+  );
+  const readSession = database.prepare('SELECT account_id FROM sign_in_sessions WHERE id = ?');
+  const endSession = database.prepare('DELETE FROM sign_in_sessions WHERE id = ?');
+  const addToken = database.prepare(
+    'INSERT INTO refresh_tokens (digest, session_id, predecessor, expires_at) VALUES (?, ?, ?, ?)',
+  );
+  const readToken = database.prepare(
+    `SELECT session_id, account_id, predecessor, expires_at FROM refresh_tokens
+     JOIN sign_in_sessions ON sign_in_sessions.id = session_id WHERE digest = ?`,
+  );
+  const keepOnly = database.prepare(
+    'DELETE FROM refresh_tokens WHERE session_id = ? AND digest <> ?',
+  );
+  const forgetPredecessor = database.prepare(
+    'UPDATE refresh_tokens SET predecessor = NULL WHERE digest = ?',
+  );
+
+  const accessToken = (accountId: string, sessionId: string) =>
+    new SignJWT({ sid: sessionId })
+      .setProtectedHeader({ alg: 'HS256' })
+      .setIssuer(ISSUER)
+      .setAudience(AUDIENCE)
+      .setSubject(accountId)
+      .setIssuedAt(now() / 1000)
+      .setExpirationTime(Math.floor(now() / 1000) + ACCESS_TOKEN_SECONDS)
+      .sign(key);
+
+  function newRefreshToken(sessionId: string, predecessor: string | null): string {
+    const token = randomBytes(32).toString('base64url');
+    addToken.run(digestOf(token), sessionId, predecessor, now() + REFRESH_TOKEN_MS);
+    return token;
+  }
+
+  async function tokens(
+    accountId: string,
+    sessionId: string,
+    refreshToken: string,
+  ): Promise<SessionTokens> {
+    return {
+      access_token: await accessToken(accountId, sessionId),
+      refresh_token: refreshToken,
+      expires_in: ACCESS_TOKEN_SECONDS,
+    };
+  }
+
+  const start = database.transaction((accountId: string, sessionId: string) => {
+    addSession.run(sessionId, accountId, now());
+    return newRefreshToken(sessionId, null);
+  });
+
+  const rotate = database.transaction((token: string) => {
+    const digest = digestOf(token);
+    const row = readToken.get(digest) as RefreshRow | undefined;
+    if (!row || row.expires_at <= now()) return null;
+    // The first use of a successor proves that it arrived. Until then its predecessor stays good, so that
+    // a lost answer signs nobody out.
+    if (row.predecessor) {
+      keepOnly.run(row.session_id, digest);
+      forgetPredecessor.run(digest);
+    }
+    return { ...row, next: newRefreshToken(row.session_id, digest) };
+  });
+
+  return {
+    async start(accountId: string): Promise<SessionTokens> {
+      const sessionId = `session_${randomBytes(12).toString('hex')}`;
+      return tokens(accountId, sessionId, start(accountId, sessionId) as string);
+    },
+
+    /** New tokens for a refresh token, or null when it is wrong, used up or too old. */
+    async refresh(refreshToken: string): Promise<SessionTokens | null> {
+      const rotated = rotate(refreshToken) as (RefreshRow & { next: string }) | null;
+      return rotated ? tokens(rotated.account_id, rotated.session_id, rotated.next) : null;
+    },
+
+    /** Ends the session of a refresh token; the id of the ended session, or null when it had none. */
+    end(refreshToken: string): string | null {
+      const row = readToken.get(digestOf(refreshToken)) as RefreshRow | undefined;
+      if (!row) return null;
+      endSession.run(row.session_id);
+      return row.session_id;
+    },
+
+    async verifyAccessToken(token: string): Promise<Caller | null> {
+      try {
+        const { payload } = await jwtVerify(token, key, {
+          algorithms: ['HS256'],
+          issuer: ISSUER,
+          audience: AUDIENCE,
+          currentDate: new Date(now()),
+        });
+        const sessionId = String(payload.sid);
+        if (Math.round((payload.iat ?? 0) * 1000) < tokensExpiredBefore()) return null;
+        const session = readSession.get(sessionId) as { account_id: string } | undefined;
+        return session && session.account_id === payload.sub
+          ? { userId: session.account_id, sessionId }
+          : null;
+      } catch {
+        return null;
+      }
+    },
+  };
+}
+
+export type Sessions = ReturnType<typeof createSessions>;

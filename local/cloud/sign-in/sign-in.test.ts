@@ -1,0 +1,186 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { type CloudService, startCloudService } from '../cloud-service';
+import { desktopCallback } from './sign-in';
+
+const CALLBACK = `http://127.0.0.1:41234/auth/callback/${'a'.repeat(43)}`;
+
+let folder: string;
+let service: CloudService;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'cloud-'));
+  service = await startCloudService({ dataFolder: folder, runMode: 'production' });
+});
+afterAll(async () => {
+  await service.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const post = (path: string, body: unknown, headers: Record<string, string> = {}) =>
+  fetch(`${service.address}${path}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+  });
+
+const choose = (url: string, profile: string, origin = service.address) =>
+  fetch(url, {
+    method: 'POST',
+    headers: { Origin: origin },
+    body: new URLSearchParams({ profile }),
+    redirect: 'manual',
+  });
+
+async function beginLogin(path = '/auth/oauth/start', headers = {}) {
+  const keys = {
+    clientSessionId: randomBytes(16).toString('base64url'),
+    verifier: randomBytes(32).toString('base64url'),
+  };
+  const answer = await post(
+    path,
+    {
+      provider: 'github',
+      client_kind: 'electron',
+      auth_error_contract_version: 2,
+      client_session_id: keys.clientSessionId,
+      ticket_code_challenge: createHash('sha256').update(keys.verifier).digest('base64url'),
+      electron_callback_url: CALLBACK,
+    },
+    headers,
+  );
+  const { authorization_url } = (await answer.json()) as { authorization_url: string };
+  return { ...keys, url: authorization_url };
+}
+
+const exchange = (login: { clientSessionId: string; verifier: string }, ticket: string) =>
+  post('/auth/session/exchange', {
+    ticket,
+    client_session_id: login.clientSessionId,
+    ticket_code_verifier: login.verifier,
+  });
+
+async function signIn(profile: string) {
+  const login = await beginLogin();
+  const target = new URL((await choose(login.url, profile)).headers.get('location') ?? '');
+  const answer = await exchange(login, target.searchParams.get('ticket') ?? '');
+  return (await answer.json()) as {
+    user: { id: string; display_name: string };
+    access_token: string;
+    refresh_token: string;
+  };
+}
+
+const refresh = async (token: string) => {
+  const answer = await post('/auth/refresh', { refresh_token: token });
+  const body = (await answer.json()) as { refresh_token: string; detail: string };
+  return { status: answer.status, ...body };
+};
+
+describe('signing in through the system browser', () => {
+  it('gives a session for the profile that was clicked, once and only to the keys that began it', async () => {
+    const login = await beginLogin();
+    const page = await (await fetch(login.url)).text();
+    expect(page).toContain('host@vostrel.localhost');
+    expect(page).toContain('collaborator@vostrel.localhost');
+
+    const target = new URL((await choose(login.url, 'collaborator')).headers.get('location') ?? '');
+    expect(target.origin + target.pathname).toBe(CALLBACK);
+    expect([...target.searchParams.keys()]).toEqual(['ticket']);
+    const ticket = target.searchParams.get('ticket') ?? '';
+
+    const answer = await exchange(login, ticket);
+    expect(answer.status).toBe(200);
+    expect(await answer.json()).toMatchObject({
+      user: { id: expect.any(String), primary_email: 'collaborator@vostrel.localhost' },
+      access_token: expect.any(String),
+      refresh_token: expect.any(String),
+    });
+    expect((await exchange(login, ticket)).status).toBe(400);
+
+    const other = await beginLogin();
+    const stolen = new URL((await choose(other.url, 'host')).headers.get('location') ?? '');
+    const thief = await beginLogin();
+    expect((await exchange(thief, stolen.searchParams.get('ticket') ?? '')).status).toBe(400);
+  });
+
+  it('tells the application when the page was left with "Cancel"', async () => {
+    const login = await beginLogin();
+    const target = new URL((await choose(login.url, '')).headers.get('location') ?? '');
+    expect(Object.fromEntries(target.searchParams)).toEqual({ auth_error: 'auth_cancelled' });
+    expect((await fetch(login.url)).status).toBe(410);
+  });
+
+  it('hears no choice that another page makes', async () => {
+    const login = await beginLogin();
+    expect((await choose(login.url, 'host', 'http://evil.example')).status).toBe(403);
+    expect((await choose(login.url, 'host', 'https://app.vostrel.localhost')).status).toBe(403);
+    expect((await fetch(login.url, { method: 'POST' })).status).toBe(403);
+  });
+
+  it('sends tickets to this computer only', () => {
+    for (const [address, accepted] of [
+      [CALLBACK, true],
+      ['http://localhost:41234/auth/callback/x', false],
+      ['http://127.0.0.1.evil.example:80/auth/callback/x', false],
+      ['http://user@127.0.0.1:41234/auth/callback/x', false],
+      ['https://127.0.0.1:41234/auth/callback/x', false],
+      ['http://127.0.0.1:41234/elsewhere', false],
+      ['javascript:alert(1)', false],
+      ['', false],
+    ] as const) {
+      expect(desktopCallback(address) !== null, address).toBe(accepted);
+    }
+  });
+
+  it('connects a further login method to the signed-in account only', async () => {
+    const session = await signIn('host');
+    const headers = { Authorization: `Bearer ${session.access_token}` };
+    const login = await beginLogin('/auth/oauth/link/start', headers);
+    expect(await (await fetch(login.url)).text()).not.toContain('collaborator@');
+    const refused = await choose(login.url, 'collaborator');
+    expect(refused.headers.get('location')).toContain('auth_error=auth_cancelled');
+    expect((await post('/auth/oauth/link/start', {})).status).toBe(401);
+  });
+
+  it('has no sign-in without a click outside development and tests', async () => {
+    expect((await post('/auth/dev-login', { profile: 'host' })).status).toBe(401);
+  });
+});
+
+describe('a session', () => {
+  it('keeps the previous refresh token until its successor was used once', async () => {
+    const first = (await signIn('host')).refresh_token;
+    const lost = await refresh(first);
+    const second = await refresh(first);
+    expect([lost.status, second.status]).toEqual([200, 200]);
+
+    const third = await refresh(second.refresh_token);
+    expect(third.status).toBe(200);
+    for (const old of [first, lost.refresh_token]) {
+      expect(await refresh(old)).toMatchObject({
+        status: 401,
+        detail: 'Your session has ended. Please sign in again.',
+      });
+    }
+    // The answer that brought the third token may be lost, and that more than once.
+    expect((await refresh(second.refresh_token)).status).toBe(200);
+    expect((await refresh(second.refresh_token)).status).toBe(200);
+    expect((await refresh(third.refresh_token)).status).toBe(200);
+    expect((await refresh(second.refresh_token)).status).toBe(401);
+  });
+
+  it('ends for all its tokens with the sign-out', async () => {
+    const session = await signIn('host');
+    const headers = { Authorization: `Bearer ${session.access_token}` };
+    const me = () => fetch(`${service.address}/auth/me`, { headers });
+    expect(await (await me()).json()).toEqual({ user: session.user });
+    const answer = await post('/auth/logout', { refresh_token: session.refresh_token });
+    expect(answer.ok).toBe(true);
+    expect((await me()).status).toBe(401);
+    expect((await refresh(session.refresh_token)).status).toBe(401);
+  });
+});
