@@ -2,6 +2,7 @@ import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { readBody } from '../request-body';
 import type { ActorState } from './actor';
 import type { ActorStore } from './actor-store';
 import { answerText } from './answer-text';
@@ -50,13 +51,6 @@ const statusesBody = z.object({ conversation_ids: z.array(z.string()).max(100) }
 const recoverBody = z.object({ checkout_binding_id: z.string().min(1) });
 
 const invalid = (message: string) => new CloudError(422, 'invalid_request', message);
-
-async function readBody<T>(c: Context<CloudEnvironment>, schema: z.ZodType<T>): Promise<T> {
-  const body = schema.safeParse(await c.req.json().catch(() => null));
-  if (body.success) return body.data;
-  const issue = body.error.issues[0];
-  throw invalid(`${issue?.path.join('.') || 'The request'}: ${issue?.message ?? 'invalid'}`);
-}
 
 /** A whole number of the query, or the fallback when it is not given. */
 function readCount<T>(

@@ -1,0 +1,210 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { ActorProjection } from './records';
+import {
+  command,
+  connectRealtime,
+  connectRuntime,
+  postCommand,
+  readProjection,
+  type ServiceFixture,
+  startFixture,
+  temporaryFolder,
+} from './service-fixture';
+
+const cleanUps: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
+});
+
+async function start(options?: Parameters<typeof startFixture>[1]): Promise<ServiceFixture> {
+  const folder = temporaryFolder();
+  cleanUps.push(folder.remove);
+  const service = await startFixture(folder.path, options);
+  cleanUps.push(service.close);
+  service.hosts.set('c1', { userId: 'ann', originRuntimeId: 'desk' });
+  service.collaborators.set('c1', ['bob']);
+  return service;
+}
+
+describe('conversation actors', () => {
+  it('run a prompt on the host’s desktop and show it to everyone', async () => {
+    const service = await start();
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    const client = connectRealtime(service, 'bob');
+    cleanUps.push(() => client.disconnect());
+    const frames: ActorProjection[] = [];
+    const channel = client.newSubscription('chat:conversation:c1');
+    channel.on('publication', ({ data }) => frames.push(data.projection));
+    channel.subscribe();
+    await channel.ready();
+
+    const receipt = await postCommand(service, 'bob', 'c1', command('a', { metadata: { x: 1 } }));
+    expect(receipt).toMatchObject({ duplicate: false, stored: { state: 'processing' } });
+    const order = await runtime.next('turn.start');
+    expect(order.command).toMatchObject({ command_id: 'a', author_id: 'bob', metadata: { x: 1 } });
+    runtime.report('c1', 'a', 1, 'streaming');
+    runtime.report('c1', 'a', 2, 'completed', 'done');
+    expect(await runtime.next('turn.stored')).toMatchObject({ revision: 1 });
+    expect(await runtime.next('turn.stored')).toMatchObject({ revision: 2 });
+
+    await vi.waitFor(() => expect(frames).toHaveLength(3));
+    expect(frames.map((frame) => [frame.prev_revision, frame.control.revision])).toEqual([
+      [0, 1],
+      [1, 2],
+      [2, 3],
+    ]);
+    expect(frames[2]?.commands[0]).toMatchObject({
+      state: 'processed',
+      snapshot: { status: 'completed', units: [{ type: 'markdown', data: { text: 'done' } }] },
+    });
+
+    await postCommand(service, 'ann', 'c1', command('b'));
+    expect((await runtime.next('turn.start')).history).toEqual([
+      { prompt: 'text of a', answer: 'done' },
+    ]);
+  });
+
+  it('take a command once, however often it arrives', async () => {
+    const service = await start();
+    const posts = Array.from({ length: 5 }, () => postCommand(service, 'ann', 'c1', command('a')));
+    const receipts = await Promise.all(posts);
+    expect(receipts.filter((receipt) => !receipt.duplicate)).toHaveLength(1);
+    expect(new Set(receipts.map((receipt) => receipt.stored.user_message_id)).size).toBe(1);
+    const other = command('a', { content: 'another text' });
+    await expect(postCommand(service, 'ann', 'c1', other)).rejects.toThrow('409');
+  });
+
+  it('lose and double nothing when the service is killed in the middle of a turn', async () => {
+    const folder = temporaryFolder();
+    cleanUps.push(folder.remove);
+    const host = { userId: 'ann', originRuntimeId: 'desk' };
+    const first = await startFixture(folder.path);
+    first.hosts.set('c1', host);
+    const runtime = await connectRuntime(first, 'ann', 'desk');
+    await postCommand(first, 'ann', 'c1', command('a'));
+    await postCommand(first, 'ann', 'c1', command('b'));
+    await runtime.next('turn.start');
+    runtime.report('c1', 'a', 1, 'streaming', 'half');
+    await runtime.next('turn.stored');
+    await first.kill();
+
+    const second = await startFixture(folder.path);
+    cleanUps.push(second.close);
+    second.hosts.set('c1', host);
+    expect((await readProjection(second, 'ann', 'c1')).control).toMatchObject({
+      active_command_id: 'a',
+      pending_command_ids: ['b'],
+    });
+    expect((await postCommand(second, 'ann', 'c1', command('b'))).duplicate).toBe(true);
+    const again = await connectRuntime(second, 'ann', 'desk', [
+      { conversation_id: 'c1', command_id: 'a' },
+    ]);
+    again.report('c1', 'a', 2, 'completed', 'whole');
+    expect((await again.next('turn.start')).command.command_id).toBe('b');
+    expect(again.received.filter((message) => message.type === 'turn.start')).toEqual([]);
+  });
+
+  it('end the turns of a desktop that stays away', async () => {
+    const service = await start({ timing: { hostAwayMs: 30, stopMs: 30 } });
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    await postCommand(service, 'ann', 'c1', command('a'));
+    runtime.report('c1', 'a', 1, 'streaming', 'half');
+    await runtime.next('turn.stored');
+    runtime.close();
+    await vi.waitFor(async () => {
+      const { commands } = await readProjection(service, 'ann', 'c1');
+      expect(commands[0]?.state).toBe('failed');
+    });
+  });
+
+  it('page history backwards without gaps, waiting prompts included once', async () => {
+    const service = await start();
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    for (let index = 1; index <= 7; index += 1) {
+      await postCommand(service, 'ann', 'c1', command(`a${index}`));
+      runtime.report('c1', `a${index}`, 1, 'completed', `answer ${index}`);
+      await runtime.next('turn.stored');
+    }
+    await postCommand(service, 'ann', 'c1', command('running'));
+    await postCommand(service, 'ann', 'c1', command('waiting'));
+    const ids = (page: ActorProjection) => page.commands.map((entry) => entry.command.command_id);
+    const latest = await readProjection(service, 'ann', 'c1', '?limit=3');
+    expect(ids(latest)).toEqual(['a6', 'a7', 'running', 'waiting']);
+    expect(latest.has_more).toBe(true);
+    const oldest = latest.commands[0];
+    const query = `?before_transcript_sequence=${oldest?.execution_sequence}&before_actor_sequence=${oldest?.actor_sequence}&limit=10`;
+    const older = await readProjection(service, 'ann', 'c1', query);
+    expect(ids(older)).toEqual(['a1', 'a2', 'a3', 'a4', 'a5']);
+    expect(older.has_more).toBe(false);
+
+    const scoped = await readProjection(service, 'ann', 'c1', '?command_ids=a2&command_ids=none');
+    expect(ids(scoped)).toEqual(['a2']);
+    await expect(readProjection(service, 'ann', 'c1', '?expected_revision=1')).rejects.toThrow(
+      '409',
+    );
+
+    const message = older.commands[2]?.assistant_message_id;
+    const path = `/chat/conversations/c1/messages/${message}/around?before=2&after=4`;
+    const window = await (await service.request('ann', 'GET', path)).json();
+    expect(window).toMatchObject({ has_more_before: true, has_more_after: true });
+    expect(ids((window as { projection: ActorProjection }).projection)).toEqual([
+      'a2',
+      'a3',
+      'a4',
+      'a5',
+    ]);
+    expect(service.actors.searchTranscripts(['c1'], 'ANSWER 3', 5)).toMatchObject([
+      { conversationId: 'c1', messageId: message, text: 'answer 3' },
+    ]);
+    expect(service.actors.searchTranscripts(['c2'], 'answer', 5)).toEqual([]);
+  });
+
+  it('refuse a desktop that does not host the chat until it has recovered it', async () => {
+    const service = await start();
+    const post = () =>
+      fetch(`${service.address}/agents/conversation-actors/c1/commands`, {
+        method: 'POST',
+        headers: { Authorization: 'Bearer token-ann', 'X-Vostrel-Origin-Runtime-Id': 'laptop' },
+        body: JSON.stringify(command('a')),
+      });
+    const refused = await post();
+    expect(refused.status).toBe(409);
+    expect(await refused.json()).toMatchObject({
+      detail: { code: 'conversation_actor_host_mismatch' },
+    });
+    const laptop = await connectRuntime(service, 'ann', 'laptop');
+    const recover = (user: string) =>
+      service.request(user, 'POST', '/agents/conversation-actors/c1/recover-host', {
+        checkout_binding_id: 'laptop',
+      });
+    expect((await recover('bob')).status).toBe(403);
+    expect((await recover('ann')).status).toBe(200);
+    expect((await post()).status).toBe(200);
+    expect((await laptop.next('turn.start')).command.command_id).toBe('a');
+  });
+
+  it('are closed to strangers', async () => {
+    const service = await start();
+    const actor = '/agents/conversation-actors/c1';
+    const chat = '/chat/conversations/c1';
+    const requests: [string, string, unknown?][] = [
+      ['POST', `${actor}/commands`, command('a')],
+      ['GET', `${actor}/projection`],
+      ['GET', `${actor}/revision`],
+      ['GET', `${actor}/status`],
+      ['POST', `${actor}/recover-host`, { checkout_binding_id: 'x' }],
+      ['GET', '/agents/conversations/c1/delegations'],
+      ['GET', '/agents/chat/c1/context-usage'],
+      ['GET', `${chat}/messages`],
+      ['GET', `${chat}/messages/m1/around`],
+    ];
+    for (const [method, path, body] of requests) {
+      const refused = await service.request('eve', method, path, body);
+      expect([path, refused.status]).toEqual([path, 404]);
+    }
+    const statuses = await service.request('eve', 'POST', '/agents/conversation-actors/statuses', {
+      conversation_ids: ['c1'],
+    });
+    expect(await statuses.json()).toEqual({ statuses: {} });
+  });
+});

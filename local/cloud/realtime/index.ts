@@ -1,0 +1,2 @@
+export type { Realtime } from './contract';
+export { createRealtime } from './realtime';

@@ -1,0 +1,115 @@
+import type { Centrifuge, SubscribedContext } from 'centrifuge';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import WebSocket from 'ws';
+import {
+  connectRealtime,
+  type ServiceFixture,
+  startFixture,
+  temporaryFolder,
+} from '../conversation-actor/service-fixture';
+
+let service: ServiceFixture;
+const cleanUps: (() => unknown)[] = [];
+
+beforeEach(async () => {
+  const folder = temporaryFolder();
+  cleanUps.push(folder.remove);
+  service = await startFixture(folder.path);
+  cleanUps.push(() => service.close());
+  service.hosts.set('c1', { userId: 'ann', originRuntimeId: null });
+  service.collaborators.set('c1', ['bob']);
+});
+
+afterEach(async () => {
+  for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
+});
+
+function connect(user: string): Centrifuge {
+  const client = connectRealtime(service, user);
+  cleanUps.push(() => client.disconnect());
+  return client;
+}
+
+async function watch(client: Centrifuge, channel: string) {
+  const seen: unknown[] = [];
+  const confirmations: SubscribedContext[] = [];
+  const subscription = client.newSubscription(channel);
+  subscription.on('publication', ({ data }) => seen.push(data.n));
+  subscription.on('subscribed', (context) => confirmations.push(context));
+  subscription.subscribe();
+  await subscription.ready(2_000);
+  return { subscription, seen, confirmations };
+}
+
+/** Breaks the transport under the client, as a lost network does. */
+async function breakConnection(client: Centrifuge): Promise<void> {
+  const { _transport } = client as unknown as { _transport: { _transport: WebSocket } };
+  const lost = new Promise((resolve) => client.once('connecting', resolve));
+  _transport._transport.terminate();
+  await lost;
+}
+
+describe('realtime channels', () => {
+  it('deliver what was missed in a gap, once and in order', async () => {
+    const client = connect('ann');
+    const { seen, confirmations } = await watch(client, 'chat:user:ann');
+    service.realtime.publish('chat:user:ann', { n: 1 });
+    await vi.waitFor(() => expect(seen).toEqual([1]));
+    await breakConnection(client);
+    service.realtime.publish('chat:user:ann', { n: 2 });
+    service.realtime.publish('chat:user:ann', { n: 3 });
+    await vi.waitFor(() => expect(seen).toEqual([1, 2, 3]));
+    expect(confirmations[1]).toMatchObject({ wasRecovering: true, recovered: true });
+    service.realtime.publish('chat:user:ann', { n: 4 });
+    await vi.waitFor(() => expect(seen).toEqual([1, 2, 3, 4]));
+  });
+
+  it('say so when more was missed than is held', async () => {
+    const client = connect('ann');
+    const { confirmations } = await watch(client, 'chat:user:ann');
+    await breakConnection(client);
+    for (let n = 0; n < 600; n += 1) service.realtime.publish('chat:user:ann', { n });
+    await vi.waitFor(() => expect(confirmations).toHaveLength(2));
+    expect(confirmations[1]).toMatchObject({ wasRecovering: true, recovered: false });
+  });
+
+  it('are open to those who take part, as long as they do', async () => {
+    const eve = connect('eve');
+    for (const channel of ['chat:conversation:c1', 'chat:user:ann']) {
+      const refused = eve.newSubscription(channel);
+      const ended = new Promise((resolve) => refused.on('unsubscribed', resolve));
+      refused.subscribe();
+      expect(await ended).toMatchObject({ code: 103 });
+    }
+
+    const { subscription } = await watch(connect('bob'), 'chat:conversation:c1');
+    const ended = new Promise((resolve) => subscription.on('unsubscribed', resolve));
+    service.collaborators.set('c1', []);
+    service.realtime.recheckAccess('bob');
+    expect(await ended).toMatchObject({ code: 2000 });
+  });
+
+  it('answer the history of a channel with its position', async () => {
+    const { subscription } = await watch(connect('ann'), 'chat:conversation:c1');
+    for (const n of [1, 2, 3]) service.realtime.publish('chat:conversation:c1', { n });
+    const history = await subscription.history({ limit: 2, reverse: true });
+    expect(history).toMatchObject({ offset: 3, epoch: expect.any(String) });
+    expect(history.publications.map((publication) => publication.data.n)).toEqual([3, 2]);
+  });
+
+  it('want a valid token', async () => {
+    const socket = new WebSocket(`${service.address.replace('http', 'ws')}/connection/websocket`);
+    const reply = new Promise((resolve) => socket.on('message', (data) => resolve(String(data))));
+    await new Promise((resolve) => socket.on('open', resolve));
+    socket.send('{"id":1,"connect":{"token":"made-up"}}\n{"id":2,"subscribe":{"channel":"x"}}');
+    expect(JSON.parse(String(await reply))).toMatchObject({ id: 1, error: { code: 109 } });
+    socket.close();
+  });
+
+  it('end for good with the session that was signed out', async () => {
+    const client = connect('ann');
+    await client.ready();
+    service.realtime.disconnectSession('session-token-ann');
+    await vi.waitFor(() => expect(client.state).toBe('disconnected'));
+  });
+});
