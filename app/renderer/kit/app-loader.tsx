@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react';
+import appIcon from './artwork/app-icon.svg';
+
+export type AppLoaderProps = {
+  /** The quiet moment before the sign-in screen appears. */
+  authIntro?: boolean;
+  /** Takes the place of the progress bar. */
+  children?: ReactNode;
+};
+
+export function AppLoader({ authIntro = false, children }: AppLoaderProps) {
+  if (authIntro) {
+    return (
+      <div
+        role="status"
+        aria-live="polite"
+        aria-label="Preparing Vostrel"
+        className="app-loader window-drag-region"
+      />
+    );
+  }
+  const icon = <img src={appIcon} alt="" width={56} height={56} draggable={false} />;
+  if (children) {
+    return (
+      <div className="app-loader">
+        {icon}
+        {children}
+      </div>
+    );
+  }
+  return (
+    <div role="status" aria-live="polite" aria-label="Loading Vostrel" className="app-loader">
+      {icon}
+      <div className="app-loader__track">
+        <div className="app-loader__bar" />
+      </div>
+    </div>
+  );
+}

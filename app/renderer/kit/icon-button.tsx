@@ -1,0 +1,31 @@
+import { Button } from './button';
+import { classNames } from './class-names';
+import { Icon, type IconGlyph } from './icon';
+
+export type IconButtonProps = {
+  icon: IconGlyph;
+  /** The tooltip and the accessible name. */
+  title?: string;
+  onClick?: () => void;
+  disabled?: boolean;
+  disabledReason?: string;
+  /** Size of the icon in pixels. */
+  size?: number;
+  className?: string;
+};
+
+export function IconButton(props: IconButtonProps) {
+  const { icon, title, size = 14, className, ...button } = props;
+  return (
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      title={title}
+      aria-label={title}
+      className={classNames('icon-button', className)}
+      {...button}
+    >
+      <Icon icon={icon} size={size} />
+    </Button>
+  );
+}

@@ -1,0 +1,28 @@
+import type { ComponentType, SVGAttributes } from 'react';
+
+/** A glyph of the icon set, or a mark such as `GitHubLogo`. */
+export type IconGlyph = ComponentType<
+  SVGAttributes<SVGSVGElement> & { size?: number | string; color?: string }
+>;
+
+export const iconSizes = { xs: 12, sm: 16, md: 16, lg: 20, xl: 24 } as const;
+
+export type IconProps = Omit<SVGAttributes<SVGSVGElement>, 'stroke'> & {
+  icon: IconGlyph;
+  size?: number;
+  /** Width of the lines. */
+  stroke?: number;
+  color?: string;
+};
+
+export function Icon({ icon: Glyph, size = 16, stroke = 1.75, ...attributes }: IconProps) {
+  const named = attributes['aria-label'] !== undefined || attributes['aria-labelledby'];
+  return (
+    <Glyph
+      size={size}
+      strokeWidth={stroke}
+      aria-hidden={named ? undefined : true}
+      {...attributes}
+    />
+  );
+}

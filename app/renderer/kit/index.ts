@@ -1,0 +1,51 @@
+/** The kit: what every screen is made of. `npm run kit` shows it. */
+export { AppLoader } from './app-loader';
+export { AppModal } from './app-modal';
+export type { BannerAction } from './banner-action';
+export { Button } from './button';
+export { classNames } from './class-names';
+export { closeTabScopeOf, tabInstanceIdOf } from './close-tab-scope';
+export { ConfirmDialog } from './confirm-dialog';
+export {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  DialogTrigger,
+} from './dialog';
+export { DiffStat } from './diff-stat';
+export { DisabledControlHint } from './disabled-control-hint';
+export { DotMatrixSpinner } from './dot-matrix-spinner';
+export {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from './dropdown-menu';
+export { formatElapsed, useElapsedTime } from './elapsed-time';
+export { EmptyState, EmptyStateIllustration } from './empty-state';
+export { ErrorBanner } from './error-banner';
+export { Icon, type IconGlyph, iconSizes } from './icon';
+export { IconButton } from './icon-button';
+export { Input } from './input';
+export { useMotionPresence } from './motion-presence';
+export { OverflowTooltip } from './overflow-tooltip';
+export { PanelSkeleton } from './panel-skeleton';
+export { PickerItem } from './picker-item';
+export { PickerPanel } from './picker-panel';
+export { PickerSearchField } from './picker-search-field';
+export { RightRailTabStrip } from './right-rail-tab-strip';
+export { Separator } from './separator';
+export { ShortcutTooltip } from './shortcut-tooltip';
+export { Skeleton } from './skeleton';
+export { Switch } from './switch';
+export { TabIndicator } from './tab-indicator';
+export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs';
+export { type ThemeMode, ThemeRoot, useTheme } from './theme';
+export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';
+export { WindowControls } from './window-controls';
+export { WorkingIndicator } from './working-indicator';

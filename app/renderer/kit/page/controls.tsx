@@ -1,0 +1,109 @@
+import { GitBranch, Pencil, Plus, RefreshCw, Settings, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { Button, DiffStat, Icon, IconButton, Input, Separator, Switch } from '..';
+import { Specimen, State } from './specimen';
+
+const variants = ['default', 'secondary', 'outline', 'ghost', 'link', 'danger'] as const;
+const sizes = ['xs', 'sm', 'default', 'lg'] as const;
+const reason = 'Commit or discard your changes first.';
+
+export function Controls() {
+  const [notify, setNotify] = useState(true);
+  return (
+    <>
+      <Specimen name="Button" note="One strong button for each place; the others stay quiet.">
+        {variants.map((variant) => (
+          <State key={variant} label={variant}>
+            <Button variant={variant}>Save changes</Button>
+            <Button variant={variant} disabled>
+              Save changes
+            </Button>
+          </State>
+        ))}
+        {sizes.map((size) => (
+          <State key={size} label={size}>
+            <Button size={size} variant="outline">
+              <Icon icon={Plus} size={14} />
+              New project
+            </Button>
+          </State>
+        ))}
+        <State label="with a reason">
+          <Button disabled disabledReason={reason}>
+            Switch branch
+          </Button>
+        </State>
+        <State label="as a link">
+          <Button asChild variant="outline">
+            <a href="#controls">Open the guide</a>
+          </Button>
+        </State>
+      </Specimen>
+      <Specimen name="IconButton">
+        <State label="normal">
+          <IconButton icon={Settings} title="Settings" />
+          <IconButton icon={RefreshCw} title="Refresh" size={16} />
+        </State>
+        <State label="disabled">
+          <IconButton icon={Pencil} title="Rename" disabled />
+        </State>
+        <State label="with a reason">
+          <IconButton icon={Trash2} title="Delete branch" disabled disabledReason={reason} />
+        </State>
+      </Specimen>
+      <Specimen name="Input">
+        <State label="empty">
+          <Input aria-label="Project name" placeholder="Project name" />
+        </State>
+        <State label="filled">
+          <Input aria-label="Branch" defaultValue="feature/checkout-flow" />
+        </State>
+        <State label="invalid">
+          <Input aria-label="E-mail" aria-invalid defaultValue="ada@example" />
+        </State>
+        <State label="disabled">
+          <Input aria-label="Workspace" disabled defaultValue="Personal" />
+        </State>
+      </Specimen>
+      <Specimen name="Switch">
+        <State label="on and off">
+          <Switch aria-label="Notify me" checked={notify} onCheckedChange={setNotify} />
+          <Switch aria-label="Do not notify me" checked={!notify} onCheckedChange={setNotify} />
+        </State>
+        <State label="small">
+          <Switch aria-label="Small, on" size="sm" defaultChecked />
+          <Switch aria-label="Small, off" size="sm" />
+        </State>
+        <State label="disabled">
+          <Switch aria-label="Disabled, on" disabled defaultChecked />
+          <Switch aria-label="Disabled, off" disabled />
+        </State>
+      </Specimen>
+      <Specimen name="DiffStat" note="Columns line up, also where a count is missing.">
+        <div className="diff-list">
+          {[
+            ['app/checkout/cart.ts', 128, 12],
+            ['app/checkout/old-totals.ts', 0, 340],
+            ['app/checkout/totals.test.ts', 64, 0],
+          ].map(([file, additions, deletions]) => (
+            <div key={file} className="diff-list__row">
+              <Icon icon={GitBranch} size={14} color="var(--muted-foreground)" />
+              <span>{file}</span>
+              <DiffStat additions={Number(additions)} deletions={Number(deletions)} />
+            </div>
+          ))}
+        </div>
+      </Specimen>
+      <Specimen name="Separator" stacked>
+        <Separator />
+        <div className="separator-row">
+          Branch
+          <Separator orientation="vertical" />
+          Commit
+          <Separator orientation="vertical" />
+          Push
+        </div>
+      </Specimen>
+    </>
+  );
+}

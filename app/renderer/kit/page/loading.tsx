@@ -1,0 +1,47 @@
+import { useState } from 'react';
+import { AppLoader, DotMatrixSpinner, PanelSkeleton, WorkingIndicator } from '..';
+import { Specimen, State } from './specimen';
+
+const skeletons = ['list', 'detail', 'text', 'transcript', 'board'] as const;
+
+export function Loading() {
+  const [startedAt] = useState(() => Date.now() - 58_000);
+  return (
+    <>
+      <Specimen name="DotMatrixSpinner">
+        {(['drive', 'dots', 'orbit'] as const).map((variant) => (
+          <State key={variant} label={variant}>
+            <DotMatrixSpinner variant={variant} />
+            <DotMatrixSpinner variant={variant} size={28} color="var(--accent)" />
+          </State>
+        ))}
+      </Specimen>
+      <Specimen name="WorkingIndicator">
+        <State label="without a start">
+          <WorkingIndicator />
+        </State>
+        <State label="counting">
+          <WorkingIndicator label="Reconnecting…" variant="orbit" startedAt={startedAt} />
+        </State>
+      </Specimen>
+      <Specimen name="PanelSkeleton" note="Shows its shapes after 150 ms.">
+        <div className="skeletons">
+          {skeletons.map((variant) => (
+            <State key={variant} label={variant}>
+              <PanelSkeleton
+                label={`Loading ${variant}`}
+                variant={variant}
+                count={variant === 'board' ? 3 : 4}
+              />
+            </State>
+          ))}
+        </div>
+      </Specimen>
+      <Specimen name="AppLoader" stacked>
+        <div className="loader-frame">
+          <AppLoader />
+        </div>
+      </Specimen>
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { type ThemeMode, ThemeRoot, useTheme } from '..';
+import '../../styles/index.css';
+import { Controls } from './controls';
+import { Feedback } from './feedback';
+import { Loading } from './loading';
+import { Menus } from './menus';
+import { Overlays } from './overlays';
+import './page.css';
+import { TabRows } from './tab-rows';
+import { Tokens } from './tokens';
+
+const chapters = {
+  Tokens,
+  Controls,
+  Menus,
+  Overlays,
+  Tabs: TabRows,
+  Feedback,
+  Loading,
+};
+
+const idOf = (chapter: string) => chapter.toLowerCase();
+
+function ThemeChoice() {
+  const { themeMode, setThemeMode } = useTheme();
+  return (
+    <select
+      aria-label="Theme"
+      className="theme-choice"
+      value={themeMode}
+      onChange={(event) => setThemeMode(event.target.value as ThemeMode)}
+    >
+      <option value="light">Light</option>
+      <option value="dark">Dark</option>
+      <option value="system">System</option>
+    </select>
+  );
+}
+
+function Page() {
+  return (
+    <div className="page">
+      <nav className="page__contents" aria-label="Contents">
+        <h1>Interface kit</h1>
+        {Object.keys(chapters).map((chapter) => (
+          <a key={chapter} href={`#${idOf(chapter)}`}>
+            {chapter}
+          </a>
+        ))}
+        <ThemeChoice />
+      </nav>
+      <main className="page__chapters">
+        {Object.entries(chapters).map(([chapter, Chapter]) => (
+          <article key={chapter} id={idOf(chapter)}>
+            <h2>{chapter}</h2>
+            <Chapter />
+          </article>
+        ))}
+      </main>
+    </div>
+  );
+}
+
+const root = document.getElementById('root');
+if (root) {
+  createRoot(root).render(
+    <StrictMode>
+      <ThemeRoot>
+        <Page />
+      </ThemeRoot>
+    </StrictMode>,
+  );
+}

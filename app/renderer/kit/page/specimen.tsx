@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react';
+
+/** One component with its states side by side. */
+export function Specimen({
+  name,
+  note,
+  stacked = false,
+  children,
+}: {
+  name: string;
+  note?: string;
+  /** One state below the other, each over the full width. */
+  stacked?: boolean;
+  children: ReactNode;
+}) {
+  return (
+    <section className="specimen" aria-label={name}>
+      <header className="specimen__header">
+        <h3 className="specimen__name">{name}</h3>
+        {note && <p className="specimen__note">{note}</p>}
+      </header>
+      <div className="specimen__states" data-stacked={stacked || undefined}>
+        {children}
+      </div>
+    </section>
+  );
+}
+
+export function State({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="state">
+      <div className="state__component">{children}</div>
+      <span className="state__label">{label}</span>
+    </div>
+  );
+}

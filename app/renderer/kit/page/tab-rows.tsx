@@ -1,0 +1,109 @@
+import { Plus, X } from 'lucide-react';
+import { useState } from 'react';
+import {
+  Button,
+  Icon,
+  RightRailTabStrip,
+  TabIndicator,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '..';
+import { Specimen } from './specimen';
+
+const initialTabs = [
+  'Checkout',
+  'Design system',
+  'Marketing site',
+  'Telemetry pipeline',
+  'Mobile app',
+  'Billing',
+  'Search index',
+  'Documentation',
+  'Internal tools',
+];
+
+function ProjectTabs() {
+  const [tabs, setTabs] = useState(initialTabs);
+  const [active, setActive] = useState('Checkout');
+  const close = (closed: string) => {
+    const left = tabs.filter((tab) => tab !== closed);
+    setTabs(left);
+    if (closed === active) setActive(left[0] ?? '');
+  };
+  return (
+    <RightRailTabStrip
+      ariaLabel="Open projects"
+      activeInstanceId={active}
+      onReorderInstances={setTabs}
+      scrollControlsPosition="end"
+      trailing={
+        <Button variant="ghost" size="icon-sm" aria-label="Open a new tab">
+          <Icon icon={Plus} />
+        </Button>
+      }
+    >
+      {tabs.map((tab) => (
+        <button
+          key={tab}
+          type="button"
+          role="tab"
+          aria-selected={tab === active}
+          aria-keyshortcuts="Delete"
+          data-side-panel-tab-instance-id={tab}
+          onClick={() => setActive(tab)}
+          onKeyDown={(event) => event.key === 'Delete' && close(tab)}
+        >
+          <span className="path">{tab}</span>
+          {/* The pointer's way alone: a tab holds no further stop for the keyboard. */}
+          <span
+            aria-hidden="true"
+            className="right-rail-panel__tab-close"
+            onClick={(event) => {
+              event.stopPropagation();
+              close(tab);
+            }}
+          >
+            <Icon icon={X} size={12} />
+          </span>
+        </button>
+      ))}
+    </RightRailTabStrip>
+  );
+}
+
+function PullRequestTabs() {
+  const [active, setActive] = useState('overview');
+  const tabs = { overview: 'Overview', files: 'Files 12', checks: 'Checks', activity: 'Activity' };
+  return (
+    <Tabs value={active} onValueChange={setActive}>
+      <TabsList aria-label="Pull request">
+        {Object.entries(tabs).map(([value, label]) => (
+          <TabsTrigger key={value} value={value}>
+            {label}
+          </TabsTrigger>
+        ))}
+        <TabIndicator activeValue={active} />
+      </TabsList>
+      {Object.entries(tabs).map(([value, label]) => (
+        <TabsContent key={value} value={value} className="tab-page">
+          {label}
+        </TabsContent>
+      ))}
+    </Tabs>
+  );
+}
+
+export function TabRows() {
+  return (
+    <>
+      <Specimen name="RightRailTabStrip" note="Drag a tab to move it; Delete closes it." stacked>
+        <ProjectTabs />
+      </Specimen>
+      <Specimen name="TabIndicator" stacked>
+        <PullRequestTabs />
+      </Specimen>
+    </>
+  );
+}

@@ -1,0 +1,37 @@
+import { Specimen, State } from './specimen';
+
+const surfaces = ['chrome', 'background', 'inset', 'popover', 'hover', 'selected', 'pressed'];
+const colours = ['primary', 'accent', 'error', 'warning', 'success', 'border', 'input-stroke'];
+const texts = ['foreground', 'muted-foreground', 'subtle-foreground', 'accent-ink', 'error-ink'];
+const sizes = ['2xs', 'xs', 'sm', 'md', 'lg', 'xl', '2xl'];
+
+const swatches = (names: string[]) =>
+  names.map((name) => (
+    <State key={name} label={name}>
+      <span className="swatch" style={{ background: `var(--${name})` }} />
+    </State>
+  ));
+
+export function Tokens() {
+  return (
+    <>
+      <Specimen name="Surfaces">{swatches(surfaces)}</Specimen>
+      <Specimen name="Colours">{swatches(colours)}</Specimen>
+      <Specimen name="Text" stacked>
+        {texts.map((name) => (
+          <span key={name} style={{ color: `var(--${name})` }}>
+            {name}: 1,204 files in 37 folders
+          </span>
+        ))}
+      </Specimen>
+      <Specimen name="Type" stacked>
+        {sizes.map((size) => (
+          <span key={size} style={{ fontSize: `var(--text-${size})`, lineHeight: 1.4 }}>
+            {size}: Build software with agents
+          </span>
+        ))}
+        <code>mono: const total = items.length * 0.1;</code>
+      </Specimen>
+    </>
+  );
+}

@@ -1,0 +1,149 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Button } from './button';
+import { classNames } from './class-names';
+import { Icon, iconSizes } from './icon';
+import { observeSize } from './observe-size';
+import { startTabDrag, tabInstanceAttribute } from './tab-drag';
+
+const smoothScrollMs = 240;
+
+export type RightRailTabStripProps = {
+  /** Elements with the role "tab" and `data-side-panel-tab-instance-id`, keyed by that id. */
+  children?: ReactNode;
+  /** Stands in the tab list after the tabs and is never dragged. */
+  trailingTab?: ReactNode;
+  /** Stands after the strip and its scroll buttons. */
+  trailing?: ReactNode;
+  /** The tab to bring into view. */
+  activeInstanceId?: string | null;
+  /** Gets all instance ids in their new order; without it tabs can't be dragged. */
+  onReorderInstances?: (instanceIds: string[]) => void;
+  ariaLabel?: string;
+  scrollControlsPosition?: 'split' | 'start' | 'end';
+};
+
+/** A row of tabs that scrolls, and that the user reorders by dragging. */
+export function RightRailTabStrip({
+  children,
+  trailingTab,
+  trailing,
+  activeInstanceId,
+  onReorderInstances,
+  ariaLabel = 'Side panel tabs',
+  scrollControlsPosition = 'split',
+}: RightRailTabStripProps) {
+  const viewport = useRef<HTMLDivElement>(null);
+  const [canScrollLeft, setCanScrollLeft] = useState(false);
+  const [canScrollRight, setCanScrollRight] = useState(false);
+  const suppressClick = useRef(false);
+  const endDrag = useRef<() => void>(undefined);
+
+  const readScroll = useCallback(() => {
+    const element = viewport.current;
+    if (!element) return;
+    const furthest = Math.max(0, element.scrollWidth - element.clientWidth);
+    setCanScrollLeft(element.scrollLeft > 2);
+    setCanScrollRight(element.scrollLeft < furthest - 2);
+  }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other tabs make another width
+  useLayoutEffect(readScroll, [children, readScroll]);
+  useLayoutEffect(
+    () => (viewport.current ? observeSize([viewport.current], readScroll) : undefined),
+    [readScroll],
+  );
+
+  useEffect(() => {
+    const element = viewport.current;
+    if (!element || !activeInstanceId) return;
+    const tab = element.querySelector<HTMLElement>(
+      `[${tabInstanceAttribute}="${CSS.escape(activeInstanceId)}"]`,
+    );
+    if (!tab) return;
+    const left = Math.max(0, tab.offsetLeft - (element.clientWidth - tab.offsetWidth) / 2);
+    element.scrollTo({ left, behavior: 'smooth' });
+    const timer = window.setTimeout(readScroll, smoothScrollMs);
+    return () => window.clearTimeout(timer);
+  }, [activeInstanceId, readScroll]);
+
+  useEffect(() => () => endDrag.current?.(), []);
+
+  const scroll = (direction: -1 | 1) => {
+    const element = viewport.current;
+    if (!element) return;
+    const distance = Math.max(160, Math.round(0.65 * element.clientWidth));
+    element.scrollBy({ left: direction * distance, behavior: 'smooth' });
+  };
+  const scrollButton = (direction: -1 | 1, label: string, disabled = false) => (
+    <Button
+      variant="ghost"
+      size="icon-xs"
+      aria-label={label}
+      className="tab-strip__scroll"
+      disabled={disabled}
+      onClick={() => scroll(direction)}
+    >
+      <Icon icon={direction < 0 ? ChevronLeft : ChevronRight} size={iconSizes.sm} />
+    </Button>
+  );
+  const split = scrollControlsPosition === 'split';
+  const scrollGroup = !split && (canScrollLeft || canScrollRight) && (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    <div role="group" aria-label="Tab scroll controls" className="tab-strip__scroll-group">
+      {scrollButton(-1, 'Scroll tabs left', !canScrollLeft)}
+      {scrollButton(1, 'Scroll tabs right', !canScrollRight)}
+    </div>
+  );
+
+  return (
+    <div className="tab-strip">
+      {scrollControlsPosition === 'start' && scrollGroup}
+      {split && canScrollLeft && scrollButton(-1, 'Scroll side panel tabs left')}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: dragging is the pointer's way alone */}
+      <div
+        ref={viewport}
+        className={classNames(
+          'tab-strip__viewport',
+          canScrollLeft && 'has-left-overflow',
+          canScrollRight && 'has-right-overflow',
+        )}
+        onScroll={readScroll}
+        onDragStart={(event) => event.preventDefault()}
+        onClickCapture={(event) => {
+          if (!suppressClick.current) return;
+          suppressClick.current = false;
+          event.preventDefault();
+          event.stopPropagation();
+        }}
+        onPointerDown={(event) => {
+          if (!onReorderInstances || !viewport.current) return;
+          endDrag.current?.();
+          endDrag.current = startTabDrag(viewport.current, event.nativeEvent, {
+            onStart: () => {
+              suppressClick.current = true;
+            },
+            onReorder: onReorderInstances,
+            onEnd: (outcome) => {
+              endDrag.current = undefined;
+              const lift = () => {
+                suppressClick.current = false;
+              };
+              // The click of a drop comes after its pointer-up.
+              if (outcome === 'dropped') window.setTimeout(lift);
+              else lift();
+            },
+          });
+        }}
+      >
+        <div role="tablist" aria-label={ariaLabel} className="tab-strip__list">
+          {children}
+          {trailingTab}
+        </div>
+      </div>
+      {split && canScrollRight && scrollButton(1, 'Scroll side panel tabs right')}
+      {scrollControlsPosition === 'end' && scrollGroup}
+      {trailing}
+    </div>
+  );
+}

@@ -1,0 +1,64 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import { classNames } from './class-names';
+import { observeSize } from './observe-size';
+
+const activeTrigger = '[data-slot="tabs-trigger"][data-state="active"]';
+
+export type TabIndicatorProps = {
+  /** The value of the active tab. */
+  activeValue?: string;
+  className?: string;
+  autoScrollActive?: boolean;
+};
+
+/** The line under the active tab. It stands inside a `TabsList`. */
+export function TabIndicator({
+  activeValue,
+  className,
+  autoScrollActive = true,
+}: TabIndicatorProps) {
+  const line = useRef<HTMLSpanElement>(null);
+  const [place, setPlace] = useState<{ left: number; width: number } | null>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is active, so measure again
+  useLayoutEffect(() => {
+    const list = line.current?.closest('[data-slot="tabs-list"]');
+    if (!list) return;
+    const measure = () => {
+      const trigger = list.querySelector<HTMLElement>(activeTrigger);
+      if (!trigger) return;
+      const { offsetLeft: left, offsetWidth: width } = trigger;
+      setPlace((known) =>
+        known?.left === left && known.width === width ? known : { left, width },
+      );
+    };
+    measure();
+    if (typeof ResizeObserver === 'undefined') return;
+    return observeSize([list, ...list.querySelectorAll('[data-slot="tabs-trigger"]')], measure);
+  }, [activeValue]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: follows the active tab
+  useLayoutEffect(() => {
+    if (!autoScrollActive) return;
+    const list = line.current?.closest('[data-slot="tabs-list"]');
+    list?.querySelector(activeTrigger)?.scrollIntoView({
+      block: 'nearest',
+      inline: 'nearest',
+      behavior: window.matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth',
+    });
+  }, [activeValue, autoScrollActive]);
+
+  return (
+    <span
+      ref={line}
+      data-slot="tab-indicator"
+      aria-hidden="true"
+      className={classNames('tab-indicator', className)}
+      style={{
+        width: place?.width ?? 0,
+        opacity: place ? 1 : 0,
+        transform: `translateX(${place?.left ?? 0}px)`,
+      }}
+    />
+  );
+}

@@ -1,0 +1,89 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from 'react';
+import { desktopBridge } from './desktop-bridge';
+
+export type ThemeMode = 'light' | 'dark' | 'system';
+export type ResolvedTheme = 'light' | 'dark';
+
+export type Theme = {
+  themeMode: ThemeMode;
+  resolvedTheme: ResolvedTheme;
+  setThemeMode: (mode: ThemeMode) => void;
+};
+
+const storageKey = 'vostrel.theme.mode';
+const darkScheme = '(prefers-color-scheme: dark)';
+
+const ThemeContext = createContext<Theme | null>(null);
+
+function readMode(): ThemeMode {
+  try {
+    const stored = localStorage.getItem(storageKey);
+    return stored === 'dark' || stored === 'system' ? stored : 'light';
+  } catch {
+    return 'light';
+  }
+}
+
+function storeMode(mode: ThemeMode): void {
+  try {
+    localStorage.setItem(storageKey, mode);
+  } catch {
+    // The mode then lasts as long as the page.
+  }
+}
+
+function readSystemScheme(): ResolvedTheme {
+  return typeof window !== 'undefined' && window.matchMedia(darkScheme).matches ? 'dark' : 'light';
+}
+
+function useSystemScheme(): ResolvedTheme {
+  const [scheme, setScheme] = useState(readSystemScheme);
+  useEffect(() => {
+    const query = window.matchMedia(darkScheme);
+    const update = () => setScheme(query.matches ? 'dark' : 'light');
+    update();
+    query.addEventListener('change', update);
+    return () => query.removeEventListener('change', update);
+  }, []);
+  return scheme;
+}
+
+/** Owns the light, dark or system appearance and marks the document with it. */
+export function ThemeRoot({ children }: { children?: ReactNode }) {
+  const [themeMode, setThemeMode] = useState(readMode);
+  const systemScheme = useSystemScheme();
+  const resolvedTheme = themeMode === 'system' ? systemScheme : themeMode;
+
+  useEffect(() => {
+    storeMode(themeMode);
+    // The native appearance follows the mode itself, and so the system where the mode does.
+    Promise.resolve(desktopBridge()?.setThemeSource?.(themeMode)).catch(() => {});
+  }, [themeMode]);
+
+  useLayoutEffect(() => {
+    for (const element of [document.documentElement, document.body]) {
+      element.classList.toggle('dark', resolvedTheme === 'dark');
+      element.dataset.theme = resolvedTheme;
+    }
+  }, [resolvedTheme]);
+
+  const theme = useMemo(
+    () => ({ themeMode, resolvedTheme, setThemeMode }),
+    [themeMode, resolvedTheme],
+  );
+  return <ThemeContext value={theme}>{children}</ThemeContext>;
+}
+
+export function useTheme(): Theme {
+  const theme = useContext(ThemeContext);
+  if (!theme) throw new Error('useTheme must be used inside <ThemeRoot>');
+  return theme;
+}

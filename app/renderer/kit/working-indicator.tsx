@@ -1,0 +1,24 @@
+import { DotMatrixSpinner, type DotMatrixVariant } from './dot-matrix-spinner';
+import { useElapsedTime } from './elapsed-time';
+
+export type WorkingIndicatorProps = {
+  label?: string;
+  /** Milliseconds since the epoch. */
+  startedAt?: number;
+  variant?: DotMatrixVariant;
+};
+
+export function WorkingIndicator({
+  label = 'Working…',
+  startedAt,
+  variant = 'drive',
+}: WorkingIndicatorProps) {
+  const elapsed = useElapsedTime(startedAt, 1000);
+  return (
+    <div role="status" aria-live="polite" className="working-indicator">
+      <DotMatrixSpinner size={14} variant={variant} />
+      <span className="working-indicator__label">{label}</span>
+      {elapsed && <span className="working-indicator__time">{elapsed}</span>}
+    </div>
+  );
+}
