@@ -1,23 +1,33 @@
-import type { DesktopShell } from '../shell';
+import type { Environment } from '../shared/setting-names';
+import type { DesktopShell, Unsubscribe } from '../shell';
+import type { BackendLifecycle, BackendLink } from './backend/backend-lifecycle';
 import type { DesktopSetup } from './desktop-setup';
+import type { DesktopSessionSupervisor } from './session/desktop-session-supervisor';
+import type { SessionStorage } from './session/session-storage';
 import type { MainWindow } from './window/main-window';
 
 /** Every long-lived object of the main process, built once, in the order of the start-up list. */
 export interface Services {
   mainWindow: MainWindow;
+  sessionStorage: SessionStorage;
   desktopSetup: DesktopSetup;
+  backendLifecycle: BackendLifecycle<BackendLink>;
+  sessionSupervisor: DesktopSessionSupervisor;
+  cleanupDesktopSessionIpc: Unsubscribe;
+  cleanupAuthIpc: Unsubscribe;
+  cleanupDeviceIdentityIpc: Unsubscribe;
 }
 
 export interface StartupContext {
   shell: DesktopShell;
+  env: Environment;
   apiBaseUrl: string;
   userDataPath: string;
   isPackagedApp: boolean;
   /** The folder of the main-process script. */
   scriptFolder: string;
-  /** Names what other services will ask for later; asking before it is built fails. */
+  /** What other entries build; asking for a service before its turn fails. */
   services: Readonly<Services>;
-  isQuitting: () => boolean;
 }
 
 export type StartupEntry = {
@@ -32,15 +42,13 @@ export function createServices(
   entries: readonly StartupEntry[],
   context: Omit<StartupContext, 'services'>,
 ): Readonly<Services> {
-  const built: Partial<Services> = {};
-  const services = new Proxy(built, {
-    get(target, name) {
-      if (!(name in target)) throw new Error(`The service "${String(name)}" is not built yet.`);
-      return Reflect.get(target, name);
+  const built = new Map<PropertyKey, unknown>();
+  const services = new Proxy({} as Services, {
+    get(_target, name) {
+      if (!built.has(name)) throw new Error(`The service "${String(name)}" is not built yet.`);
+      return built.get(name);
     },
-  }) as Readonly<Services>;
-  for (const entry of entries) {
-    Object.assign(built, { [entry.name]: entry.create({ ...context, services }) });
-  }
+  });
+  for (const entry of entries) built.set(entry.name, entry.create({ ...context, services }));
   return services;
 }

@@ -60,14 +60,14 @@ export async function startApplication(
   const apiBaseUrl = resolveApiBaseUrl(env);
   const services = createServices(STARTUP_SERVICES, {
     shell,
+    env,
     apiBaseUrl,
     userDataPath,
     isPackagedApp,
     scriptFolder,
-    isQuitting: () => isQuitting(),
   });
   const { mainWindow } = services;
-  setupApplicationChannels({ shell, services }, () => {
+  setupApplicationChannels({ shell, env, services }, () => {
     restartRequested = true;
     application.quit();
   });

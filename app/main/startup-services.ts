@@ -1,34 +1,142 @@
 import { join } from 'node:path';
+import { authChannels, backendChannels } from '../shared/core-channels';
 import { setupApplicationIpc } from './application-channels';
+import { createBackendLifecycle } from './backend/backend-lifecycle';
 import { createDesktopSetup } from './desktop-setup';
-import { setupMockedE2eRuntimeIpc } from './development/mocked-runtime';
+import { emitMockedRuntimeReady, setupMockedE2eRuntimeIpc } from './development/mocked-runtime';
+import { isMockedE2eRuntimeIpcEnabled } from './development/switches';
 import type { QuitStep } from './quit-sequence';
 import type { Services, StartupContext, StartupEntry } from './services';
+import { accessTokenForRequest } from './session/access-token-for-request';
+import { desktopProfileStorage } from './session/desktop-profile-storage';
+import { DesktopSessionSupervisor } from './session/desktop-session-supervisor';
+import { setupDeviceIdentityIpc } from './session/device-identity-channel';
+import { createDeviceRegistration } from './session/device-registration';
+import { createRefreshTokenStorage } from './session/refresh-token-storage';
+import { setupDesktopSessionIpc } from './session/session-channels';
+import { SessionStorage } from './session/session-storage';
+import {
+  isDevAuthExecutionMode,
+  performDevLogin,
+  resolveConfiguredDevAuthProfile,
+} from './sign-in/dev-login';
+import { setupAuthIpc } from './sign-in/setup-auth-ipc';
 import { createMainWindow } from './window/main-window';
+import { sendToRenderer } from './window/send-to-renderer';
 
 /** What the application is made of, in the order in which it is built. */
 export const STARTUP_SERVICES: readonly StartupEntry[] = [
   {
     name: 'mainWindow',
-    create: ({ shell, scriptFolder }) => createMainWindow(shell, join(scriptFolder, 'bridge.js')),
+    create: ({ shell, env, scriptFolder }) =>
+      createMainWindow(shell, join(scriptFolder, 'bridge.js'), env),
+  },
+  {
+    name: 'sessionStorage',
+    create: ({ userDataPath }) => new SessionStorage({ userDataPath }),
   },
   {
     name: 'desktopSetup',
     create: ({ shell, services, isPackagedApp }) =>
       createDesktopSetup(shell.channels, services.mainWindow.current, isPackagedApp),
   },
+  {
+    name: 'backendLifecycle',
+    create: ({ env, services }) =>
+      createBackendLifecycle({
+        getAccessToken: () => services.sessionSupervisor.getAccessToken(),
+        getMainWindow: services.mainWindow.current,
+        ...(isMockedE2eRuntimeIpcEnabled(env) && { emitMockedRuntimeReady }),
+      }),
+  },
+  { name: 'sessionSupervisor', create: createSessionSupervisor },
+  {
+    name: 'cleanupDesktopSessionIpc',
+    create: ({ shell, services }) =>
+      setupDesktopSessionIpc(shell.channels, services.sessionSupervisor),
+  },
+  {
+    name: 'cleanupAuthIpc',
+    create: ({ shell, apiBaseUrl, services }) =>
+      setupAuthIpc({
+        shell,
+        apiBaseUrl,
+        getMainWindow: services.mainWindow.current,
+        focusMainWindow: services.mainWindow.focus,
+        getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
+        onOAuthTicket: (payload) => services.sessionSupervisor.completeOAuthTicket(payload),
+      }),
+  },
+  {
+    name: 'cleanupDeviceIdentityIpc',
+    create: ({ shell, apiBaseUrl, services }) =>
+      setupDeviceIdentityIpc(
+        shell.channels,
+        services.sessionStorage,
+        createDeviceRegistration({
+          apiBaseUrl,
+          // No agent runtime is linked yet, and without one there is nothing to register.
+          getBackend: () => null,
+          getAccessToken: services.sessionSupervisor.getAccessToken,
+        }),
+      ),
+  },
 ];
+
+function createSessionSupervisor({
+  shell,
+  env,
+  apiBaseUrl,
+  userDataPath,
+  isPackagedApp,
+  services,
+}: StartupContext): DesktopSessionSupervisor {
+  const { readStoredRefreshToken, writeStoredRefreshToken } = createRefreshTokenStorage(
+    userDataPath,
+    shell.secrets,
+  );
+  const devProfile = isDevAuthExecutionMode(isPackagedApp, env)
+    ? resolveConfiguredDevAuthProfile(env)
+    : null;
+  const { mainWindow, backendLifecycle } = services;
+  return new DesktopSessionSupervisor({
+    apiBaseUrl,
+    ...desktopProfileStorage(userDataPath, apiBaseUrl),
+    readRefreshToken: readStoredRefreshToken,
+    writeRefreshToken: writeStoredRefreshToken,
+    ...(devProfile && {
+      devLogin: () => performDevLogin(devProfile, { apiBaseUrl, isPackaged: isPackagedApp, env }),
+    }),
+    onAccessTokenAssigned: backendLifecycle.handleDesktopAccessTokenAssigned,
+    onAccessTokenChanged: (reason) => {
+      backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {
+        console.error('Failed to propagate refreshed desktop access token:', error);
+      });
+    },
+    onSnapshotChanged: (snapshot) =>
+      sendToRenderer(mainWindow.current(), authChannels.onSessionChanged, snapshot),
+    onReauthenticationRequired: () =>
+      sendToRenderer(mainWindow.current(), backendChannels.onError, {
+        message: 'Authentication expired. Please sign in again.',
+      }),
+  });
+}
 
 /** Registered after the services, whose channels some of these take over. */
 export function setupApplicationChannels(
-  { shell, services }: Pick<StartupContext, 'shell' | 'services'>,
+  { shell, env, services }: Pick<StartupContext, 'shell' | 'env' | 'services'>,
   requestRestart: () => void,
 ): void {
-  setupMockedE2eRuntimeIpc(shell.channels, services.mainWindow.current);
+  setupMockedE2eRuntimeIpc(shell.channels, services.mainWindow.current, env);
   setupApplicationIpc(shell, services.mainWindow.current, requestRestart);
 }
 
 /** What ends before the process does, in this order. */
-export function quitSteps(_services: Services): QuitStep[] {
-  return [];
+export function quitSteps(services: Services): QuitStep[] {
+  return [
+    { name: 'sign-in', close: services.cleanupAuthIpc },
+    { name: 'session', close: services.cleanupDesktopSessionIpc },
+    { name: 'device identity', close: services.cleanupDeviceIdentityIpc },
+    { name: 'agent runtime', close: () => services.backendLifecycle.current()?.shutdown() },
+  ];
 }

@@ -69,6 +69,9 @@ function cannedValidation(provider: string, apiKey: string): ServiceRecord {
   return answer('valid', 'Key is valid', 'review-…-key');
 }
 
+/** Tells the window that the played runtime is there; a driver in this process may call it too. */
+export const emitMockedRuntimeReady = () => hooks.__VOSTREL_E2E_EMIT_RUNTIME_READY__?.();
+
 /** Answers in the agent runtime's place, so that the interface can be tried without one. */
 export function setupMockedE2eRuntimeIpc(
   channels: DesktopShell['channels'],

@@ -1,0 +1,104 @@
+import { resolveAccountId } from '../../shared/access-token';
+import { backendChannels } from '../../shared/core-channels';
+import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
+
+/** What the lifecycle needs to know of the link to the agent runtime. */
+export interface BackendLink {
+  isReady(): boolean;
+  shutdown(): Promise<void>;
+}
+
+export interface BackendLifecycleOptions<Link extends BackendLink> {
+  getAccessToken: () => string | null;
+  getMainWindow: WindowGetter;
+  /**
+   * Builds the link for the account that is signed in, and hands it over by `hold` before it waits
+   * for the runtime.
+   */
+  initializeBackend?: (hold: (link: Link) => void) => Promise<void>;
+  /** Takes the place of all of this while the runtime's channels are played. */
+  emitMockedRuntimeReady?: () => void;
+}
+
+export interface BackendLifecycle<Link extends BackendLink> {
+  current(): Link | null;
+  /** Called inside each change of the access token. */
+  handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
+  propagateAccessTokenChange(reason: string): Promise<void>;
+}
+
+/**
+ * The agent runtime follows the sign-in: the first token starts it, another account starts it anew,
+ * and without a token it ends.
+ */
+export function createBackendLifecycle<Link extends BackendLink>({
+  getAccessToken,
+  getMainWindow,
+  initializeBackend,
+  emitMockedRuntimeReady,
+}: BackendLifecycleOptions<Link>): BackendLifecycle<Link> {
+  let backend: Link | null = null;
+  let isInitialized = false;
+  let isInitializing = false;
+  let lastAccessTokenAccountChanged = false;
+
+  const shutdownBackendAfterAuthCleared = async (reason: string) => {
+    const link = backend;
+    // Emptied first: whoever looks from now on finds no link to an account that is gone.
+    backend = null;
+    isInitialized = false;
+    if (!link) return;
+    console.info('[auth] Shutting down desktop backend:', reason);
+    try {
+      await link.shutdown();
+    } catch (error) {
+      console.error('Failed to shut down backend after auth cleared:', error);
+    }
+    sendToRenderer(getMainWindow(), backendChannels.onDisconnect);
+  };
+
+  const initialize = async (build: NonNullable<typeof initializeBackend>) => {
+    isInitializing = true;
+    let built: Link | null = null;
+    try {
+      await build((link) => {
+        built = link;
+        backend = link;
+      });
+      if (!getAccessToken()) {
+        await shutdownBackendAfterAuthCleared('access token cleared during initialization');
+      } else if (backend?.isReady()) {
+        isInitialized = true;
+      }
+    } catch (error) {
+      console.error('Backend initialisation failed:', error);
+    }
+    isInitializing = false;
+    // Signed out and in again meanwhile: the link that was built is gone, and nobody builds another.
+    if (built && built !== backend && getAccessToken()) void initialize(build);
+  };
+
+  return {
+    current: () => backend,
+    handleDesktopAccessTokenAssigned(previous, next) {
+      lastAccessTokenAccountChanged = resolveAccountId(previous) !== resolveAccountId(next);
+    },
+    async propagateAccessTokenChange(reason) {
+      const hasToken = getAccessToken() !== null;
+      const accountChanged = lastAccessTokenAccountChanged;
+      if (emitMockedRuntimeReady) {
+        if (hasToken) emitMockedRuntimeReady();
+        return;
+      }
+      if (!hasToken) {
+        await shutdownBackendAfterAuthCleared(reason);
+        return;
+      }
+      if (accountChanged && isInitialized) {
+        await shutdownBackendAfterAuthCleared('active account changed');
+      }
+      if (!isInitialized && !isInitializing && initializeBackend)
+        void initialize(initializeBackend);
+    },
+  };
+}

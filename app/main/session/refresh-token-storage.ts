@@ -1,0 +1,155 @@
+import { randomBytes } from 'node:crypto';
+import { copyFile, open, readFile, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { ShellSecrets } from '../../shell';
+import { ensurePrivateDirectory } from '../private-file';
+
+export interface RefreshTokenStorage {
+  readStoredRefreshToken(): Promise<string | null>;
+  /** Null clears the stored token. */
+  writeStoredRefreshToken(token: string | null): Promise<void>;
+}
+
+const TOKEN_FILE = 'auth-refresh.txt';
+/** Files of earlier versions, in the user-data folder itself. */
+const EARLIER_PLAIN_FILE = 'auth-refresh-plain.txt';
+const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
+const BACKUP_SUFFIX = '.prev';
+
+/** No token that was written in plain form ever began so. */
+const SEALED_MARK = 'sealed:';
+
+const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const discard = (path: string) => rm(path, { force: true }).catch(() => {});
+
+async function flush(path: string): Promise<void> {
+  const file = await open(path, 'r');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Makes renames in the folder survive a power cut; Windows cannot flush a folder. */
+const flushFolder = (folder: string) =>
+  process.platform === 'win32' ? Promise.resolve() : flush(folder);
+
+/** Keeps the one long-lived secret of the sign-in, sealed with the system's key. */
+export function createRefreshTokenStorage(
+  userDataPath: string,
+  secrets: Pick<ShellSecrets, 'seal' | 'unseal'>,
+): RefreshTokenStorage {
+  const folder = join(userDataPath, 'secrets');
+  const finalPath = join(folder, TOKEN_FILE);
+  const backupPath = finalPath + BACKUP_SUFFIX;
+
+  const encode = (token: string) =>
+    token && SEALED_MARK + Buffer.from(secrets.seal(token)).toString('base64');
+  const decode = (content: string) =>
+    content.startsWith(SEALED_MARK)
+      ? secrets.unseal(Buffer.from(content.slice(SEALED_MARK.length), 'base64'))
+      : content || null;
+
+  const readCurrent = async () => decode(await readFile(finalPath, 'utf8'));
+
+  const discardEarlierFiles = async () => {
+    for (const name of EARLIER_FILES) {
+      await discard(join(userDataPath, name));
+      await discard(join(userDataPath, name + BACKUP_SUFFIX));
+    }
+  };
+
+  const backUp = async () => {
+    await discard(backupPath);
+    try {
+      await copyFile(finalPath, backupPath);
+      return true;
+    } catch (error) {
+      if (isMissing(error)) return false;
+      throw error;
+    }
+  };
+
+  const restore = async (hasBackup: boolean) => {
+    try {
+      if (hasBackup) {
+        await copyFile(backupPath, finalPath);
+        await flush(finalPath);
+      } else {
+        await rm(finalPath, { force: true });
+      }
+      await flushFolder(folder);
+    } catch (error) {
+      console.error('[auth] failed to roll back desktop refresh token after persistence error', {
+        storage: 'sealed',
+        error: messageOf(error),
+      });
+    }
+  };
+
+  const persist = async (token: string) => {
+    const suffix = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
+    const tempPath = `${finalPath}.tmp-${suffix}`;
+    let hasBackup = false;
+    let isReplaced = false;
+    try {
+      // Sealed first: without a key nothing on the disk is touched.
+      const content = encode(token);
+      await ensurePrivateDirectory(folder);
+      hasBackup = await backUp();
+      const file = await open(tempPath, 'w', 0o600);
+      try {
+        await file.writeFile(content);
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      await rename(tempPath, finalPath);
+      isReplaced = true;
+      await flushFolder(dirname(finalPath));
+      if ((await readCurrent()) !== token) throw new Error('readback verification failed');
+    } catch (error) {
+      await discard(tempPath);
+      if (isReplaced) await restore(hasBackup);
+      if (hasBackup) await discard(backupPath);
+      console.error('[auth] failed to persist desktop refresh token', {
+        storage: 'sealed',
+        verified: false,
+        error: messageOf(error),
+      });
+      throw error;
+    }
+    await discardEarlierFiles();
+    await discard(backupPath);
+    console.info('[auth] persisted desktop refresh token', { storage: 'sealed', verified: true });
+  };
+
+  /** A token of an earlier version moves into the sealed file when it is first read. */
+  const migrate = async () => {
+    const earlier = await readFile(join(userDataPath, EARLIER_PLAIN_FILE), 'utf8').catch(() => '');
+    // A failure is logged; the earlier file stays and is tried again at the next read.
+    if (earlier) await persist(earlier).catch(() => {});
+    return earlier || null;
+  };
+
+  return {
+    async readStoredRefreshToken() {
+      try {
+        return await readCurrent();
+      } catch (error) {
+        if (isMissing(error)) return migrate();
+        throw error;
+      }
+    },
+    async writeStoredRefreshToken(token) {
+      if (token !== null) return persist(token);
+      await discard(backupPath);
+      await discardEarlierFiles();
+      // A token that stays on the disk is not cleared, whatever the log would say.
+      await rm(finalPath, { force: true });
+      console.info('[auth] cleared stored desktop refresh token');
+    },
+  };
+}

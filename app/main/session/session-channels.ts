@@ -1,0 +1,36 @@
+import { authChannels } from '../../shared/core-channels';
+import type { AuthUser } from '../../shared/desktop-session';
+import type { ChannelRegistry, Unsubscribe } from '../../shell';
+import type { DesktopSessionSupervisor } from './desktop-session-supervisor';
+
+const isSessionUser = (user: unknown): user is AuthUser =>
+  typeof user === 'object' &&
+  user !== null &&
+  typeof (user as AuthUser).id === 'string' &&
+  (user as AuthUser).id !== '';
+
+/** The window's road to the session. */
+export function setupDesktopSessionIpc(
+  channels: ChannelRegistry,
+  supervisor: DesktopSessionSupervisor,
+): Unsubscribe {
+  const removers = [
+    channels.handle(authChannels.getSession, () => supervisor.getSnapshot()),
+    channels.handle(authChannels.bootstrapSession, () => supervisor.bootstrap()),
+    channels.handle(authChannels.acquireAccessToken, () => supervisor.acquireAccessToken()),
+    channels.handle(authChannels.reportUnauthorized, (_sender, generation) =>
+      supervisor.reportUnauthorized(generation),
+    ),
+    channels.handle(authChannels.retrySession, () => supervisor.retryAuthentication()),
+    channels.handle(authChannels.resumeSession, () => supervisor.acquireAccessToken()),
+    channels.handle(authChannels.logout, () => supervisor.logout()),
+    channels.handle(authChannels.updateUser, (_sender, user) => {
+      if (!isSessionUser(user)) throw new Error('Invalid desktop session user.');
+      supervisor.updateUser(user);
+      return supervisor.getSnapshot();
+    }),
+  ];
+  return () => {
+    for (const remove of removers) remove();
+  };
+}

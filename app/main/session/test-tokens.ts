@@ -1,0 +1,10 @@
+/** Tokens for tests: what the application reads of them, and a signature that nobody checks. */
+export function createToken(
+  claims: { sub: string; iss?: string; expiresInSeconds?: number },
+  now = Date.now(),
+) {
+  const { expiresInSeconds = 3600, ...rest } = claims;
+  const payload = { ...rest, exp: now / 1000 + expiresInSeconds };
+  const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
+  return `${encode({ alg: 'none' })}.${encode(payload)}.unsigned`;
+}

@@ -1,0 +1,32 @@
+import type { AuthErrorProvider, AuthLoginError } from '../../shared/auth-error';
+
+export const GENERIC_AUTH_ERROR = 'Sign-in failed. Please try again.';
+
+const ACCOUNT_EXISTS: Record<AuthErrorProvider, string> = {
+  github:
+    'This email was registered with GitHub. Sign in with GitHub, then connect Google in Settings → Account.',
+  google:
+    'This email was registered with Google. Sign in with Google, then connect GitHub in Settings → Account.',
+};
+
+/** What the page in the browser says when a sign-in could not be completed. */
+export function formatAuthLoginError(error: AuthLoginError | null): string {
+  switch (error?.code) {
+    case 'account_exists':
+      return error.provider
+        ? ACCOUNT_EXISTS[error.provider]
+        : 'An account already uses this email. Sign in with your original login method, then connect the other method in Settings → Account.';
+    case 'email_mismatch':
+      return 'This login method uses a different email. Choose the email shown in Account settings. To use another email, sign out first; it may create a separate Vostrel account.';
+    case 'email_not_verified':
+      return 'The provider did not return a verified email. Try a different account.';
+    case 'invalid_state':
+      return 'Login session expired. Please try again.';
+    case 'user_disabled':
+      return 'This account has been disabled.';
+    case 'auth_cancelled':
+      return 'Sign-in was canceled. Try again when you’re ready.';
+    default:
+      return GENERIC_AUTH_ERROR;
+  }
+}

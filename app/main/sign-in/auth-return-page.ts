@@ -1,0 +1,77 @@
+import { createHash } from 'node:crypto';
+import { resolveAppProtocolScheme } from '../release-configuration';
+import icon from './return-icon.png';
+
+export interface AuthReturnPageFacts {
+  title: string;
+  message: string;
+  /** The page leads back to the application by itself. */
+  autoOpen?: boolean;
+}
+
+/** Takes the one-time ticket out of the address bar and the history, then opens the application. */
+const HANDOFF_SCRIPT = `
+try { history.replaceState(null, '', location.pathname); } catch {}
+const link = document.getElementById('open');
+if (link.dataset.autoOpen === 'true') {
+  setTimeout(() => { try { location.href = link.href; } catch {} }, 300);
+}
+`;
+
+const scriptDigest = createHash('sha256').update(HANDOFF_SCRIPT).digest('base64');
+
+export const AUTH_RETURN_HEADERS: Record<string, string> = {
+  'Content-Type': 'text/html; charset=utf-8',
+  'Cache-Control': 'no-store',
+  'Referrer-Policy': 'no-referrer',
+  'X-Content-Type-Options': 'nosniff',
+  'Content-Security-Policy': `default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'sha256-${scriptDigest}'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
+};
+
+const ENTITIES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (mark) => ENTITIES[mark] ?? mark);
+
+/** A link that brings the application forward and says nothing else. */
+export const resolveAuthReturnUrl = () => `${resolveAppProtocolScheme()}://auth/return`;
+
+/** What the system browser shows when a sign-in has come back to this computer. */
+export function authReturnPage({ title, message, autoOpen = false }: AuthReturnPageFacts): string {
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${escapeHtml(title)} · Vostrel</title>
+<style>
+  * { box-sizing: border-box; }
+  html { height: 100%; background: #161618; color-scheme: dark; }
+  body { display: grid; min-height: 100%; margin: 0; padding: 24px; place-items: center; color: #ededf0; font: 15px/24px system-ui, sans-serif; }
+  main { display: flex; max-width: 440px; flex-direction: column; align-items: center; text-align: center; }
+  img { width: 64px; height: 64px; margin-bottom: 24px; }
+  h1 { margin: 0 0 8px; font-size: 22px; line-height: 28px; font-weight: 600; letter-spacing: -0.01em; }
+  p { margin: 0; color: #b4b4bd; text-wrap: pretty; }
+  a { margin: 28px 0; padding: 8px 20px; border-radius: 8px; background: #ededf0; color: #1b1b1f; font-weight: 500; text-decoration: none; }
+  a:hover { background: #ffffff; }
+  a:focus-visible { outline: 2px solid #8291ee; outline-offset: 3px; }
+  .hint { font-size: 13px; line-height: 20px; color: #92929c; }
+</style>
+</head>
+<body>
+<main>
+<img src="${icon}" alt="Vostrel">
+<h1>${escapeHtml(title)}</h1>
+<p>${escapeHtml(message)}</p>
+<a id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
+<p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>
+</main>
+<script>${HANDOFF_SCRIPT}</script>
+</body>
+</html>`;
+}

@@ -1,0 +1,62 @@
+import { type Environment, SETTING } from '../../shared/setting-names';
+import { optionalTrimmed } from '../release-configuration';
+
+const DEV_AUTH_PROFILES = ['host', 'collaborator'] as const;
+export type DevAuthProfile = (typeof DEV_AUTH_PROFILES)[number];
+
+const LOCAL_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];
+
+/** Only runs of people who develop the application sign in without the browser. */
+export function isDevAuthExecutionMode(isPackaged: boolean, env: Environment = process.env) {
+  return !isPackaged && ['development', 'test'].includes(env[SETTING.runMode] ?? '');
+}
+
+function assertDevAuthProfile(name: string): DevAuthProfile {
+  const profile = DEV_AUTH_PROFILES.find((known) => known === name);
+  if (!profile) throw new Error('Unknown local development auth profile.');
+  return profile;
+}
+
+export function resolveConfiguredDevAuthProfile(
+  env: Environment = process.env,
+): DevAuthProfile | null {
+  const name = optionalTrimmed(env.VOSTREL_DEV_AUTH_PROFILE);
+  return name ? assertDevAuthProfile(name) : null;
+}
+
+function assertLocalApiBaseForDevLogin(apiBase: string): void {
+  if (!URL.canParse(apiBase)) {
+    throw new Error('Local development login requires a valid backend URL.');
+  }
+  if (!LOCAL_HOSTS.includes(new URL(apiBase).hostname)) {
+    throw new Error('Local development login is only available against a local backend.');
+  }
+}
+
+export interface DevLoginOptions {
+  apiBaseUrl: string;
+  isPackaged: boolean;
+  env?: Environment;
+  fetchImpl?: typeof fetch;
+}
+
+/** The session record of one of the local service's own people. */
+export async function performDevLogin(
+  name: string,
+  { apiBaseUrl, isPackaged, env = process.env, fetchImpl = fetch }: DevLoginOptions,
+): Promise<unknown> {
+  if (!isDevAuthExecutionMode(isPackaged, env)) {
+    throw new Error('Local development login is only available in development builds.');
+  }
+  const profile = assertDevAuthProfile(name);
+  assertLocalApiBaseForDevLogin(apiBaseUrl);
+  const response = await fetchImpl(`${apiBaseUrl.replace(/\/+$/, '')}/auth/dev-login`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ profile }),
+  });
+  if (!response.ok) {
+    throw new Error(`/auth/dev-login failed: ${response.status} ${await response.text()}`);
+  }
+  return response.json();
+}

@@ -1,0 +1,53 @@
+import type { EventChannel } from '../../shared/channels';
+import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
+
+export interface PendingLink<Link> {
+  /** Keeps the link until the window has taken it, and tells the window as soon as it can hear. */
+  deliver(link: Link): void;
+  /** The waiting link, once; null when the window expects another than the one that waits. */
+  consume(isExpected: (link: Link) => boolean): Link | null;
+  forget(): void;
+}
+
+/** One link of a kind that came from outside; a newer one takes the place of the older. */
+export function createPendingLink<Link>(
+  getMainWindow: WindowGetter,
+  channel: EventChannel<[payload: Link]>,
+): PendingLink<Link> {
+  let pending: Link | null = null;
+  let stopWaitingForLoad: (() => void) | null = null;
+
+  const endWait = () => {
+    stopWaitingForLoad?.();
+    stopWaitingForLoad = null;
+  };
+  const flush = () => {
+    const window = getMainWindow();
+    if (pending === null || !window || window.isDestroyed()) return;
+    if (!window.contents.isLoadingMainFrame()) {
+      sendToRenderer(window, channel, pending);
+      return;
+    }
+    stopWaitingForLoad ??= window.contents.on('load-finished', () => {
+      endWait();
+      flush();
+    });
+  };
+
+  return {
+    deliver(link) {
+      pending = link;
+      flush();
+    },
+    consume(isExpected) {
+      const link = pending;
+      if (link === null || !isExpected(link)) return null;
+      pending = null;
+      return link;
+    },
+    forget() {
+      pending = null;
+      endWait();
+    },
+  };
+}

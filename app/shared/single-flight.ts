@@ -1,0 +1,26 @@
+/**
+ * One operation at a time, which all callers share. A forced caller never gets the result of a run
+ * that had begun before it asked: one more run follows, for all forced callers together.
+ */
+export class ForcedSingleFlight<Result> {
+  private pending: { result: Promise<Result>; forced: boolean } | null = null;
+
+  /** The operation under way, if there is one; joining it starts nothing. */
+  current(): Promise<Result> | null {
+    return this.pending?.result ?? null;
+  }
+
+  run(force: boolean, start: () => Promise<Result>): Promise<Result> {
+    const before = this.pending;
+    if (before && (!force || before.forced)) return before.result;
+
+    const result = before ? before.result.then(start, start) : start();
+    const flight = { result, forced: force };
+    this.pending = flight;
+    const clear = () => {
+      if (this.pending === flight) this.pending = null;
+    };
+    result.then(clear, clear);
+    return result;
+  }
+}
