@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { authChannels, loginErrorChannels } from '../../shared/core-channels';
+import { createMemoryShell } from '../../shell/memory';
+import { parseDeepLink } from './deep-link';
+import { performDevLogin, resolveConfiguredDevAuthProfile } from './dev-login';
+import { type AuthIpcOptions, setupAuthIpc } from './setup-auth-ipc';
+
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+  vi.stubEnv('VOSTREL_PACKAGED', '0');
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+interface StartBody {
+  electron_callback_url: string;
+  client_session_id: string;
+  ticket_code_challenge: string;
+  auth_error_contract_version: number;
+}
+
+async function setUp(options: Partial<AuthIpcOptions> = {}) {
+  const shell = createMemoryShell();
+  const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
+  await window.contents.load('https://app/');
+  const started: StartBody[] = [];
+  const onOAuthTicket = vi.fn(async (_payload: unknown) => {});
+  const cleanUp = setupAuthIpc({
+    shell,
+    apiBaseUrl: 'https://api.example',
+    getMainWindow: () => window,
+    focusMainWindow: () => window.show(),
+    getAccessToken: async () => null,
+    onOAuthTicket,
+    commandLine: [],
+    fetchImpl: (async (_url: string, init: RequestInit) => {
+      started.push(JSON.parse(String(init.body)));
+      return new Response(JSON.stringify({ authorization_url: `https://login/${started.length}` }));
+    }) as typeof fetch,
+    ...options,
+  });
+  const begin = () => shell.call(authChannels.beginLogin, 'github');
+  const callBack = async (query: string, init?: RequestInit) => {
+    const response = await fetch(`${started.at(-1)?.electron_callback_url}${query}`, init);
+    return { status: response.status, text: await response.text() };
+  };
+  return { shell, window, started, onOAuthTicket, cleanUp, begin, callBack };
+}
+
+describe('a sign-in in the system browser', () => {
+  it('comes back with a ticket that only this attempt can exchange', async () => {
+    const { shell, window, started, onOAuthTicket, begin, callBack } = await setUp();
+    await begin();
+    expect(shell.opener.openedUrls).toEqual(['https://login/1']);
+    expect(started[0]).toMatchObject({ client_kind: 'electron', auth_error_contract_version: 2 });
+
+    for (const [query, status, text] of [
+      ['', 400, 'Missing or invalid callback result'],
+      ['?ticket=a&auth_error=auth_failed', 400, 'Missing or invalid callback result'],
+      ['?ticket=', 400, 'Missing or invalid ticket'],
+      ['?ticket=a&ticket=b', 400, 'Missing or invalid ticket'],
+      ['?ticket=a&provider=github', 400, 'Missing or invalid ticket'],
+      ['?auth_error=oops', 400, 'Missing or invalid authentication error'],
+      ['x?ticket=a', 404, 'Not found'],
+    ] as const) {
+      expect(await callBack(query)).toEqual({ status, text });
+    }
+    expect(await callBack('?ticket=a', { method: 'POST' })).toMatchObject({ status: 405 });
+
+    const page = await callBack('?ticket=the-ticket');
+    expect(page.status).toBe(200);
+    expect(page.text).toContain('vostrel-dev://auth/return');
+    await vi.waitFor(() => expect(onOAuthTicket).toHaveBeenCalledOnce());
+    const payload = onOAuthTicket.mock.calls[0]?.[0];
+    expect(payload).toMatchObject({
+      ticket: 'the-ticket',
+      clientSessionId: started[0]?.client_session_id,
+    });
+    expect(window.isVisible()).toBe(true);
+    await expect(callBack('?ticket=again')).rejects.toThrow();
+  });
+
+  it('is left alone by an earlier attempt, even while that one is still starting', async () => {
+    const { shell, started, begin } = await setUp();
+    await Promise.all([begin(), begin()]);
+    expect(shell.opener.openedUrls).toHaveLength(1);
+    expect(started).toHaveLength(1);
+    await begin();
+    const [first, second] = started.map((body) => body.electron_callback_url);
+    await expect(fetch(`${first}`)).rejects.toThrow();
+    expect((await fetch(`${second}`)).status).toBe(400);
+  });
+
+  it('tells the window of an error until it has been shown', async () => {
+    const { shell, window, begin, callBack } = await setUp();
+    await begin();
+    const page = await callBack('?auth_error=account_exists&provider=google');
+    expect(page.text).toContain('This email was registered with Google.');
+    await vi.waitFor(() => expect(window.contents.sent).toHaveLength(1));
+    const pending = await shell.call(loginErrorChannels.getPending);
+    expect(window.contents.sent[0]?.args).toEqual([pending]);
+    expect(await shell.call(loginErrorChannels.acknowledge, 'another')).toBe(false);
+    expect(await shell.call(loginErrorChannels.acknowledge, pending?.id ?? '')).toBe(true);
+    expect(await shell.call(loginErrorChannels.getPending)).toBeNull();
+  });
+
+  it('fails with the reason when the service or the browser cannot be reached', async () => {
+    const refused = await setUp({
+      fetchImpl: (async () => new Response('Closed.', { status: 503 })) as typeof fetch,
+    });
+    await expect(refused.begin()).rejects.toThrow('/auth/oauth/start failed: 503 Closed.');
+    const { shell, begin, callBack } = await setUp();
+    shell.opener.failure = new Error('There is no browser.');
+    await expect(begin()).rejects.toThrow('There is no browser.');
+    await expect(callBack('')).rejects.toThrow();
+    await expect(shell.call(authChannels.beginLink, 'google')).rejects.toThrow(
+      'Sign in before connecting a login method.',
+    );
+  });
+
+  it('is given up after a while', async () => {
+    const { begin, callBack } = await setUp({ listenTimeoutMs: 20 });
+    await begin();
+    await vi.waitFor(() => expect(callBack('')).rejects.toThrow());
+  });
+});
+
+describe('links that open the application', () => {
+  it('wait until the window has loaded, and until it has taken them', async () => {
+    const { shell, window } = await setUp();
+    const open = (link: string) =>
+      shell.application.emit('second-launch', { arguments: ['--flag', link], workingFolder: '/' });
+    const loading = window.contents.load('https://app/');
+    open('vostrel-dev://invite/first');
+    open('vostrel-dev://invite/a%20b');
+    expect(window.contents.sent).toEqual([]);
+    await loading;
+    expect(window.contents.sent).toEqual([
+      { channel: 'auth:invite-link', args: [{ token: 'a b' }] },
+    ]);
+    expect(await shell.call(authChannels.consumePendingInviteLink, 'first')).toBeNull();
+    expect(await shell.call(authChannels.consumePendingInviteLink)).toBe('a b');
+    expect(await shell.call(authChannels.consumePendingInviteLink)).toBeNull();
+
+    open('vostrel://invite/other-channel');
+    open('vostrel-dev://auth/callback?ticket=stolen');
+    expect(window.contents.sent).toHaveLength(1);
+  });
+
+  it.each([
+    ['auth/return', { kind: 'return' }],
+    ['auth/return?x=1', null],
+    ['invite/%E0%A4%A', { kind: 'invite', token: '%E0%A4%A' }],
+    ['invite/', null],
+    ['invite:80/token', null],
+    ['chat/c-1?prompt=p:1', { kind: 'prompt', link: { conversationId: 'c-1', promptId: 'p:1' } }],
+    ['chat/c-1', null],
+    ['chat/c-1?prompt=p#x', null],
+    ['chat/a%2Fb?prompt=p', null],
+    [`chat/${'c'.repeat(201)}?prompt=p`, null],
+    ['elsewhere/x', null],
+  ])('%s is read as %j', (address, expected) => {
+    expect(parseDeepLink(new URL(`vostrel-dev://${address}`))).toEqual(expected);
+  });
+});
+
+it('signs in without a browser only in development, and only at a local service', async () => {
+  const env = { VOSTREL_RUN_MODE: 'test' };
+  const options = { apiBaseUrl: 'https://api.example', isPackaged: false, env };
+  await expect(performDevLogin('host', { ...options, env: {} })).rejects.toThrow(
+    'Local development login is only available in development builds.',
+  );
+  await expect(performDevLogin('root', options)).rejects.toThrow(
+    'Unknown local development auth profile.',
+  );
+  await expect(performDevLogin('host', options)).rejects.toThrow(
+    'Local development login is only available against a local backend.',
+  );
+  expect(resolveConfiguredDevAuthProfile({ VOSTREL_DEV_AUTH_PROFILE: ' host ' })).toBe('host');
+});
