@@ -64,6 +64,14 @@ function withOwnKeys(code) {
   );
 }
 
+/** A message whose last field runs past its end would otherwise take in what follows it. */
+function withCheckedEnd(code) {
+  return code.replace(
+    /( +reader\.skip\(tag & 7\);\n +\}\n)( +)(return message;)/g,
+    '$1$2if (reader.pos > end) throw new globalThis.RangeError("A field ends after its message");\n$2$3',
+  );
+}
+
 export async function generate() {
   const digest = await digestOfSources();
   if ((await textOf(join(target, stampName))) === digest) return;
@@ -84,7 +92,7 @@ export async function generate() {
     // An interrupted run must not leave a stamp on a mixture.
     await rm(join(target, stampName), { force: true });
     for (const name of names) {
-      const code = withOwnKeys(await readFile(join(made, name), 'utf8'));
+      const code = withCheckedEnd(withOwnKeys(await readFile(join(made, name), 'utf8')));
       const place = join(target, name);
       if ((await textOf(place)) === code) continue;
       await writeFile(join(made, name), code);

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { isSidecarDesktopToolRequest, toolRequestOf } from './desktop-tool-request';
+import { ToolRequest } from './generated/vostrel/agent';
+
+const event = (toolName: string, args: Record<string, unknown> = {}) => ({
+  type: 'sidecar.desktop_tool_request' as const,
+  requestId: 'r1',
+  toolCallId: 'c1',
+  toolName,
+  args,
+});
+
+test('the tool is the member of its name, with the arguments in it', () => {
+  const request = toolRequestOf(
+    event('browser_open', { conversation_id: 'k', tab_id: 't1', focus: true, project_path: '/p' }),
+  );
+  expect(request).toEqual(
+    ToolRequest.fromPartial({
+      toolCallId: 'c1',
+      params: {
+        $case: 'browserOpen',
+        browserOpen: { conversationId: 'k', tabId: 't1', focus: true },
+      },
+    }),
+  );
+});
+
+test.each(['unknown_tool', 'toolCallId', 'tool_call_id', '__proto__'])(
+  'the name %s is no tool and changes nothing else',
+  (toolName) => {
+    const request = toolRequestOf(event(toolName, { toolCallId: 'other', read_file: {} }));
+    expect(request).toEqual({ toolCallId: 'c1', params: undefined });
+  },
+);
+
+test('events of another shape are refused', () => {
+  expect(isSidecarDesktopToolRequest(event('repository'))).toBe(true);
+  for (const change of [
+    { type: 'sidecar.task_event' },
+    { requestId: 1 },
+    { toolCallId: undefined },
+    { toolName: null },
+    { args: null },
+    { args: [] },
+    { args: 'x' },
+  ]) {
+    expect(isSidecarDesktopToolRequest({ ...event('repository'), ...change })).toBe(false);
+  }
+  expect(isSidecarDesktopToolRequest(null)).toBe(false);
+});

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { backendSessionPhase, lifecycleStatus } from './runtime-status-texts';
+
+test('every status and phase has its text, also one from a newer runtime', () => {
+  expect([-1, 0, 1, 2, 3, 4].map(lifecycleStatus)).toEqual([
+    'starting',
+    'starting',
+    'starting',
+    'ready',
+    'stopping',
+    'starting',
+  ]);
+  expect([-1, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map(backendSessionPhase).join(' ')).toBe(
+    'unconfigured unconfigured unconfigured authenticating connecting registering ready ' +
+      'reconnecting auth_required unavailable stopping unconfigured',
+  );
+});
