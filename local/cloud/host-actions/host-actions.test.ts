@@ -1,0 +1,142 @@
+import { join } from 'node:path';
+import { connect, credsAuthenticator, type NatsConnection } from 'nats';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  HostActionActorRole,
+  HostActionRequest,
+  HostActionResponse,
+} from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import {
+  connectRuntime,
+  type ServiceFixture,
+  startFixture,
+  temporaryFolder,
+} from '../conversation-actor/service-fixture';
+import { createHostActions } from '.';
+
+let service: ServiceFixture;
+const cleanUps: (() => unknown)[] = [];
+
+beforeEach(async () => {
+  const folder = temporaryFolder();
+  cleanUps.push(folder.remove);
+  service = await startFixture(folder.path, {
+    areas: (context, fixture) => [
+      createHostActions(context, {
+        actors: {
+          runtimeOf: (id) => fixture().actors.runtimeOf(id),
+          runtimeSession: (user, id) => fixture().actors.runtimeSession(user, id),
+        },
+        directory: {
+          checkout: () => ({ projectId: 'proj_1', projectPath: '/home/ann/p', checkoutId: 'ck' }),
+        },
+        folder: join(folder.path, 'messages'),
+      }),
+    ],
+  });
+  cleanUps.push(() => service.close());
+  service.hosts.set('c1', { userId: 'ann', originRuntimeId: 'desk' });
+  service.collaborators.set('c1', ['bob']);
+});
+
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
+});
+
+async function issueCredentials(user: string, runtimeId: string) {
+  const response = await service.request(user, 'POST', '/chat/host-actions/nats-credentials', {
+    runtime_id: runtimeId,
+    generation: 1,
+  });
+  const body = await response.json();
+  return { status: response.status, body: body as Record<string, string> & { servers: string[] } };
+}
+
+async function execute(user: string, operation: string, payload = {}) {
+  const path = '/chat/conversations/c1/host-operations/execute';
+  const response = await service.request(user, 'POST', path, {
+    action_id: 'act-1',
+    operation_name: operation,
+    payload,
+  });
+  if (!response.ok) return response.status;
+  const { response: answer } = (await response.json()) as { response: object };
+  return HostActionResponse.fromJSON(answer);
+}
+
+async function connectDesktop(user: string, runtimeId: string) {
+  await connectRuntime(service, user, runtimeId);
+  const { body } = await issueCredentials(user, runtimeId);
+  const credentials = new TextEncoder().encode(body.credentials);
+  const connection: NatsConnection = await connect({
+    servers: body.servers,
+    authenticator: credsAuthenticator(credentials),
+    reconnect: false,
+  });
+  cleanUps.push(() => connection.close());
+  return { connection, subject: body.subject ?? '' };
+}
+
+it('takes an operation to the host’s desktop and brings its answer back', async () => {
+  const { connection, subject } = await connectDesktop('ann', 'desk');
+  const heard: HostActionRequest[] = [];
+  connection.subscribe(subject, {
+    queue: 'host-action',
+    callback: (_error, message) => {
+      const request = HostActionRequest.decode(message.data);
+      heard.push(request);
+      message.respond(
+        HostActionResponse.encode({
+          actionId: request.actionId,
+          expectedRuntime: request.expectedRuntime,
+          completedAt: new Date(),
+          outcome: { $case: 'result', result: { success: true } },
+        }).finish(),
+      );
+    },
+  });
+  await connection.flush();
+  const answer = await execute('bob', 'project.provision_worktree', {
+    projectPath: '/etc',
+    managedRemoteUrl: 'https://elsewhere.example',
+    workspacePath: '/w',
+  });
+  expect(answer).toMatchObject({
+    actionId: 'act-1',
+    outcome: { $case: 'result', result: { success: true } },
+  });
+  expect(heard[0]).toMatchObject({
+    protocolMajor: 1,
+    conversationId: 'c1',
+    actorUserId: 'bob',
+    actorRole: HostActionActorRole.COLLABORATOR,
+    expectedRuntime: { runtimeId: 'desk', generation: 1 },
+  });
+  expect(heard[0]?.payload).toEqual({
+    workspacePath: '/w',
+    projectPath: '/home/ann/p',
+    projectId: 'proj_1',
+    checkoutId: 'ck',
+  });
+  expect(await execute('eve', 'git.status')).toBe(404);
+});
+
+it('lets a desktop hear nothing but its own subject', async () => {
+  const { subject } = await connectDesktop('ann', 'desk');
+  const other = await connectDesktop('eve', 'laptop');
+  for (const forbidden of [subject, 'host-actions.*', '>']) {
+    const refused = new Promise((resolve) =>
+      other.connection.subscribe(forbidden, { callback: (error) => resolve(error?.code) }),
+    );
+    expect(await refused).toBe('PERMISSIONS_VIOLATION');
+  }
+  expect((await issueCredentials('eve', 'desk')).status).toBe(409);
+});
+
+it('says that the host is away, and whether a retry can help', async () => {
+  const offline = { $case: 'error', error: { code: 17, retryable: true } };
+  expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });
+  await connectRuntime(service, 'ann', 'desk');
+  expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });
+});

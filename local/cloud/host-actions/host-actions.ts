@@ -1,0 +1,199 @@
+import { createHash } from 'node:crypto';
+import { ErrorCode, NatsError } from 'nats';
+import { z } from 'zod';
+import {
+  HostActionActorRole,
+  HostActionErrorCode,
+  HostActionRequest,
+  HostActionResponse,
+} from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { type CloudArea, type CloudContext, CloudError } from '../area';
+import type {
+  ConversationActors,
+  ConversationDirectory,
+  RuntimeSession,
+} from '../conversation-actor';
+import { readBody } from '../request-body';
+import { createMessageServer, MessageServerMissing } from './message-server';
+
+const CREDENTIALS_LAST = 60 * 60_000;
+/** Desktops give their longest operations this long. */
+const LONGEST_OPERATION = 185_000;
+
+const credentialsBody = z.object({ runtime_id: z.string().min(1), generation: z.number().int() });
+
+const operationBody = z.object({
+  action_id: z.string().min(1).max(300),
+  operation_name: z.string().min(1).max(200),
+  payload: z.record(z.string(), z.unknown()).nullish(),
+  deadline: z.iso.datetime({ offset: true }).nullish(),
+});
+
+/**
+ * Payload fields that say where a desktop works and with whose rights. They are the service's to set:
+ * taken from a request, they would let a collaborator push the host's project anywhere.
+ */
+const SERVICE_FIELDS = [
+  'projectPath',
+  'projectId',
+  'checkoutId',
+  'repositoryClientEnabled',
+  'authorizedRepository',
+  'sourceStorageProvider',
+  'managedRemoteUrl',
+  'postCodeAction',
+];
+
+export interface HostActionServices {
+  actors: Pick<ConversationActors, 'runtimeOf' | 'runtimeSession'>;
+  directory: Pick<ConversationDirectory, 'checkout'>;
+  /** Where the message server's configuration is kept. */
+  folder: string;
+}
+
+const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>
+  `host-actions.${createHash('sha256')
+    .update(JSON.stringify([userId, runtimeId, generation]))
+    .digest('hex')}`;
+
+function failure(
+  actionId: string,
+  runtime: RuntimeSession | null,
+  code: HostActionErrorCode,
+  message: string,
+): HostActionResponse {
+  return {
+    actionId,
+    expectedRuntime: runtime
+      ? { runtimeId: runtime.runtimeId, generation: runtime.generation }
+      : undefined,
+    completedAt: new Date(),
+    outcome: {
+      $case: 'error',
+      error: { code, message, retryable: true, retryAfterMs: 0, safeDetails: '' },
+    },
+  };
+}
+
+/** Takes operations from the window to the desktop that hosts the conversation, and its answers back. */
+export function createHostActions(
+  context: Pick<CloudContext, 'now' | 'conversationRole'>,
+  { actors, directory, folder }: HostActionServices,
+): CloudArea {
+  const messages = createMessageServer(folder);
+
+  function payloadFor(
+    conversationId: string,
+    { operation_name, payload }: z.output<typeof operationBody>,
+  ): Record<string, unknown> {
+    const given = Object.entries(payload ?? {}).filter(([name]) => !SERVICE_FIELDS.includes(name));
+    const known =
+      operation_name === 'project.provision_worktree' ? directory.checkout(conversationId) : null;
+    return { ...Object.fromEntries(given), ...known };
+  }
+
+  async function relay(
+    runtime: RuntimeSession,
+    request: HostActionRequest,
+  ): Promise<HostActionResponse> {
+    const left = request.deadline
+      ? Math.min(request.deadline.getTime() - context.now(), LONGEST_OPERATION)
+      : LONGEST_OPERATION;
+    const fail = (code: HostActionErrorCode, message: string) =>
+      failure(request.actionId, runtime, code, message);
+    const late = () =>
+      fail(HostActionErrorCode.DEADLINE_EXCEEDED, 'The host did not answer in time.');
+    if (left <= 0) return late();
+    try {
+      const { connection } = await messages.running();
+      const answer = await connection.request(
+        subjectOf(runtime),
+        HostActionRequest.encode(request).finish(),
+        { timeout: left },
+      );
+      return HostActionResponse.decode(answer.data);
+    } catch (error) {
+      if (error instanceof NatsError && error.code === ErrorCode.Timeout) return late();
+      if (error instanceof NatsError && error.code === ErrorCode.NoResponders) {
+        return fail(
+          HostActionErrorCode.HOST_OFFLINE,
+          'The host’s desktop takes no operations yet.',
+        );
+      }
+      if (!(error instanceof MessageServerMissing)) {
+        console.warn('[cloud] A host operation could not be relayed:', error);
+      }
+      return fail(
+        HostActionErrorCode.HOST_RUNTIME_UNAVAILABLE,
+        error instanceof MessageServerMissing
+          ? error.message
+          : 'The connection to the host’s desktop was lost.',
+      );
+    }
+  }
+
+  return {
+    name: 'host-actions',
+    routes(app) {
+      app.post('/chat/host-actions/nats-credentials', async (c) => {
+        const { runtime_id, generation } = await readBody(c, credentialsBody);
+        // Desktops read this form of an error, and only here.
+        const refuse = (status: 409 | 503, code: string, message: string) =>
+          c.json({ error: { code, message, retryable: true } }, status);
+        const session = actors.runtimeSession(c.get('caller').userId, runtime_id);
+        if (session?.generation !== generation) {
+          return refuse(409, 'runtime_session_stale', 'This runtime session is not connected.');
+        }
+        try {
+          const server = await messages.running();
+          const subject = subjectOf(session);
+          const expiresAt = new Date(context.now() + CREDENTIALS_LAST);
+          return c.json({
+            servers: [server.url],
+            credentials: await server.desktopCredentials(subject, expiresAt),
+            subject,
+            generation,
+            runtime_id,
+            runtimeId: runtime_id,
+            expiresAt: expiresAt.toISOString(),
+          });
+        } catch (error) {
+          const message = error instanceof Error ? error.message : String(error);
+          return refuse(503, 'host_actions_unavailable', message);
+        }
+      });
+
+      app.post('/chat/conversations/:id/host-operations/execute', async (c) => {
+        const id = c.req.param('id');
+        const { userId } = c.get('caller');
+        const role = context.conversationRole(userId, id);
+        if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+        const operation = await readBody(c, operationBody);
+        const runtime = actors.runtimeOf(id);
+        const response = runtime
+          ? await relay(runtime, {
+              protocolMajor: 1,
+              protocolMinor: 0,
+              actionId: operation.action_id,
+              conversationId: id,
+              actorUserId: userId,
+              actorRole:
+                role === 'host' ? HostActionActorRole.HOST : HostActionActorRole.COLLABORATOR,
+              expectedRuntime: { runtimeId: runtime.runtimeId, generation: runtime.generation },
+              createdAt: new Date(context.now()),
+              deadline: operation.deadline ? new Date(operation.deadline) : undefined,
+              operationName: operation.operation_name,
+              payload: payloadFor(id, operation),
+            })
+          : failure(
+              operation.action_id,
+              null,
+              HostActionErrorCode.HOST_OFFLINE,
+              'The host’s desktop is not connected.',
+            );
+        return c.json({ response: HostActionResponse.toJSON(response) });
+      });
+    },
+    close: messages.close,
+  };
+}

@@ -1,0 +1,1 @@
+export { createHostActions } from './host-actions';

@@ -1,0 +1,188 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { connect, credsAuthenticator, type NatsConnection } from 'nats';
+import {
+  createAccount,
+  createOperator,
+  createUser,
+  encodeAccount,
+  encodeOperator,
+  encodeUser,
+  fmtCreds,
+} from 'nats-jwt';
+import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../../app/main/private-file';
+
+const START_WITHIN = 10_000;
+/** Some systems keep servers where a user's PATH does not reach. */
+const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/homebrew/bin'];
+/** How long a desktop may take to answer; the longest operations run for three minutes. */
+const ANSWER_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
+
+const NO_LIMITS = {
+  conn: -1,
+  subs: -1,
+  data: -1,
+  payload: -1,
+  imports: 0,
+  exports: 0,
+  wildcards: true,
+};
+
+/**
+ * Runs the server and ends it with the service: the shell waits on a pipe that the system closes when
+ * the service's process is gone, however it ended.
+ */
+const KEEPER = `"$0" --config "$1" & server=$!
+trap 'kill $server 2>/dev/null; wait $server' EXIT
+trap 'exit 1' INT TERM HUP
+read -r farewell`;
+
+export class MessageServerMissing extends Error {
+  constructor() {
+    super('Host operations need the program nats-server, which is not installed.');
+    this.name = 'MessageServerMissing';
+  }
+}
+
+/** A running server with the service's own connection to it. */
+export interface MessageServer {
+  url: string;
+  connection: NatsConnection;
+  /** A credentials file for one desktop: it hears its subject, answers, and can do nothing else. */
+  desktopCredentials(subject: string, expiresAt: Date): Promise<string>;
+}
+
+async function findProgram(): Promise<string> {
+  const folders = [...(process.env.PATH ?? '').split(delimiter), ...USUAL_FOLDERS];
+  for (const folder of folders.filter((name) => name !== '')) {
+    const path = join(folder, 'nats-server');
+    if (
+      await access(path, constants.X_OK).then(
+        () => true,
+        () => false,
+      )
+    ) {
+      return path;
+    }
+  }
+  throw new MessageServerMissing();
+}
+
+/** The address that the server says it listens on; it picks a free port by itself. */
+function listeningAddress(keeper: ChildProcess): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('nats-server did not start.')), START_WITHIN);
+    let last = '';
+    if (keeper.stderr) {
+      createInterface({ input: keeper.stderr }).on('line', (line) => {
+        last = line;
+        const found = /Listening for client connections on (127\.0\.0\.1:\d+)/.exec(line)?.[1];
+        if (!found) return;
+        clearTimeout(timer);
+        resolve(`nats://${found}`);
+      });
+    }
+    keeper.once('error', reject);
+    keeper.stderr?.once('close', () => {
+      clearTimeout(timer);
+      reject(new Error(`nats-server ended: ${last}`));
+    });
+  });
+}
+
+/** Starts the server when it is first asked for, and again after it has ended. */
+export function createMessageServer(folder: string) {
+  let current: Promise<MessageServer> | null = null;
+  let keeper: ChildProcess | null = null;
+  let closed = false;
+
+  async function start(): Promise<MessageServer> {
+    const program = await findProgram();
+    // The keys live as long as the server: whoever is cut off asks for new credentials anyway.
+    const operator = createOperator();
+    const account = createAccount();
+    const accountToken = await encodeAccount(
+      'vostrel',
+      account,
+      { limits: NO_LIMITS },
+      { signer: operator },
+    );
+    const configuration = [
+      'host: "127.0.0.1"',
+      'port: -1',
+      `operator: "${await encodeOperator('vostrel', operator)}"`,
+      'resolver: MEMORY',
+      `resolver_preload: { ${account.getPublicKey()}: "${accountToken}" }`,
+    ];
+    await ensurePrivateDirectory(folder);
+    const configurationFile = join(folder, 'nats-server.conf');
+    await writePrivateFileAtomically(configurationFile, `${configuration.join('\n')}\n`);
+    if (closed) throw new Error('The service is shutting down.');
+
+    const started = spawn('/bin/sh', ['-c', KEEPER, program, configurationFile], {
+      stdio: ['pipe', 'ignore', 'pipe'],
+    });
+    keeper = started;
+    // Writing to a keeper that is gone must not end the service.
+    started.stdin?.on('error', () => {});
+    try {
+      const url = await listeningAddress(started);
+      const user = createUser();
+      const token = await encodeUser('service', user, account, {
+        pub: { allow: ['host-actions.*'], deny: [] },
+        sub: { allow: ['_INBOX.>'], deny: [] },
+      });
+      const connection = await connect({
+        servers: url,
+        name: 'vostrel-cloud',
+        authenticator: credsAuthenticator(fmtCreds(token, user)),
+        reconnect: false,
+      });
+      void connection.closed().then(() => {
+        started.stdin?.end();
+        if (keeper === started) current = null;
+      });
+      return {
+        url,
+        connection,
+        async desktopCredentials(subject, expiresAt) {
+          const desktop = createUser();
+          const desktopToken = await encodeUser(
+            'desktop',
+            desktop,
+            account,
+            {
+              sub: { allow: [subject], deny: [] },
+              pub: { allow: [], deny: ['>'] },
+              resp: { max: 1, ttl: ANSWER_WITHIN_NANOSECONDS },
+            },
+            { exp: Math.floor(expiresAt.getTime() / 1000) },
+          );
+          return new TextDecoder().decode(fmtCreds(desktopToken, desktop));
+        },
+      };
+    } catch (error) {
+      started.stdin?.end();
+      throw error;
+    }
+  }
+
+  return {
+    running(): Promise<MessageServer> {
+      current ??= start().catch((error) => {
+        current = null;
+        throw error;
+      });
+      return current;
+    },
+    async close(): Promise<void> {
+      closed = true;
+      const server = await current?.catch(() => null);
+      await server?.connection.close();
+      keeper?.stdin?.end();
+    },
+  };
+}
