@@ -74,7 +74,8 @@ function withCheckedEnd(code) {
 
 export async function generate() {
   const digest = await digestOfSources();
-  if ((await textOf(join(target, stampName))) === digest) return;
+  const stampFor = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
+  if ((await textOf(join(target, stampName))) === stampFor(await filesIn(target))) return;
 
   // Two builds may run at once, and others may be reading: everything is made aside and then put
   // in place file by file, the stamp last.
@@ -103,7 +104,7 @@ export async function generate() {
       if (!names.includes(name) && name !== stampName)
         await rm(join(target, name), { force: true });
     }
-    await writeFile(join(aside, stampName), digest);
+    await writeFile(join(aside, stampName), stampFor(names));
     await rename(join(aside, stampName), join(target, stampName));
   } finally {
     await rm(aside, { recursive: true, force: true });
