@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { connect, credsAuthenticator, type NatsConnection } from 'nats';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import {
   HostActionActorRole,
   HostActionRequest,
@@ -13,11 +13,12 @@ import {
   temporaryFolder,
 } from '../conversation-actor/service-fixture';
 import { createHostActions } from '.';
+import { MessageServerMissing } from './message-server';
 
 let service: ServiceFixture;
 const cleanUps: (() => unknown)[] = [];
 
-beforeEach(async () => {
+async function start(findProgram?: () => Promise<string>) {
   const folder = temporaryFolder();
   cleanUps.push(folder.remove);
   service = await startFixture(folder.path, {
@@ -31,16 +32,16 @@ beforeEach(async () => {
           checkout: () => ({ projectId: 'proj_1', projectPath: '/home/ann/p', checkoutId: 'ck' }),
         },
         folder: join(folder.path, 'messages'),
+        findProgram,
       }),
     ],
   });
   cleanUps.push(() => service.close());
   service.hosts.set('c1', { userId: 'ann', originRuntimeId: 'desk' });
   service.collaborators.set('c1', ['bob']);
-});
+}
 
 afterEach(async () => {
-  vi.unstubAllEnvs();
   for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
 });
 
@@ -79,6 +80,7 @@ async function connectDesktop(user: string, runtimeId: string) {
 }
 
 it('takes an operation to the host’s desktop and brings its answer back', async () => {
+  await start();
   const { connection, subject } = await connectDesktop('ann', 'desk');
   const heard: HostActionRequest[] = [];
   connection.subscribe(subject, {
@@ -123,6 +125,7 @@ it('takes an operation to the host’s desktop and brings its answer back', asyn
 });
 
 it('lets a desktop hear nothing but its own subject', async () => {
+  await start();
   const { subject } = await connectDesktop('ann', 'desk');
   const other = await connectDesktop('eve', 'laptop');
   for (const forbidden of [subject, 'host-actions.*', '>']) {
@@ -134,9 +137,22 @@ it('lets a desktop hear nothing but its own subject', async () => {
   expect((await issueCredentials('eve', 'desk')).status).toBe(409);
 });
 
-it('says that the host is away, and whether a retry can help', async () => {
+it('says that the host is away', async () => {
+  await start();
   const offline = { $case: 'error', error: { code: 17, retryable: true } };
   expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });
   await connectRuntime(service, 'ann', 'desk');
   expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });
+});
+
+it('says what is missing without the message server, and does everything else', async () => {
+  await start(() => Promise.reject(new MessageServerMissing()));
+  await connectRuntime(service, 'ann', 'desk');
+  expect(await issueCredentials('ann', 'desk')).toMatchObject({
+    status: 503,
+    body: { error: { retryable: true, message: expect.stringContaining('nats-server') } },
+  });
+  expect(await execute('ann', 'git.status')).toMatchObject({
+    outcome: { error: { retryable: true, message: expect.stringContaining('nats-server') } },
+  });
 });

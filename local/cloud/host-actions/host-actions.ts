@@ -49,6 +49,8 @@ export interface HostActionServices {
   directory: Pick<ConversationDirectory, 'checkout'>;
   /** Where the message server's configuration is kept. */
   folder: string;
+  /** The path of the nats-server program; the system's own when left out. */
+  findProgram?: () => Promise<string>;
 }
 
 const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>
@@ -78,9 +80,9 @@ function failure(
 /** Takes operations from the window to the desktop that hosts the conversation, and its answers back. */
 export function createHostActions(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
-  { actors, directory, folder }: HostActionServices,
+  { actors, directory, folder, findProgram }: HostActionServices,
 ): CloudArea {
-  const messages = createMessageServer(folder);
+  const messages = createMessageServer(folder, findProgram);
 
   function payloadFor(
     conversationId: string,

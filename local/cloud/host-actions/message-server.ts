@@ -1,10 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { connect, credsAuthenticator, type NatsConnection } from 'nats';
-import {
+import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../../app/main/private-file';
+
+// Its ES module signs much slower than this one, and whoever is connected waits meanwhile.
+const {
   createAccount,
   createOperator,
   createUser,
@@ -12,8 +16,7 @@ import {
   encodeOperator,
   encodeUser,
   fmtCreds,
-} from 'nats-jwt';
-import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../../app/main/private-file';
+}: typeof import('nats-jwt') = createRequire(import.meta.url)('nats-jwt');
 
 const START_WITHIN = 10_000;
 /** Some systems keep servers where a user's PATH does not reach. */
@@ -55,7 +58,7 @@ export interface MessageServer {
   desktopCredentials(subject: string, expiresAt: Date): Promise<string>;
 }
 
-async function findProgram(): Promise<string> {
+export async function findMessageServer(): Promise<string> {
   const folders = [...(process.env.PATH ?? '').split(delimiter), ...USUAL_FOLDERS];
   for (const folder of folders.filter((name) => name !== '')) {
     const path = join(folder, 'nats-server');
@@ -94,7 +97,7 @@ function listeningAddress(keeper: ChildProcess): Promise<string> {
 }
 
 /** Starts the server when it is first asked for, and again after it has ended. */
-export function createMessageServer(folder: string) {
+export function createMessageServer(folder: string, findProgram = findMessageServer) {
   let current: Promise<MessageServer> | null = null;
   let keeper: ChildProcess | null = null;
   let closed = false;
