@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import { packValue, unpackValue } from './carried-values';
+
+const cross = (value: unknown) => {
+  const { packed, bytes } = packValue(value);
+  return unpackValue(JSON.parse(JSON.stringify(packed)), bytes);
+};
+
+it.each([
+  ['plain records', { a: [1, 'two', null, true], b: { c: '' } }],
+  ['nothing at all', undefined],
+  ['missing arguments', ['first', undefined, 'third']],
+  ['bytes alone', new Uint8Array([1, 2, 3])],
+  ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
+])('carries %s', (_name, value) => {
+  expect(cross(value)).toEqual(value);
+});
+
+it('leaves what it was given as it was', () => {
+  const value = { content: new Uint8Array([7]) };
+  const { packed } = packValue(value);
+  expect(packed.value).toEqual({ content: null });
+  expect(value.content).toEqual(new Uint8Array([7]));
+});
+
+it.each([
+  ['a prototype', { value: {}, bytes: [['__proto__', 'polluted']] }],
+  ['a place that is not there', { value: [], bytes: [[3]] }],
+])('refuses a path to %s', (_name, packed) => {
+  expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
+  expect({}).not.toHaveProperty('polluted');
+});

@@ -1,0 +1,91 @@
+import type { EventChannel } from '../../shared/channels';
+import { packValue, unpackValue } from '../carried-values';
+import type { Sender } from '../channel-registry';
+import type { ChannelTable } from '../channel-table';
+import {
+  type CarriedValue,
+  LONGEST_INLINE_BYTES,
+  type MainFrame,
+  type PageFrame,
+  type PageNotice,
+} from '../page-frames';
+import type { PageRoad } from './byte-road';
+
+export interface ChannelLinkOptions {
+  channels: ChannelTable;
+  road: PageRoad;
+  sender: () => Sender;
+  /** Hands texts to the page's current document, in order; false when it has none. */
+  deliver: (text: string) => boolean;
+  onNotice: (notice: PageNotice) => void;
+}
+
+/** The main process's end of one page's channels. */
+export class ChannelLink {
+  constructor(private readonly options: ChannelLinkOptions) {}
+
+  send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
+    return this.post({ kind: 'event', channel: channel.name, args: this.pack(args) });
+  }
+
+  /** Whatever the page sends; nothing in it may harm the main process. */
+  receive(text: string): void {
+    try {
+      this.accept(JSON.parse(text) as PageFrame);
+    } catch {
+      this.options.channels.complain('Refused a malformed message.');
+    }
+  }
+
+  private accept(frame: PageFrame): void {
+    const { channels, sender, onNotice } = this.options;
+    if (frame.kind === 'notice') {
+      onNotice(frame.notice);
+      return;
+    }
+    const { channel, args: carried } = frame;
+    if (typeof channel !== 'string') throw new TypeError('A message without a channel.');
+    const args = this.unpack(carried);
+    if (!Array.isArray(args)) throw new TypeError('A message without arguments.');
+    if (frame.kind === 'message') {
+      channels.message(sender(), channel, args);
+    } else if (frame.kind === 'request' && typeof frame.id === 'number') {
+      void this.answer(frame.id, channels.request(sender(), channel, args));
+    } else {
+      throw new TypeError('A message of no known kind.');
+    }
+  }
+
+  private async answer(id: number, answer: Promise<unknown>): Promise<void> {
+    try {
+      this.post({ kind: 'answer', id, value: this.pack(await answer) });
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      this.post({ kind: 'failure', id, message });
+    }
+  }
+
+  private post(frame: MainFrame): boolean {
+    return this.options.deliver(JSON.stringify(frame));
+  }
+
+  private pack(value: unknown): CarriedValue {
+    const { packed, bytes } = packValue(value);
+    if (bytes.length === 0) return packed;
+    const attachments = bytes.map((each) =>
+      each.length <= LONGEST_INLINE_BYTES
+        ? Buffer.from(each.buffer, each.byteOffset, each.length).toString('base64')
+        : this.options.road.offer(each),
+    );
+    return { ...packed, attachments };
+  }
+
+  private unpack({ attachments = [], ...packed }: CarriedValue): unknown {
+    const bytes = attachments.map((each) =>
+      typeof each === 'string'
+        ? new Uint8Array(Buffer.from(each, 'base64'))
+        : this.options.road.take(each),
+    );
+    return unpackValue(packed, bytes);
+  }
+}

@@ -1,0 +1,236 @@
+import type { Protocol } from 'devtools-protocol';
+import type { ConsoleMessage, ContentsEvents, EvaluateOptions } from '../contents';
+import { Emitter } from '../emitter';
+import type { Unsubscribe } from '../events';
+import type { ShellImage, ShellImages } from '../images';
+import { type NetworkError, networkErrorOf } from './network-errors';
+import type { ProtocolSession } from './protocol-session';
+
+let lastId = 0;
+
+const LEVELS: Record<string, ConsoleMessage['level']> = {
+  debug: 0,
+  verbose: 0,
+  warning: 2,
+  error: 3,
+  assert: 3,
+};
+
+const textOf = (value: Protocol.Runtime.RemoteObject) =>
+  typeof value.value === 'string' ? value.value : (value.description ?? String(value.value));
+
+const failureText = ({ description, code }: NetworkError) => `${description} (${code})`;
+
+interface Load {
+  /** The document that the load brings, once the browser has named it. */
+  loaderId?: string;
+  settle(error?: Error): void;
+}
+
+/** What every page on the debugging pipe does and tells, the application's own and a guest's. */
+export abstract class ChromiumContents<Events extends ContentsEvents> extends Emitter<Events> {
+  readonly id = ++lastId;
+  protected session: ProtocolSession | null = null;
+  private address = '';
+  private name = '';
+  private destroyed = false;
+  private readonly loadingFrames = new Set<string>();
+  private currentLoad: Load | null = null;
+  /** The loader of the current document, and of the last one that finished. */
+  private document = '';
+  private loadedDocument = '';
+
+  constructor(private readonly images: ShellImages) {
+    super();
+  }
+
+  protected get common(): Emitter<ContentsEvents> {
+    return this as unknown as Emitter<ContentsEvents>;
+  }
+
+  /** The session, once there is one. */
+  protected abstract attached(): Promise<ProtocolSession>;
+  abstract isAlive(): boolean;
+
+  url = () => this.address;
+  title = () => this.name;
+  isDestroyed = () => this.destroyed;
+  isLoading = () => this.loadingFrames.size > 0;
+  isLoadingMainFrame = () => this.session !== null && this.loadingFrames.has(this.session.targetId);
+
+  /** Follows a page; the answer ends that. Commands sent here take effect before the page runs on. */
+  protected watch(session: ProtocolSession): Unsubscribe {
+    // A page's main frame has its target's id.
+    const isMain = (frameId: string) => frameId === session.targetId;
+    const { common } = this;
+    this.session = session;
+    this.loadingFrames.clear();
+    const subscriptions = [
+      session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) =>
+        common.emit('navigation-started', {
+          url,
+          isMainFrame: isMain(frameId),
+          isSameDocument:
+            navigationType === 'sameDocument' || navigationType === 'historySameDocument',
+        }),
+      ),
+      session.on('Page.frameNavigated', ({ frame }) => {
+        if (!isMain(frame.id)) return;
+        this.document = frame.loaderId;
+        if (frame.unreachableUrl) {
+          // An error page in place of the document; a load of ours tells its reason itself.
+          if (!this.currentLoad) this.fail(frame.unreachableUrl, networkErrorOf(''));
+          return;
+        }
+        this.address = frame.url + (frame.urlFragment ?? '');
+        common.emit('navigated', { url: this.address, isSameDocument: false });
+      }),
+      session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+        if (!isMain(frameId)) return;
+        this.address = url;
+        common.emit('navigated', { url, isSameDocument: true });
+      }),
+      session.on('Page.domContentEventFired', () => common.emit('document-ready')),
+      session.on('Page.loadEventFired', () => {
+        this.loadedDocument = this.document;
+        common.emit('load-finished');
+        if (this.currentLoad?.loaderId === this.document) this.currentLoad?.settle();
+      }),
+      session.on('Page.frameStartedLoading', ({ frameId }) => {
+        const wasLoading = this.isLoading();
+        this.loadingFrames.add(frameId);
+        if (!wasLoading) common.emit('loading-started');
+      }),
+      session.on('Page.frameStoppedLoading', ({ frameId }) => this.stopLoading(frameId)),
+      session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
+      session.on('Inspector.targetCrashed', () => this.lose('crashed', 139)),
+      session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+        const [frame] = stackTrace?.callFrames ?? [];
+        this.report(LEVELS[type] ?? 1, args.map(textOf).join(' '), frame?.lineNumber, frame?.url);
+      }),
+      session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, ...at } }) =>
+        this.report(3, `${text} ${exception?.description ?? ''}`.trim(), at.lineNumber, at.url),
+      ),
+      session.on('Log.entryAdded', ({ entry }) =>
+        this.report(LEVELS[entry.level] ?? 1, entry.text, entry.lineNumber, entry.url),
+      ),
+    ];
+    for (const command of [
+      'Page.enable',
+      'Runtime.enable',
+      'Inspector.enable',
+      'Log.enable',
+    ] as const) {
+      session.send(command).catch(() => {});
+    }
+    return () => {
+      for (const end of subscriptions) end();
+      if (this.session === session) this.session = null;
+    };
+  }
+
+  /** What the browser says about the page as a target. */
+  describe({ title }: Protocol.Target.TargetInfo): void {
+    if (title === this.name) return;
+    this.name = title;
+    this.common.emit('title-changed', title);
+  }
+
+  async load(url: string): Promise<void> {
+    const session = await this.attached();
+    if (this.destroyed) throw new Error(failureText(networkErrorOf('ERR_ABORTED')));
+    this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
+    const finished = new Promise<void>((resolve, reject) => {
+      const load: Load = {
+        settle: (error) => {
+          if (this.currentLoad === load) this.currentLoad = null;
+          if (error) reject(error);
+          else resolve();
+        },
+      };
+      this.currentLoad = load;
+    });
+    // Whoever waits for `finished` comes later than its first chance to fail.
+    finished.catch(() => {});
+    const load = this.currentLoad;
+    const { errorText, loaderId } = await session.send('Page.navigate', { url });
+    if (errorText) {
+      const error = networkErrorOf(errorText);
+      this.fail(url, error);
+      load?.settle(new Error(failureText(error)));
+    } else if (!loaderId || loaderId === this.loadedDocument) {
+      load?.settle();
+    } else if (load) {
+      load.loaderId = loaderId;
+    }
+    return finished;
+  }
+
+  reload(): void {
+    this.session?.send('Page.reload').catch(() => {});
+  }
+
+  async evaluate<Result>(script: string, options: EvaluateOptions = {}): Promise<Result> {
+    return this.run(await this.attached(), { expression: script }, options);
+  }
+
+  protected async run<Result>(
+    session: ProtocolSession,
+    script: Pick<Protocol.Runtime.EvaluateRequest, 'expression' | 'contextId'>,
+    { userGesture = false }: EvaluateOptions,
+  ): Promise<Result> {
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      ...script,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    }
+    return result.value as Result;
+  }
+
+  async capture(): Promise<ShellImage> {
+    const session = await this.attached();
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+    return this.images.decode(Buffer.from(data, 'base64'));
+  }
+
+  openDeveloperTools(): void {
+    this.attached()
+      .then((session) =>
+        session.connection.send('Target.openDevTools', { targetId: session.targetId }),
+      )
+      .then(() => this.common.emit('developer-tools-opened'))
+      .catch((error) => console.error('[shell] The developer tools did not open:', error));
+  }
+
+  /** The page's process has ended. */
+  protected lose(reason: string, exitCode: number): void {
+    this.loadingFrames.clear();
+    this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
+    this.common.emit('process-gone', { reason, exitCode });
+  }
+
+  /** The page is gone for good. */
+  protected discard(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
+    this.common.emit('destroyed');
+  }
+
+  private fail(url: string, error: NetworkError): void {
+    this.common.emit('load-failed', { ...error, url, isMainFrame: true });
+  }
+
+  private stopLoading(frameId: string): void {
+    if (this.loadingFrames.delete(frameId) && !this.isLoading())
+      this.common.emit('loading-stopped');
+  }
+
+  private report(level: ConsoleMessage['level'], text: string, line = 0, source = ''): void {
+    this.common.emit('console-message', { level, text, line, source });
+  }
+}

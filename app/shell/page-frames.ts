@@ -1,0 +1,59 @@
+/** What travels between a window's page and the main process. */
+import type { PackedValue } from './carried-values';
+
+/** A value with its byte arrays: short ones as Base64, long ones under a number on the byte road. */
+export interface CarriedValue extends PackedValue {
+  attachments?: (string | number)[];
+}
+
+export interface PageBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  /** How much wider and higher the window is than its page. */
+  frameWidth: number;
+  frameHeight: number;
+}
+
+/** What the page's surroundings tell the shell; no script of the document can say it. */
+export type PageNotice =
+  | { name: 'focus'; isFocused: boolean }
+  | { name: 'bounds'; bounds: PageBounds }
+  | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
+  /** A way out of the page that makes no request, and was held back. */
+  | { name: 'navigation'; url: string }
+  | { name: 'refused'; reason: string };
+
+export type PageFrame =
+  | { kind: 'request'; id: number; channel: string; args: CarriedValue }
+  | { kind: 'message'; channel: string; args: CarriedValue }
+  | { kind: 'notice'; notice: PageNotice };
+
+export type MainFrame =
+  | { kind: 'answer'; id: number; value: CarriedValue }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'event'; channel: string; args: CarriedValue };
+
+/** What the shell's wrapper hands to the page scripts inside it. */
+export interface PageLink<Endpoint = unknown> {
+  send(frame: string): void;
+  /** Where the main process listens for bytes, with the key of this window in it. */
+  road: string;
+  /** Gives the scripts that follow their endpoint. */
+  provide(endpoint: Endpoint): void;
+}
+
+/** Shorter byte arrays are quicker inside the message than on a road of their own. */
+export const LONGEST_INLINE_BYTES = 32 * 1024;
+
+/** Keys that may be shortcuts; plain typing never waits for the main process. */
+export interface PageKey {
+  key: string;
+  code: string;
+  control: boolean;
+  shift: boolean;
+  alt: boolean;
+  meta: boolean;
+  isAutoRepeat: boolean;
+}

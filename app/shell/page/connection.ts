@@ -1,0 +1,163 @@
+import { LARGEST_MESSAGE, packValue, unpackValue } from '../carried-values';
+import {
+  type CarriedValue,
+  LONGEST_INLINE_BYTES,
+  type MainFrame,
+  type PageFrame,
+  type PageLink,
+  type PageNotice,
+} from '../page-frames';
+import type { PageEndpoint } from './transport';
+
+interface Pending {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+type Listener = (...args: unknown[]) => void;
+
+const toBase64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes));
+const fromBase64 = (text: string) => Uint8Array.from(atob(text), (char) => char.charCodeAt(0));
+
+/** Speaks with the main process over what the shell's wrapper was given. */
+export class PageConnection implements PageEndpoint {
+  private nextId = 1;
+  private readonly pending = new Map<number, Pending>();
+  private readonly listeners = new Map<string, Set<Listener>>();
+  /** Events behind one whose bytes are still under way wait here, so that none overtakes another. */
+  private delivery: Promise<void> | null = null;
+  // Taken before the document's own scripts can replace them.
+  private readonly fetch = window.fetch.bind(window);
+  private readonly Socket = window.WebSocket;
+
+  constructor(private readonly link: PageLink) {}
+
+  async request(channel: string, ...args: unknown[]): Promise<unknown> {
+    const id = this.nextId++;
+    const answer = new Promise<unknown>((resolve, reject) => {
+      this.pending.set(id, { resolve, reject });
+    });
+    try {
+      this.post({ kind: 'request', id, channel, args: await this.pack(args) });
+    } catch (error) {
+      this.pending.delete(id);
+      throw error;
+    }
+    return answer;
+  }
+
+  message(channel: string, ...args: unknown[]): void {
+    Promise.resolve(this.pack(args))
+      .then((packed) => this.post({ kind: 'message', channel, args: packed }))
+      .catch((error) => console.error(error));
+  }
+
+  notify(notice: PageNotice): void {
+    this.post({ kind: 'notice', notice });
+  }
+
+  subscribe(channel: string, listener: Listener): () => void {
+    const entry: Listener = (...args) => listener(...args);
+    const group = this.listeners.get(channel) ?? new Set();
+    this.listeners.set(channel, group.add(entry));
+    return () => group.delete(entry);
+  }
+
+  openStream(name: string): WebSocket {
+    const address = `${this.link.road.replace('http', 'ws')}/stream/${encodeURIComponent(name)}`;
+    const socket = new this.Socket(address);
+    socket.binaryType = 'arraybuffer';
+    return socket;
+  }
+
+  /** The main process calls this, and nobody else can. */
+  readonly receive = (text: string): void => {
+    const frame = JSON.parse(text) as MainFrame;
+    if (frame.kind === 'event') {
+      this.receiveEvent(frame.channel, frame.args);
+      return;
+    }
+    const pending = this.pending.get(frame.id);
+    this.pending.delete(frame.id);
+    if (frame.kind === 'failure') pending?.reject(new Error(frame.message));
+    else Promise.resolve(this.unpack(frame.value)).then(pending?.resolve, pending?.reject);
+  };
+
+  private receiveEvent(channel: string, args: CarriedValue): void {
+    const deliver = (values: unknown) => {
+      for (const listener of [...(this.listeners.get(channel) ?? [])]) {
+        try {
+          listener(...(values as unknown[]));
+        } catch (error) {
+          reportError(error);
+        }
+      }
+    };
+    const values = this.unpack(args);
+    if (!this.delivery && !(values instanceof Promise)) {
+      deliver(values);
+      return;
+    }
+    const delivery: Promise<void> = (this.delivery ?? Promise.resolve())
+      .then(async () => deliver(await values))
+      .catch((error) => console.error(error))
+      .finally(() => {
+        if (this.delivery === delivery) this.delivery = null;
+      });
+    this.delivery = delivery;
+  }
+
+  private post(frame: PageFrame): void {
+    const text = JSON.stringify(frame);
+    if (text.length > LARGEST_MESSAGE) throw this.refuse();
+    this.link.send(text);
+  }
+
+  private refuse(): Error {
+    const reason = 'The message is larger than 128 MiB.';
+    this.notify({ name: 'refused', reason });
+    return new Error(reason);
+  }
+
+  /** Answers at once unless bytes have to travel first. */
+  private pack(value: unknown): CarriedValue | Promise<CarriedValue> {
+    const { packed, bytes } = packValue(value);
+    if (bytes.length === 0) return packed;
+    if (bytes.reduce((sum, { length }) => sum + length, 0) > LARGEST_MESSAGE) throw this.refuse();
+    if (bytes.every(({ length }) => length <= LONGEST_INLINE_BYTES)) {
+      return { ...packed, attachments: bytes.map(toBase64) };
+    }
+    return Promise.all(
+      bytes.map((each) =>
+        each.length <= LONGEST_INLINE_BYTES ? toBase64(each) : this.upload(each),
+      ),
+    ).then((attachments) => ({ ...packed, attachments }));
+  }
+
+  private unpack({ attachments = [], ...packed }: CarriedValue): unknown {
+    if (attachments.every((each) => typeof each === 'string')) {
+      return unpackValue(packed, attachments.map(fromBase64));
+    }
+    return Promise.all(
+      attachments.map((each) =>
+        typeof each === 'string' ? fromBase64(each) : this.download(each),
+      ),
+    ).then((bytes) => unpackValue(packed, bytes));
+  }
+
+  private async upload(bytes: Uint8Array): Promise<number> {
+    const id = this.nextId++;
+    const answer = await this.fetch(`${this.link.road}/bytes/${id}`, {
+      method: 'POST',
+      body: bytes as Uint8Array<ArrayBuffer>,
+    });
+    if (!answer.ok) throw new Error('The main process refused the bytes.');
+    return id;
+  }
+
+  private async download(id: number): Promise<Uint8Array> {
+    const answer = await this.fetch(`${this.link.road}/bytes/${id}`);
+    if (!answer.ok) throw new Error('The bytes of an answer are gone.');
+    return new Uint8Array(await answer.arrayBuffer());
+  }
+}

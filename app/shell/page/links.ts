@@ -1,0 +1,80 @@
+import type { PageNotice } from '../page-frames';
+import type { PageConnection } from './connection';
+import { listenLast } from './last-listener';
+
+type Disposition = Extract<PageNotice, { name: 'new-window' }>['disposition'];
+
+const INSIDE = ['', '_self', '_top', '_parent'];
+
+/** Where a click on a link would open something new; null when it stays in the page. */
+function newWindowOf(event: MouseEvent, link: HTMLAnchorElement): Disposition | null {
+  if (event.button === 1 || event.ctrlKey || event.metaKey) return 'background-tab';
+  if (event.shiftKey) return 'other';
+  const target = link.target || document.querySelector('base')?.target || '';
+  const isFrame = document.getElementsByName(target).length > 0;
+  return INSIDE.includes(target) || isFrame ? null : 'foreground-tab';
+}
+
+const isEditable = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
+
+/**
+ * The page never leaves the application and opens no window: the main process hears of each try.
+ * What slips through, it closes; here the window never appears.
+ */
+export function guardLinks(connection: PageConnection): void {
+  const askForWindow = (url: string, disposition: Disposition) =>
+    connection.notify({ name: 'new-window', url, disposition });
+
+  const onClick = (event: MouseEvent) => {
+    if (event.defaultPrevented || event.button === 2) return;
+    const link = event
+      .composedPath()
+      .find((element) => element instanceof HTMLAnchorElement && element.href !== '');
+    if (!(link instanceof HTMLAnchorElement) || link.hasAttribute('download')) return;
+    const disposition = newWindowOf(event, link);
+    if (!disposition) return;
+    event.preventDefault();
+    askForWindow(link.href, disposition);
+  };
+  listenLast('click', onClick);
+  listenLast('auxclick', onClick);
+
+  window.open = (url = '', target = '') => {
+    const address = new URL(url, document.baseURI).href;
+    if (target !== '' && INSIDE.includes(target)) location.assign(address);
+    else askForWindow(address, 'foreground-tab');
+    return null;
+  };
+
+  let isLeaving = false;
+  window.navigation.addEventListener('navigate', (event) => {
+    const { url, sameDocument } = event.destination;
+    if (sameDocument || event.downloadRequest !== null) return;
+    // The main process judges requests itself; of the other ways out it would hear too late.
+    if (/^https?:/.test(url) || event.navigationType === 'reload' || !event.cancelable) {
+      isLeaving = true;
+      setTimeout(() => {
+        isLeaving = false;
+      }, 1000);
+      return;
+    }
+    event.preventDefault();
+    connection.notify({ name: 'navigation', url });
+  });
+  // Closing the window raises a question, which the main process answers; a reload must not.
+  window.addEventListener('beforeunload', (event) => {
+    if (!isLeaving) event.preventDefault();
+  });
+
+  // A file or link dropped beside its place would replace the page.
+  const refuseDrop = (event: DragEvent) => {
+    const types = event.dataTransfer?.types ?? [];
+    const isText = !types.includes('Files') && !types.includes('text/uri-list');
+    if (event.defaultPrevented || (isText && isEditable(event.target))) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+  };
+  listenLast('dragover', refuseDrop);
+  listenLast('drop', refuseDrop);
+}

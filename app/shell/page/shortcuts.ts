@@ -1,0 +1,56 @@
+import type { PageKey } from '../page-frames';
+import { listenLast } from './last-listener';
+
+/** With Control or Command: what a browser does, and an application's window does not. */
+const BROWSER_SHORTCUTS = new Set([
+  ...['n', 't', 'l', 'k', 'e', 'h', 'j', 'd', 'u', 's', 'o', 'g'],
+  ...['shift+n', 'shift+t', 'shift+o', 'shift+b', 'shift+a', 'shift+d', 'shift+delete'],
+]);
+
+const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
+  !isComposing &&
+  !['Control', 'Meta', 'Alt', 'AltGraph', 'Shift'].includes(key) &&
+  (ctrlKey || metaKey || altKey || key === 'Escape' || /^F\d+$/.test(key));
+
+/** Asks the main process about each shortcut before the document sees it. */
+export function guardShortcuts(road: string): void {
+  const Request = window.XMLHttpRequest;
+
+  /** Must be known before the event goes on, so this one question waits for its answer. */
+  const isHeldBack = (event: KeyboardEvent): boolean => {
+    const key: PageKey = {
+      key: event.key,
+      code: event.code,
+      control: event.ctrlKey,
+      shift: event.shiftKey,
+      alt: event.altKey,
+      meta: event.metaKey,
+      isAutoRepeat: event.repeat,
+    };
+    try {
+      const request = new Request();
+      request.open('POST', `${road}/key`, false);
+      request.send(JSON.stringify(key));
+      return request.responseText === 'held';
+    } catch {
+      // A page whose policy lets nothing out keeps its keys.
+      return false;
+    }
+  };
+
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted || !mayBeShortcut(event) || !isHeldBack(event)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    true,
+  );
+
+  listenLast('keydown', (event) => {
+    if (!event.ctrlKey && !event.metaKey) return;
+    const name = `${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`;
+    if (BROWSER_SHORTCUTS.has(name)) event.preventDefault();
+  });
+}
