@@ -1,15 +1,8 @@
 /** Runs in the window's top document before the page's own scripts, and alone holds the channels. */
 import { connectToMainProcess } from '../shell/page/transport';
-import { buildDesktopBridge, type DesktopBridge } from './desktop-bridge';
+import { buildDesktopBridge } from './desktop-bridge';
 import { forwardPageDiagnostics } from './page-diagnostics';
 import { armRestartButton } from './restart-button';
-
-declare global {
-  interface Window {
-    /** Absent where the interface is opened in an ordinary browser. */
-    readonly DesktopBridge?: DesktopBridge;
-  }
-}
 
 /** The operating system, by the names that the main process uses. */
 function readPlatform({ platform }: Navigator): string {

@@ -1,0 +1,48 @@
+/** The cloud service answered, and refused. */
+export class ApiResponseError extends Error {
+  override readonly name = 'ApiResponseError';
+
+  constructor(
+    message: string,
+    readonly status: number,
+    readonly code?: string,
+  ) {
+    super(message);
+  }
+}
+
+/** The sign-in cannot be renewed for the moment; nothing was sent. */
+export class TransientAuthenticationError extends Error {
+  override readonly name = 'TransientAuthenticationError';
+  readonly code = 'authentication_temporarily_unavailable';
+  readonly retryable = true;
+
+  constructor(readonly retryAt: number | null) {
+    super('The connection was interrupted while refreshing authentication. Please retry shortly.');
+  }
+}
+
+export function isAuthRejection(error: unknown): boolean {
+  return error instanceof ApiResponseError && (error.status === 401 || error.status === 403);
+}
+
+const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+
+/** Reads the service's own words of a refusal, whichever of its forms they come in. */
+export async function readApiError(response: Response): Promise<ApiResponseError> {
+  const body = (await response.json().catch(() => null)) as {
+    error?: unknown;
+    detail?: unknown;
+  } | null;
+  const refusal = body?.error ?? body?.detail;
+  const record =
+    typeof refusal === 'object' && refusal !== null && !Array.isArray(refusal)
+      ? (refusal as Record<string, unknown>)
+      : null;
+  const message = nonEmptyText(record ? record.message : refusal);
+  return new ApiResponseError(
+    message ?? `HTTP ${response.status}: ${response.statusText}`,
+    response.status,
+    nonEmptyText(record?.code) ?? nonEmptyText(record?.error_code),
+  );
+}

@@ -1,0 +1,14 @@
+/** An error as a plain record, which JSON can hold. */
+export function errorForLog(value: unknown): unknown {
+  if (!(value instanceof Error)) return value;
+  const { name, message, stack, cause } = value;
+  return { name, message, stack, ...(cause !== undefined && { cause: errorForLog(cause) }) };
+}
+
+export function logStructured(
+  message: string,
+  details: unknown,
+  level: 'info' | 'warn' = 'info',
+): void {
+  console[level](`${message} ${JSON.stringify(details, null, 2)}`);
+}
