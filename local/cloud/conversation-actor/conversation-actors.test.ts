@@ -47,13 +47,10 @@ describe('conversation actors', () => {
     expect(await runtime.next('turn.stored')).toMatchObject({ revision: 1 });
     expect(await runtime.next('turn.stored')).toMatchObject({ revision: 2 });
 
-    await vi.waitFor(() => expect(frames).toHaveLength(3));
-    expect(frames.map((frame) => [frame.prev_revision, frame.control.revision])).toEqual([
-      [0, 1],
-      [1, 2],
-      [2, 3],
-    ]);
-    expect(frames[2]?.commands[0]).toMatchObject({
+    await vi.waitFor(() => expect(frames.at(-1)?.control).toMatchObject({ revision: 3 }));
+    const followed = frames.map((frame) => frame.prev_revision);
+    expect(followed).toEqual([0, ...frames.slice(0, -1).map((frame) => frame.control.revision)]);
+    expect(frames.at(-1)?.commands[0]).toMatchObject({
       state: 'processed',
       snapshot: { status: 'completed', units: [{ type: 'markdown', data: { text: 'done' } }] },
     });

@@ -36,6 +36,14 @@ export interface ActorTiming {
 /** What a job does with an actor: a step, or an answer that needs none. */
 type Decision = { event: ActorEvent } | { known: CommandRecord };
 
+/** What a batch of steps has made of one conversation. */
+interface Outcome {
+  before: ActorState;
+  state: ActorState;
+  changed: Map<string, CommandRecord>;
+  orders: RuntimeOrder[];
+}
+
 interface Job {
   conversationId: string;
   decide(state: ActorState): Decision;
@@ -184,35 +192,41 @@ export function createConversationActors(
     const batch = jobs;
     jobs = [];
     if (batch.length === 0) return;
-    const staged = new Map<string, ActorState>();
-    const afterwards: (() => void)[] = [];
+    const outcomes = new Map<string, Outcome>();
+    const answers: (() => void)[] = [];
     try {
       database.exec('BEGIN IMMEDIATE');
       for (const job of batch) {
-        const before = staged.get(job.conversationId) ?? stateOf(job.conversationId);
+        const before = stateOf(job.conversationId);
+        const outcome: Outcome = outcomes.get(job.conversationId) ?? {
+          before,
+          state: before,
+          changed: new Map(),
+          orders: [],
+        };
         let decision: Decision;
         try {
-          decision = job.decide(before);
+          decision = job.decide(outcome.state);
         } catch (error) {
-          afterwards.push(() => job.reject(error));
+          answers.push(() => job.reject(error));
           continue;
         }
         if ('known' in decision) {
           const answer = decision;
-          afterwards.push(() => job.resolve(answer));
+          answers.push(() => job.resolve(answer));
           continue;
         }
         const now = context.now();
         const hostReachable = runtimeOf(job.conversationId) !== null;
-        const step = stepActor(before, decision.event, { now, hostReachable });
-        if (step.changed.length > 0 || step.state.revision !== before.revision) {
+        const step = stepActor(outcome.state, decision.event, { now, hostReachable });
+        if (step.changed.length > 0 || step.state.revision !== outcome.state.revision) {
           store.save(step, new Date(now).toISOString());
         }
-        staged.set(job.conversationId, step.state);
-        afterwards.push(() => {
-          announce(before, step);
-          job.resolve({ step });
-        });
+        outcome.state = step.state;
+        for (const record of step.changed) outcome.changed.set(record.command.command_id, record);
+        outcome.orders.push(...step.orders);
+        outcomes.set(job.conversationId, outcome);
+        answers.push(() => job.resolve({ step }));
       }
       database.exec('COMMIT');
     } catch (error) {
@@ -220,19 +234,20 @@ export function createConversationActors(
       for (const job of batch) job.reject(error);
       return;
     }
-    for (const [conversationId, state] of staged) {
+    for (const [conversationId, { state }] of outcomes) {
       states.set(conversationId, state);
       if (state.active || state.waiting.length > 0) atWork.add(conversationId);
       else atWork.delete(conversationId);
     }
-    for (const act of afterwards) act();
+    for (const outcome of outcomes.values()) announce(outcome);
+    for (const answer of answers) answer();
   }
 
-  /** Tells the watchers and the runtime about a step that is stored. */
-  function announce(before: ActorState, { state, changed, orders }: ActorStep): void {
+  /** Tells the watchers and the runtime what is stored: one frame for all that was stored together. */
+  function announce({ before, state, changed, orders }: Outcome): void {
     const { conversationId } = state;
     if (state.revision !== before.revision) {
-      const commands = changed.filter((record) => !isControlCommand(record.command));
+      const commands = [...changed.values()].filter((record) => !isControlCommand(record.command));
       publishFrame({
         protocol_version: 1,
         conversation_id: conversationId,
