@@ -1,6 +1,7 @@
 // Builds what the application runs: `node scripts/build.mjs [target …]`, all targets without a name.
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { chmod } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -84,6 +85,8 @@ const targets = {
         'local/agent-runtime': 'local/agent-runtime/main.ts',
       }),
     );
+    // The application starts it by its path alone.
+    await chmod(join(outputFolder, 'local', 'agent-runtime.js'), 0o755);
   },
   async window() {
     await run(tool('vite'), [

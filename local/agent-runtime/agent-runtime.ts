@@ -1,0 +1,98 @@
+import type { ServiceToRuntime } from '../runtime-link';
+import { CloudRequests } from './cloud-requests';
+import { CloudSession } from './cloud-session';
+import { ConversationTurns } from './conversation-turns';
+import { Credentials } from './credentials';
+import { DesktopTools } from './desktop-tools';
+import { EventStream } from './event-stream';
+import { fileTools } from './file-tools';
+import { PermissionRequests } from './permission-requests';
+import { ProjectPaths } from './project-paths';
+import { ProjectTasks } from './project-tasks';
+import { PromptSubmission } from './prompt-submission';
+import { searchTool } from './search-tool';
+import { createShellTools } from './shell-tools';
+import { wireframeTools } from './wireframe-tools';
+
+/** Everything that lives as long as this process, wired once. */
+export class AgentRuntime {
+  readonly credentials = new Credentials();
+  readonly events = new EventStream((text) => this.credentials.redact(text));
+  readonly permissions = new PermissionRequests(this.events);
+  readonly desktopTools = new DesktopTools(this.events);
+  readonly tasks = new ProjectTasks(this.events);
+  readonly paths = new ProjectPaths();
+  readonly requests: CloudRequests;
+  readonly session: CloudSession;
+  readonly turns: ConversationTurns;
+  readonly submission: PromptSubmission;
+  readonly folderTools = [
+    ...fileTools,
+    searchTool,
+    ...createShellTools(this.tasks),
+    ...wireframeTools,
+  ];
+  /** Tells this process from an earlier one of the same session. */
+  readonly processEpoch = crypto.randomUUID();
+  originRuntimeId = '';
+  #requestedVersion = -1;
+
+  constructor() {
+    const requestCredentials = (version: number) => this.#requestCredentials(version);
+    this.events.openRequests = () => this.permissions.openEvents();
+    this.requests = new CloudRequests(this.credentials, requestCredentials);
+    this.session = new CloudSession({
+      credentials: this.credentials,
+      running: () => this.turns.running(),
+      onChange: () => this.#sessionChanged(),
+      onMessage: (message: ServiceToRuntime) => this.turns.receive(message),
+      requestCredentials,
+    });
+    this.turns = new ConversationTurns({
+      send: (message) => this.session.send(message),
+      events: this.events,
+      requests: this.requests,
+      credentials: this.credentials,
+      permissions: this.permissions,
+      paths: this.paths,
+      folderTools: this.folderTools,
+      desktopTools: () => this.desktopTools.offered,
+      log: (message) => this.log(message),
+    });
+    this.submission = new PromptSubmission({
+      requests: this.requests,
+      accountId: () => this.credentials.current.accountId,
+      originRuntimeId: () => this.originRuntimeId,
+      rememberCheckoutState: (commandId, state) =>
+        this.turns.rememberCheckoutState(commandId, state),
+    });
+  }
+
+  configure(apiBaseUrl: string, originRuntimeId: string): void {
+    this.originRuntimeId = originRuntimeId;
+    this.requests.baseUrl = apiBaseUrl.replace(/\/+$/, '');
+    this.session.configure(apiBaseUrl, originRuntimeId);
+  }
+
+  log(message: string): void {
+    console.log(this.credentials.redact(`[agent-runtime] ${message}`));
+  }
+
+  async stop(): Promise<void> {
+    this.session.stop();
+    await this.tasks.stopAll();
+  }
+
+  #sessionChanged(): void {
+    const { phase, reasonCode, attempt } = this.session.state;
+    this.log(`session ${phase}${reasonCode ? ` (${reasonCode})` : ''}, attempt ${attempt}`);
+    this.events.emit({ type: 'sidecar.runtime_status' });
+  }
+
+  /** Asked once for each version: the desktop goes on by itself. */
+  #requestCredentials(version: number): void {
+    if (version === this.#requestedVersion) return;
+    this.#requestedVersion = version;
+    this.events.request({ type: 'sidecar.backend_auth_required', credentialVersion: version });
+  }
+}

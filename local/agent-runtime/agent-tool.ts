@@ -1,0 +1,73 @@
+import { z } from 'zod';
+import { ToolRefusal } from './contained-path';
+import type { OfferedTool } from './model';
+import type { Reach } from './permission-rules';
+import type { TurnTimeline } from './turn-timeline';
+
+export interface ToolAnswer {
+  /** What the model reads. */
+  text: string;
+  /** A few words for the transcript, such as "3 files" or "exit=1". */
+  summary?: string;
+  failed?: boolean;
+  images?: { data: string; mediaType: string }[];
+}
+
+/** One use of a tool: for whom, where, and until when. */
+export interface ToolUse {
+  conversationId: string;
+  callId: string;
+  /** The conversation's folder; tools that need one are offered only where there is one. */
+  folder: string;
+  signal: AbortSignal;
+  timeline: TurnTimeline;
+}
+
+export interface ToolCallView {
+  verb: string;
+  target: string;
+  reach: Reach;
+  /** What a lasting permission covers. */
+  subject: string;
+  command?: string;
+}
+
+export interface AgentTool extends OfferedTool {
+  view(input: Record<string, unknown>): ToolCallView;
+  run(input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer>;
+}
+
+interface ToolDefinition<Input> {
+  name: string;
+  description: string;
+  input: z.ZodType<Input>;
+  view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
+  run(input: Input, use: ToolUse): Promise<ToolAnswer>;
+}
+
+/** A tool of the runtime itself, whose input is checked before anything looks at it. */
+export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool {
+  const { $schema: _, ...inputSchema } = z.toJSONSchema(definition.input, { io: 'input' });
+  const read = (input: unknown): Input => {
+    const result = definition.input.safeParse(input);
+    if (result.success) return result.data;
+    throw new ToolRefusal(`Wrong arguments: ${z.prettifyError(result.error)}`);
+  };
+  return {
+    name: definition.name,
+    description: definition.description,
+    inputSchema,
+    view: (input) => ({ reach: 'look', subject: definition.name, ...definition.view(read(input)) }),
+    run: async (input, use) => await definition.run(read(input), use),
+  };
+}
+
+const LONGEST_ANSWER = 40_000;
+
+/** Keeps the beginning and the end, where commands say what they did and how it ended. */
+export function shorten(text: string, limit = LONGEST_ANSWER): string {
+  if (text.length <= limit) return text;
+  const half = Math.floor(limit / 2);
+  const left = text.length - 2 * half;
+  return `${text.slice(0, half)}\n[… ${left} characters left out …]\n${text.slice(-half)}`;
+}

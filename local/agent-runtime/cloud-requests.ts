@@ -1,0 +1,109 @@
+import type { Credentials } from './credentials';
+
+/** The service answered, and refused. */
+export class CloudRefusal extends Error {
+  override name = 'CloudRefusal';
+  constructor(
+    readonly status: number,
+    readonly code: string,
+    message: string,
+    readonly retryable: boolean,
+  ) {
+    super(message);
+  }
+}
+
+/** No answer came. When the request may have arrived, its outcome is unknown. */
+export class CloudUnreachable extends Error {
+  override name = 'CloudUnreachable';
+  constructor(readonly mayHaveArrived: boolean) {
+    super('The cloud service did not answer.');
+  }
+}
+
+export interface CloudRequest {
+  method?: 'GET' | 'POST';
+  path: string;
+  body?: unknown;
+  headers?: Record<string, string>;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+}
+
+const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH'];
+const CREDENTIAL_WAIT_MS = 15_000;
+
+function readRefusal(status: number, body: string): CloudRefusal {
+  let record: Record<string, unknown> = {};
+  try {
+    const parsed = JSON.parse(body);
+    const inner = parsed?.detail ?? parsed?.error;
+    record = typeof inner === 'string' ? { message: inner } : (inner ?? {});
+  } catch {
+    // A proxy's page, or nothing at all: the status has to do.
+  }
+  const code = record.error_code ?? record.code;
+  return new CloudRefusal(
+    status,
+    typeof code === 'string' ? code : '',
+    typeof record.message === 'string' ? record.message : `The service answered ${status}.`,
+    record.retryable === true,
+  );
+}
+
+/** Requests to the cloud service in the user's name. */
+export class CloudRequests {
+  readonly #credentials: Credentials;
+  /** Asks the desktop for new credentials in place of this version. */
+  readonly #requestCredentials: (version: number) => void;
+  baseUrl = '';
+
+  constructor(credentials: Credentials, requestCredentials: (version: number) => void) {
+    this.#credentials = credentials;
+    this.#requestCredentials = requestCredentials;
+  }
+
+  async json(request: CloudRequest): Promise<Record<string, unknown>> {
+    const response = await this.send(request);
+    return (await response.json()) as Record<string, unknown>;
+  }
+
+  async send(request: CloudRequest): Promise<Response> {
+    const { version } = this.#credentials.current;
+    const response = await this.#attempt(request);
+    if (response.status === 401) {
+      this.#requestCredentials(version);
+      if (await this.#credentials.newerThan(version, CREDENTIAL_WAIT_MS, request.signal)) {
+        return this.#accept(await this.#attempt(request));
+      }
+    }
+    return this.#accept(response);
+  }
+
+  async #accept(response: Response): Promise<Response> {
+    if (response.ok) return response;
+    throw readRefusal(response.status, await response.text().catch(() => ''));
+  }
+
+  async #attempt(request: CloudRequest): Promise<Response> {
+    const { method = 'GET', path, body, headers, timeoutMs = 30_000, signal } = request;
+    const limit = AbortSignal.timeout(timeoutMs);
+    try {
+      return await fetch(`${this.baseUrl}${path}`, {
+        method,
+        headers: {
+          Authorization: `Bearer ${this.#credentials.current.accessToken}`,
+          ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+          ...headers,
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+        redirect: 'error',
+        signal: signal ? AbortSignal.any([signal, limit]) : limit,
+      });
+    } catch (error) {
+      signal?.throwIfAborted();
+      const cause = (error as { cause?: { code?: string } }).cause;
+      throw new CloudUnreachable(!NEVER_SENT.includes(cause?.code ?? ''));
+    }
+  }
+}

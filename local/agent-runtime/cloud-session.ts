@@ -1,0 +1,226 @@
+import { WebSocket } from 'ws';
+import { RUNTIME_LINK_PATH, type RuntimeToService, type ServiceToRuntime } from '../runtime-link';
+import type { Credentials } from './credentials';
+
+export type SessionPhase =
+  | 'unconfigured'
+  | 'connecting'
+  | 'registering'
+  | 'ready'
+  | 'reconnecting'
+  | 'auth_required'
+  | 'unavailable'
+  | 'stopping';
+
+export interface SessionState {
+  phase: SessionPhase;
+  reasonCode: string;
+  retryable: boolean;
+  attempt: number;
+  nextRetryAt: string;
+  lastReadyAt: string;
+  runtimeId: string;
+  generation: number;
+}
+
+export interface CloudSessionOptions {
+  credentials: Credentials;
+  /** The turns that this process still answers for. */
+  running(): { conversation_id: string; command_id: string }[];
+  onChange(): void;
+  onMessage(message: ServiceToRuntime): void;
+  requestCredentials(version: number): void;
+}
+
+const FIRST_DELAY_MS = 250;
+const LONGEST_DELAY_MS = 15_000;
+const HEARTBEAT_MS = 15_000;
+
+function readMessage(data: unknown): ServiceToRuntime | null {
+  try {
+    const message = JSON.parse(String(data));
+    return typeof message?.type === 'string' ? message : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The runtime's one link to the cloud service: registered, kept, and opened again when it breaks. */
+export class CloudSession {
+  readonly #options: CloudSessionOptions;
+  #address: { apiBaseUrl: string; originRuntimeId: string } | null = null;
+  #socket: WebSocket | null = null;
+  #retry: NodeJS.Timeout | undefined;
+  /** The credential version that the service refused. */
+  #refusedVersion = -1;
+  #accountId = '';
+  #state: SessionState = {
+    phase: 'unconfigured',
+    reasonCode: '',
+    retryable: false,
+    attempt: 0,
+    nextRetryAt: '',
+    lastReadyAt: '',
+    runtimeId: '',
+    generation: 0,
+  };
+
+  constructor(options: CloudSessionOptions) {
+    this.#options = options;
+  }
+
+  get state(): SessionState {
+    return this.#state;
+  }
+
+  get ready(): boolean {
+    return this.#state.phase === 'ready';
+  }
+
+  configure(apiBaseUrl: string, originRuntimeId: string): void {
+    const same =
+      this.#address?.apiBaseUrl === apiBaseUrl && this.#address.originRuntimeId === originRuntimeId;
+    this.#address = { apiBaseUrl, originRuntimeId };
+    if (!same) this.#close();
+    this.credentialsChanged();
+  }
+
+  /** A link that stands keeps standing when only the token was renewed. */
+  credentialsChanged(): void {
+    const { accountId, accessToken } = this.#options.credentials.current;
+    if (accountId !== this.#accountId) this.#close();
+    this.#accountId = accountId;
+    if (this.#address && accessToken && !this.#socket) this.#connect();
+  }
+
+  retryNow(): void {
+    if (!this.#socket) this.#connect();
+  }
+
+  send(message: RuntimeToService): boolean {
+    if (!this.ready || this.#socket?.readyState !== WebSocket.OPEN) return false;
+    this.#socket.send(this.#options.credentials.redact(JSON.stringify(message)));
+    return true;
+  }
+
+  stop(): void {
+    this.#change({ phase: 'stopping', retryable: false, nextRetryAt: '' });
+    this.#close();
+  }
+
+  #change(change: Partial<SessionState>): void {
+    this.#state = { ...this.#state, ...change };
+    this.#options.onChange();
+  }
+
+  #close(): void {
+    clearTimeout(this.#retry);
+    const socket = this.#socket;
+    this.#socket = null;
+    socket?.close();
+  }
+
+  #connect(): void {
+    if (!this.#address || this.#state.phase === 'stopping') return;
+    this.#close();
+    const { apiBaseUrl, originRuntimeId } = this.#address;
+    const { accessToken, version } = this.#options.credentials.current;
+    const url = new URL(apiBaseUrl.replace(/\/+$/, '') + RUNTIME_LINK_PATH);
+    url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
+    const socket = new WebSocket(url, {
+      headers: { Authorization: `Bearer ${accessToken}` },
+      handshakeTimeout: 10_000,
+      maxPayload: 256 * 1024 * 1024,
+    });
+    this.#socket = socket;
+    const current = () => this.#socket === socket;
+    this.#change({
+      phase: this.#state.lastReadyAt ? 'reconnecting' : 'connecting',
+      reasonCode: '',
+      retryable: true,
+      attempt: this.#state.attempt + 1,
+      nextRetryAt: '',
+    });
+
+    let alive = true;
+    const heartbeat = setInterval(() => {
+      if (!alive) socket.terminate();
+      alive = false;
+      if (socket.readyState === WebSocket.OPEN) socket.ping();
+    }, HEARTBEAT_MS);
+    socket.on('pong', () => {
+      alive = true;
+    });
+    socket.on('open', () => {
+      if (!current()) return;
+      this.#change({ phase: 'registering' });
+      const register: RuntimeToService = {
+        type: 'register',
+        origin_runtime_id: originRuntimeId,
+        running: this.#options.running(),
+      };
+      socket.send(JSON.stringify(register));
+    });
+    socket.on('message', (data) => {
+      alive = true;
+      const message = readMessage(data);
+      if (!current() || !message) return;
+      if (message.type === 'registered') {
+        this.#refusedVersion = -1;
+        this.#change({
+          phase: 'ready',
+          attempt: 0,
+          lastReadyAt: new Date().toISOString(),
+          runtimeId: message.runtime_id,
+          generation: message.generation,
+        });
+      } else if (message.type === 'refused') {
+        this.#refused(message.code, message.retryable, version);
+        return;
+      }
+      this.#options.onMessage(message);
+    });
+    socket.on('unexpected-response', (_, response) => {
+      response.resume();
+      if (!current()) return;
+      if (response.statusCode === 401) this.#refused('auth_required', true, version);
+      else this.#later('service_unavailable');
+    });
+    // The close event follows and says what happens next.
+    socket.on('error', () => {});
+    socket.on('close', () => {
+      clearInterval(heartbeat);
+      if (current()) this.#later('connection_lost');
+    });
+  }
+
+  #refused(code: string, retryable: boolean, version: number): void {
+    this.#close();
+    if (code !== 'auth_required') {
+      if (retryable) this.#later(code);
+      else this.#change({ phase: 'unavailable', reasonCode: code, retryable: false });
+      return;
+    }
+    // The first refusal may be an expired token; a second one after a renewal is the service's word.
+    const renewed = this.#refusedVersion >= 0 && version > this.#refusedVersion;
+    this.#refusedVersion = version;
+    this.#change({
+      phase: renewed ? 'auth_required' : 'reconnecting',
+      reasonCode: renewed ? 'auth_required' : 'credential_refresh_pending',
+      retryable: !renewed,
+    });
+    this.#options.requestCredentials(version);
+  }
+
+  #later(reasonCode: string): void {
+    this.#close();
+    const delay = Math.min(FIRST_DELAY_MS * 2 ** (this.#state.attempt - 1), LONGEST_DELAY_MS);
+    this.#retry = setTimeout(() => this.#connect(), delay);
+    this.#change({
+      phase: this.#state.lastReadyAt ? 'reconnecting' : 'unavailable',
+      reasonCode,
+      retryable: true,
+      nextRetryAt: new Date(Date.now() + delay).toISOString(),
+    });
+  }
+}

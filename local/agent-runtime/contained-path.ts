@@ -1,0 +1,73 @@
+import { constants } from 'node:fs';
+import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+
+/** A tool call that is refused or cannot work; the model reads the message. */
+export class ToolRefusal extends Error {
+  override name = 'ToolRefusal';
+}
+
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+}
+
+function hasCode(error: unknown, ...codes: string[]): boolean {
+  return codes.includes((error as NodeJS.ErrnoException)?.code ?? '');
+}
+
+/**
+ * The real place of a path that a tool was given, which may not exist yet. Every link on the way is
+ * followed, and a place outside the folder is refused.
+ */
+export async function resolveInside(folder: string, given: string): Promise<string> {
+  if (given.includes('\0')) throw new ToolRefusal('A path cannot hold a NUL character.');
+  const root = await realpath(folder);
+  const missing: string[] = [];
+  for (let current = resolve(folder, given); ; current = dirname(current)) {
+    const real = await realpath(current).catch(async (error: unknown) => {
+      if (hasCode(error, 'ENOTDIR')) throw new ToolRefusal(`A part of ${given} is a file.`);
+      if (hasCode(error, 'ELOOP')) throw new ToolRefusal(`${given} is a link to itself.`);
+      if (!hasCode(error, 'ENOENT')) throw error;
+      // A link whose target is missing would be created through, wherever it points.
+      const link = await lstat(current).catch(() => null);
+      if (link) throw new ToolRefusal(`${given} leads through a broken link.`);
+      return null;
+    });
+    if (real !== null) {
+      const place = join(real, ...missing);
+      if (!isInside(root, place)) throw new ToolRefusal(`${given} is outside the project.`);
+      return place;
+    }
+    missing.unshift(basename(current));
+  }
+}
+
+/** Like `resolveInside`, for writing: git's own files could make git run commands. */
+export async function resolveWritable(folder: string, given: string): Promise<string> {
+  const place = await resolveInside(folder, given);
+  const parts = relative(await realpath(folder), place).split(sep);
+  if (place === (await realpath(folder))) throw new ToolRefusal(`${given} is a folder.`);
+  if (parts.some((part) => part.toLowerCase() === '.git')) {
+    throw new ToolRefusal("Git's own files can only be changed with git commands.");
+  }
+  return place;
+}
+
+/** Opens an existing regular file for reading; a link put in its place meanwhile is not followed. */
+export async function openInside(folder: string, given: string): Promise<FileHandle> {
+  const place = await resolveInside(folder, given);
+  const file = await open(
+    place,
+    constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK,
+  ).catch((error: unknown) => {
+    if (hasCode(error, 'ENOENT')) throw new ToolRefusal(`${given} does not exist.`);
+    if (hasCode(error, 'EACCES', 'EPERM')) throw new ToolRefusal(`${given} may not be read.`);
+    if (hasCode(error, 'ENXIO', 'ELOOP')) throw new ToolRefusal(`${given} is not a file.`);
+    throw error;
+  });
+  const isFile = (await file.stat()).isFile();
+  if (isFile) return file;
+  await file.close();
+  throw new ToolRefusal(`${given} is not a file.`);
+}

@@ -1,0 +1,59 @@
+import type { CloudRequests } from './cloud-requests';
+import { type ModelSelection, readModelSelection } from './model';
+import { type PermissionMode, readPermissionMode } from './permission-rules';
+
+/** What a turn needs to know of its conversation. */
+export interface ConversationRecord {
+  /** The folder that the conversation works in on this computer, as the service names it. */
+  folder: string | null;
+  permissionMode: PermissionMode;
+  modelSelection: ModelSelection | null;
+}
+
+type Fields = Record<string, unknown>;
+
+function fields(value: unknown): Fields {
+  return typeof value === 'object' && value !== null ? (value as Fields) : {};
+}
+
+function firstText(...values: unknown[]): string | null {
+  const found = values.find((value) => typeof value === 'string' && value.trim() !== '');
+  return typeof found === 'string' ? found : null;
+}
+
+/** The folder of the conversation's git binding; its own worktree where it has one. */
+export function boundFolder(conversation: Fields): string | null {
+  const git = fields(fields(conversation.metadata).git);
+  return git.mode === 'worktree'
+    ? firstText(git.worktree_path, git.resolved_project_path)
+    : firstText(git.resolved_project_path, git.repo_root);
+}
+
+async function projectCheckout(requests: CloudRequests, conversation: Fields, signal: AbortSignal) {
+  const device = firstText(fields(conversation.host_runtime).device_id);
+  const project = firstText(conversation.project_id);
+  if (!device || !project) return null;
+  const path = `/projects/devices/${encodeURIComponent(device)}/checkouts`;
+  const checkouts: unknown = await requests.json({ path, signal });
+  const found = Array.isArray(checkouts)
+    ? checkouts.map(fields).find((checkout) => checkout.project_id === project)
+    : undefined;
+  return firstText(found?.local_path);
+}
+
+export async function readConversation(
+  requests: CloudRequests,
+  conversationId: string,
+  signal: AbortSignal,
+): Promise<ConversationRecord> {
+  const path = `/chat/conversations/${encodeURIComponent(conversationId)}`;
+  const conversation = await requests.json({ path, signal });
+  return {
+    folder:
+      boundFolder(conversation) ??
+      firstText(fields(conversation.host_runtime).workspace_path) ??
+      (await projectCheckout(requests, conversation, signal)),
+    permissionMode: readPermissionMode(conversation.permission_mode) ?? 'full_access',
+    modelSelection: readModelSelection(conversation.model_selection),
+  };
+}

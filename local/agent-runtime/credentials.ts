@@ -1,0 +1,71 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export interface DeliveredCredentials {
+  accessToken: string;
+  accountId: string;
+  /** API keys by provider name. */
+  providerKeys: Record<string, string>;
+  version: number;
+}
+
+const NONE: DeliveredCredentials = {
+  accessToken: '',
+  accountId: '',
+  providerKeys: {},
+  version: 0,
+};
+
+/** Shorter values could be ordinary words. */
+const SHORTEST_SECRET = 8;
+const REMEMBERED_SECRETS = 200;
+
+/**
+ * What the desktop entrusted to this process. It lives in memory alone, and `redact` stands at every
+ * way out: the log, the event stream and the link to the service.
+ */
+export class Credentials {
+  #current = NONE;
+  readonly #secrets = new Set<string>();
+  readonly #listeners = new Set<() => void>();
+
+  get current(): DeliveredCredentials {
+    return this.#current;
+  }
+
+  deliver(next: DeliveredCredentials): void {
+    this.#current = next;
+    for (const secret of [next.accessToken, ...Object.values(next.providerKeys)]) {
+      if (secret.length < SHORTEST_SECRET) continue;
+      this.#secrets.delete(secret);
+      this.#secrets.add(secret);
+    }
+    for (const oldest of this.#secrets) {
+      if (this.#secrets.size <= REMEMBERED_SECRETS) break;
+      this.#secrets.delete(oldest);
+    }
+    for (const listener of [...this.#listeners]) listener();
+  }
+
+  /** Waits for a delivery that is newer than the given version; false when none comes in time. */
+  async newerThan(version: number, timeoutMs: number, signal?: AbortSignal): Promise<boolean> {
+    if (this.#current.version > version) return true;
+    const over = new AbortController();
+    const stop = () => over.abort();
+    const check = () => this.#current.version > version && stop();
+    this.#listeners.add(check);
+    signal?.addEventListener('abort', stop, { once: true });
+    if (signal?.aborted) stop();
+    await sleep(timeoutMs, undefined, { signal: over.signal, ref: false }).catch(() => {});
+    this.#listeners.delete(check);
+    signal?.removeEventListener('abort', stop);
+    return this.#current.version > version;
+  }
+
+  redact(text: string): string {
+    let clean = text;
+    for (const secret of this.#secrets) {
+      if (clean.includes(secret)) clean = clean.replaceAll(secret, '[redacted]');
+    }
+    return clean;
+  }
+}

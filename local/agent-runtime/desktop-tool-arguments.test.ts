@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest';
+import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import {
+  BrowserLocatorKind,
+  BrowserMouseButton,
+  BrowserPressKey,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { desktopToolArguments } from './desktop-tool-arguments';
+
+/** What the desktop makes of the arguments. */
+function received(name: string, input: Record<string, unknown>) {
+  const args = JSON.parse(JSON.stringify(desktopToolArguments(name, input, 'c1', '/project')));
+  return ToolRequest.fromJSON({ toolCallId: 't1', [name]: args }).params;
+}
+
+it.each([
+  [
+    'browser_click',
+    { locator_kind: 'test_id', locator_value: 'save', conversation_id: 'another' },
+    {
+      browserClick: {
+        conversationId: 'c1',
+        button: BrowserMouseButton.BROWSER_MOUSE_BUTTON_LEFT,
+        locator: {
+          kind: BrowserLocatorKind.BROWSER_LOCATOR_KIND_TEST_ID,
+          value: 'save',
+          exact: true,
+          index: undefined,
+        },
+      },
+    },
+  ],
+  [
+    'browser_press',
+    { key: 'PageDown', locator_kind: 'css', locator_value: 'p', exact: false, index: 0 },
+    {
+      browserPress: {
+        key: BrowserPressKey.BROWSER_PRESS_KEY_PAGE_DOWN,
+        locator: { exact: false, index: 0 },
+      },
+    },
+  ],
+  ['browser_open', { url: 'http://localhost' }, { browserOpen: { focus: true } }],
+  ['browser_open', { focus: false }, { browserOpen: { focus: false } }],
+  ['preview_run', { restart: true }, { previewRun: { restart: true, conversationId: 'c1' } }],
+])('%s %j', (name, input, expected) => {
+  expect(received(name, input)).toMatchObject(expected);
+});

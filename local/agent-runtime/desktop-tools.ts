@@ -1,0 +1,130 @@
+import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
+import { shorten } from './agent-tool';
+import { ToolRefusal } from './contained-path';
+import { desktopToolArguments } from './desktop-tool-arguments';
+import type { EventStream } from './event-stream';
+import { reachOfDesktopTool } from './permission-rules';
+
+const TIMEOUT_MS = 300_000;
+
+interface DesktopToolDefinition {
+  name: string;
+  description: string;
+  capability?: { type?: string };
+  input_schema?: Record<string, unknown>;
+}
+
+function isDefinition(value: Record<string, unknown>): boolean {
+  return typeof value.name === 'string' && typeof value.description === 'string';
+}
+
+/** The result as the model reads it: its images apart, its bytes left out of the text. */
+function readResult(result: ToolResult | undefined): ToolAnswer {
+  const outcome = result?.outcome;
+  if (!result || !outcome) return { text: 'The desktop gave no result.', failed: true };
+  if (outcome.$case === 'failure') {
+    return { text: `${outcome.failure.code}: ${outcome.failure.message}`, failed: true };
+  }
+  const images: ToolAnswer['images'] = [];
+  let shown = result;
+  if (outcome.$case === 'browserSnapshot' && outcome.browserSnapshot.imagePng.length > 0) {
+    const data = Buffer.from(outcome.browserSnapshot.imagePng).toString('base64');
+    images.push({ data, mediaType: 'image/png' });
+    const browserSnapshot = { ...outcome.browserSnapshot, imagePng: new Uint8Array() };
+    shown = { ...result, outcome: { $case: 'browserSnapshot', browserSnapshot } };
+  }
+  const { toolCallId: _, ...members } = ToolResult.toJSON(shown) as Record<string, unknown>;
+  const content = Object.values(members)[0] as { success?: boolean } | undefined;
+  // A plain default such as "success: false" is left out of the JSON form.
+  const failed = 'success' in (Object.values(outcome)[1] ?? {}) && content?.success !== true;
+  return { text: shorten(JSON.stringify({ success: !failed, ...content })), images, failed };
+}
+
+function sentence(name: string): { verb: string; target: string } {
+  const [verb = name, ...rest] = name.split('_');
+  return { verb: verb.charAt(0).toUpperCase() + verb.slice(1), target: rest.join(' ') };
+}
+
+/** The tools that the desktop runs for the agent: it is asked by an event, and answers with a call. */
+export class DesktopTools {
+  readonly #events: EventStream;
+  readonly #open = new Map<string, (answer: ToolAnswer) => void>();
+  #tools: AgentTool[] = [];
+
+  constructor(events: EventStream) {
+    this.#events = events;
+  }
+
+  get offered(): AgentTool[] {
+    return this.#tools;
+  }
+
+  replace(definitions: Record<string, unknown>[]): void {
+    this.#tools = definitions
+      .filter(isDefinition)
+      .map((definition) => this.#toolOf(definition as unknown as DesktopToolDefinition));
+  }
+
+  complete(requestId: string, result: ToolResult | undefined): void {
+    this.#open.get(requestId)?.(readResult(result));
+  }
+
+  #toolOf({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
+    return {
+      name,
+      description,
+      inputSchema: input_schema ?? { type: 'object', properties: {} },
+      view: (input) => ({
+        ...sentence(name),
+        ...(typeof input.url === 'string' ? { target: input.url } : {}),
+        reach: reachOfDesktopTool(name, capability?.type ?? ''),
+        subject: name,
+      }),
+      run: (input, use) => this.#run(name, input, use),
+    };
+  }
+
+  async #run(toolName: string, input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer> {
+    const { callId: toolCallId, conversationId, folder, signal } = use;
+    signal.throwIfAborted();
+    const requestId = crypto.randomUUID();
+    const withdraw = (reason: 'cancelled' | 'timeout') => {
+      // One that still waits for the desktop is simply never sent.
+      if (this.#events.withdraw((event) => event.requestId === requestId)) return;
+      this.#events.emit({
+        type: 'sidecar.desktop_tool_cancelled',
+        requestId,
+        toolCallId,
+        reason,
+      });
+    };
+    let timer: NodeJS.Timeout | undefined;
+    let abort = () => {};
+    try {
+      return await new Promise<ToolAnswer>((resolve, reject) => {
+        this.#open.set(requestId, resolve);
+        abort = () => {
+          withdraw('cancelled');
+          reject(signal.reason);
+        };
+        signal.addEventListener('abort', abort, { once: true });
+        timer = setTimeout(() => {
+          withdraw('timeout');
+          reject(new ToolRefusal('The desktop did not answer in time.'));
+        }, TIMEOUT_MS);
+        this.#events.request({
+          type: 'sidecar.desktop_tool_request',
+          requestId,
+          toolCallId,
+          toolName,
+          args: desktopToolArguments(toolName, input, conversationId, folder),
+        });
+      });
+    } finally {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', abort);
+      this.#open.delete(requestId);
+    }
+  }
+}

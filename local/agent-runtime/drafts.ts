@@ -1,0 +1,101 @@
+import type {
+  GenerateCommitDraftRequest,
+  GeneratePullRequestDraftRequest,
+  GeneratePullRequestDraftResponse,
+  ModelSelection,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { chooseModel } from './choose-model';
+import { readModelSelection } from './model';
+import { RuntimeFailure } from './runtime-failure';
+
+const TIMEOUT_MS = 45_000;
+
+function changeLine(files: string[]): string {
+  const [first, ...others] = files.map((file) => file.split('/').at(-1) ?? file);
+  if (!first) return 'Update project';
+  if (others.length === 0) return `Update ${first}`;
+  return `Update ${first} and ${others.length} more ${others.length === 1 ? 'file' : 'files'}`;
+}
+
+/** The model's text, or null where only the built-in model is there. */
+async function ask(
+  instructions: string,
+  material: string,
+  selection: ModelSelection | undefined,
+  keys: Record<string, string>,
+  failureCode: string,
+): Promise<string | null> {
+  const chosen = chooseModel(
+    readModelSelection(selection && { ...selection, model_id: selection.modelId }),
+    keys,
+  );
+  if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
+  if (chosen.rehearsal) return null;
+  let text = '';
+  try {
+    const output = chosen.model.step({
+      instructions,
+      messages: [{ role: 'user', content: material }],
+      tools: [],
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    });
+    for await (const part of output) if (part.type === 'text') text += part.text;
+  } catch {
+    throw new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
+  }
+  const clean = text.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim();
+  if (!clean) throw new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
+  return clean;
+}
+
+export async function draftCommitMessage(
+  request: GenerateCommitDraftRequest,
+  keys: Record<string, string>,
+): Promise<string> {
+  const drafted = await ask(
+    'Write the message of a git commit for these changes: a subject in the imperative of at most 72 characters, and a short body only where the subject does not say enough. Answer with the message alone.',
+    [
+      `Branch: ${request.branch ?? ''}`,
+      `Conversation: ${request.conversationTitle ?? ''}`,
+      `Files:\n${request.changedFiles.join('\n')}`,
+      request.diff,
+    ].join('\n\n'),
+    request.modelSelection,
+    keys,
+    'commit_draft_unavailable',
+  );
+  return drafted ?? changeLine(request.changedFiles);
+}
+
+export async function draftPullRequest(
+  request: GeneratePullRequestDraftRequest,
+  keys: Record<string, string>,
+): Promise<GeneratePullRequestDraftResponse> {
+  const { commits, changedFiles, conversationTitle } = request;
+  const drafted = await ask(
+    'Write a pull request for these changes. The first line is the title, at most 72 characters, without any mark-up. After an empty line comes the description in Markdown: what changes and why, briefly. Answer with these alone.',
+    [
+      `${request.branch} into ${request.baseBranch}`,
+      `Conversation: ${conversationTitle ?? ''}`,
+      `The user's latest words: ${request.latestUserText ?? ''}`,
+      `Commits:\n${commits.join('\n')}`,
+      `Files:\n${changedFiles.join('\n')}`,
+      request.diffstat,
+      request.branchDiffSummary,
+      request.workingTreeDiff,
+    ].join('\n\n'),
+    request.modelSelection,
+    keys,
+    'pr_draft_unavailable',
+  );
+  if (drafted === null) {
+    const listed = commits.length > 0 ? commits : changedFiles;
+    return {
+      title: conversationTitle || commits[0] || changeLine(changedFiles),
+      body: listed.map((line) => `- ${line}`).join('\n') || changeLine(changedFiles),
+    };
+  }
+  const [title = '', ...body] = drafted.split('\n');
+  const cleanTitle = title.replace(/^#+\s*/, '').trim();
+  return { title: cleanTitle, body: body.join('\n').trim() || cleanTitle };
+}

@@ -1,0 +1,53 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { Metadata, type ServiceError, status } from '@grpc/grpc-js';
+import { z } from 'zod';
+
+/**
+ * What tests can make go wrong, by method name, as JSON in `VOSTREL_RUNTIME_FAULTS`:
+ * `{"SubmitPrompt": {"late_ms": 500, "fail": {"status": "UNAVAILABLE", "metadata": {}}, "times": 1}}`.
+ */
+const faultSchema = z.record(
+  z.string(),
+  z.object({
+    late_ms: z.number().nonnegative().default(0),
+    /** Never answers. */
+    hang: z.boolean().default(false),
+    /** Ends the process at once, as a defect would. */
+    crash: z.boolean().default(false),
+    fail: z
+      .object({
+        status: z.enum(Object.keys(status).filter((name) => Number.isNaN(Number(name)))),
+        metadata: z.record(z.string(), z.string()).default({}),
+      })
+      .optional(),
+    /** Whether the call does its work before it goes wrong. */
+    after: z.boolean().default(false),
+    times: z.number().int().positive().optional(),
+  }),
+);
+
+export type Strike = <Answer>(method: string, work: () => Promise<Answer>) => Promise<Answer>;
+
+export function readFaults(setting: string | undefined): Strike {
+  if (!setting) return (_, work) => work();
+  const faults = faultSchema.parse(JSON.parse(setting));
+  return async (method, work) => {
+    const fault = faults[method];
+    if (!fault || fault.times === 0) return await work();
+    if (fault.times !== undefined) fault.times--;
+    await sleep(fault.late_ms);
+    if (fault.after) await work();
+    if (fault.crash) process.kill(process.pid, 'SIGKILL');
+    if (fault.hang) await new Promise(() => {});
+    if (!fault.fail) return await work();
+    const metadata = new Metadata();
+    for (const [key, value] of Object.entries(fault.fail.metadata)) metadata.set(key, value);
+    const code = status[fault.fail.status as keyof typeof status];
+    const error: ServiceError = Object.assign(new Error('fault'), {
+      code,
+      details: 'fault',
+      metadata,
+    });
+    throw error;
+  };
+}

@@ -1,0 +1,70 @@
+#!/usr/bin/env node
+import { parseArgs } from 'node:util';
+import { Server, ServerCredentials } from '@grpc/grpc-js';
+import { LocalRuntimeServiceService } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { AgentRuntime } from './agent-runtime';
+import { readFaults } from './faults';
+import { createRuntimeService } from './runtime-service';
+
+const PARENT_CHECK_MS = 200;
+const LONGEST_STOP_MS = 600;
+
+const { values } = parseArgs({ options: { 'socket-path': { type: 'string' } } });
+const socketPath = values['socket-path'];
+if (!socketPath) {
+  console.error('Usage: agent-runtime --socket-path PATH');
+  process.exit(2);
+}
+
+const parent = process.ppid;
+const runtime = new AgentRuntime();
+const server = new Server({
+  'grpc.max_receive_message_length': 64 * 1024 * 1024,
+  'grpc.max_send_message_length': 64 * 1024 * 1024,
+});
+
+let stopping = false;
+async function stop(reason: string): Promise<void> {
+  if (stopping) return;
+  stopping = true;
+  runtime.log(`stopping: ${reason}`);
+  // Whatever hangs is cut off; the commands' processes are killed on the way out.
+  setTimeout(() => process.exit(0), LONGEST_STOP_MS);
+  await runtime.stop();
+  server.forceShutdown();
+  process.exit(0);
+}
+
+process.on('exit', () => runtime.tasks.killAllNow());
+process.on('SIGTERM', () => stop('asked by signal'));
+process.on('SIGINT', () => stop('asked by signal'));
+// Standard input is closed from the start, so only the parent's id tells that it is gone.
+setInterval(() => {
+  if (process.ppid !== parent) stop('the desktop is gone');
+}, PARENT_CHECK_MS);
+// The readers of the log can go before this process does.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+// One turn's defect must not end the others.
+process.on('unhandledRejection', (error: unknown) => {
+  runtime.log(`unhandled: ${error instanceof Error ? error.stack : String(error)}`);
+});
+
+server.addService(
+  LocalRuntimeServiceService,
+  createRuntimeService({
+    runtime,
+    socketPath,
+    strike: readFaults(process.env.VOSTREL_RUNTIME_FAULTS),
+    onShutdown: () => stop('asked by the desktop'),
+  }),
+);
+// Only this user may speak to the runtime.
+const usualMask = process.umask(0o077);
+server.bindAsync(`unix:${socketPath}`, ServerCredentials.createInsecure(), (error) => {
+  process.umask(usualMask);
+  if (error) {
+    console.error(`Cannot listen on ${socketPath}: ${error.message}`);
+    process.exit(1);
+  }
+  runtime.log(`listening on ${socketPath}`);
+});

@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { mustAsk, reachOfDesktopTool } from './permission-rules';
+
+it.each([
+  ['ask_first', 'look', false],
+  ['ask_first', 'project', true],
+  ['ask_first', 'anywhere', true],
+  ['ask_first', 'asks_itself', false],
+  ['project_access', 'project', false],
+  ['project_access', 'anywhere', true],
+  ['full_access', 'anywhere', false],
+] as const)('%s, %s: asks %s', (mode, reach, asks) => {
+  expect(mustAsk(mode, reach)).toBe(asks);
+});
+
+it.each([
+  ['browser_snapshot', 'browser', 'look'],
+  ['browser_click', 'browser', 'project'],
+  ['google_drive_delete', 'google_drive', 'asks_itself'],
+  ['publish_current_workspace', 'deployment', 'anywhere'],
+  ['something_new', 'unheard-of', 'anywhere'],
+] as const)('%s reaches %s: %s', (name, capability, reach) => {
+  expect(reachOfDesktopTool(name, capability)).toBe(reach);
+});

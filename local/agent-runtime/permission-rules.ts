@@ -1,0 +1,41 @@
+export type PermissionMode = 'ask_first' | 'project_access' | 'full_access';
+
+export function readPermissionMode(value: unknown): PermissionMode | null {
+  return value === 'ask_first' || value === 'project_access' || value === 'full_access'
+    ? value
+    : null;
+}
+
+/**
+ * How far a tool call reaches: it only looks, it stays in the project or the application's own
+ * browser, it can change anything on this computer or beyond, or it asks the user by itself.
+ */
+export type Reach = 'look' | 'project' | 'anywhere' | 'asks_itself';
+
+export function mustAsk(mode: PermissionMode, reach: Reach): boolean {
+  if (reach === 'look' || reach === 'asks_itself' || mode === 'full_access') return false;
+  return mode === 'ask_first' || reach === 'anywhere';
+}
+
+const LOOKING_TOOLS = new Set([
+  'browser_status',
+  'browser_snapshot',
+  'browser_tab_list',
+  'browser_wait_for',
+  'preview_status',
+]);
+
+/** Previews, environment values and Drive files have approvals of their own on the desktop. */
+export function reachOfDesktopTool(name: string, capabilityType: string): Reach {
+  if (LOOKING_TOOLS.has(name)) return 'look';
+  switch (capabilityType) {
+    case 'google_drive':
+    case 'env-values':
+      return 'asks_itself';
+    case 'browser':
+    case 'preview':
+      return 'project';
+    default:
+      return 'anywhere';
+  }
+}

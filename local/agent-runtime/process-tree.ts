@@ -1,0 +1,90 @@
+import { execFile } from 'node:child_process';
+import { readdir, readFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+
+interface ProcessEntry {
+  pid: number;
+  parent: number;
+  group: number;
+  /** Tells a process from a later one that was given the same id. */
+  started: string;
+}
+
+async function readLinuxProcess(pid: string): Promise<ProcessEntry | null> {
+  try {
+    const stat = await readFile(`/proc/${pid}/stat`, 'utf8');
+    // The command's name stands in parentheses and may hold blanks and parentheses itself.
+    const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+    const [state, parent, group] = fields;
+    if (state === 'Z') return null;
+    return {
+      pid: Number(pid),
+      parent: Number(parent),
+      group: Number(group),
+      started: fields[19] ?? '',
+    };
+  } catch {
+    return null;
+  }
+}
+
+async function listProcesses(): Promise<ProcessEntry[]> {
+  if (process.platform === 'linux') {
+    const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+    const entries = await Promise.all(pids.map(readLinuxProcess));
+    return entries.filter((entry) => entry !== null);
+  }
+  const { stdout } = await promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,pgid=,lstart=']);
+  return stdout.split('\n').flatMap((line) => {
+    const match = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/.exec(line);
+    if (!match) return [];
+    const [, pid, parent, group, started = ''] = match;
+    return { pid: Number(pid), parent: Number(parent), group: Number(group), started };
+  });
+}
+
+/** The members of the leader's process group and all their descendants, also those in other groups. */
+function treeOf(leader: number, processes: ProcessEntry[]): ProcessEntry[] {
+  const members = new Set([leader]);
+  for (const { pid, group } of processes) if (group === leader) members.add(pid);
+  for (let size = 0; size < members.size; ) {
+    size = members.size;
+    for (const { pid, parent } of processes) if (members.has(parent)) members.add(pid);
+  }
+  return processes.filter(({ pid }) => members.has(pid));
+}
+
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name);
+  } catch {
+    // Gone already.
+  }
+}
+
+/** Ends a process that leads its own group, with everything it started: asked first, then killed. */
+export async function endProcessTree(leader: number, patienceMs = 300): Promise<void> {
+  const known = new Map<number, ProcessEntry>();
+  const survivors = async () => {
+    const processes = await listProcesses();
+    for (const entry of treeOf(leader, processes)) known.set(entry.pid, entry);
+    return processes.filter(({ pid, started }) => known.get(pid)?.started === started);
+  };
+
+  const deadline = Date.now() + patienceMs;
+  const first = await survivors();
+  if (first.length === 0) return;
+  for (const { pid } of first) signal(pid, 'SIGTERM');
+  while (Date.now() < deadline) {
+    await sleep(25);
+    if ((await survivors()).length === 0) return;
+  }
+  // A process may start another between the listing and the kill: look until none is left.
+  for (let round = 0; round < 20; round++) {
+    const left = await survivors();
+    if (left.length === 0) return;
+    for (const { pid } of left) signal(pid, 'SIGKILL');
+    await sleep(10);
+  }
+}

@@ -1,0 +1,149 @@
+import type {
+  SubmitPromptRequest,
+  SubmitPromptResponse,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../runtime-link';
+import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
+import { RuntimeFailure } from './runtime-failure';
+
+/** Refusals of the service that the desktop has its own words for. */
+const KNOWN_REFUSALS = new Set([
+  'conversation_actor_host_mismatch',
+  'runtime_binding_stale',
+  'runtime_owner_mismatch',
+  'invalid_attachment',
+  'unsupported_attachment',
+  'unsupported_model',
+  'context_over_budget',
+]);
+
+const KINDS = ['send', 'interrupt', 'promote_interrupt'] as const;
+const SUBMISSION_TIMEOUT_MS = 90_000;
+
+function failureOf(error: unknown): unknown {
+  if (error instanceof CloudUnreachable) {
+    return error.mayHaveArrived
+      ? new RuntimeFailure('unavailable', 'prompt_submission_ambiguous', 'submission_ambiguous')
+      : new RuntimeFailure('unavailable', 'sidecar_backend_unavailable', 'transient_retryable');
+  }
+  if (!(error instanceof CloudRefusal)) return error;
+  const { status, code } = error;
+  if (KNOWN_REFUSALS.has(code)) return new RuntimeFailure('failed_precondition', code);
+  if (status === 401) return new RuntimeFailure('unauthenticated', 'sidecar_backend_auth_failed');
+  if (status === 429) {
+    return new RuntimeFailure('unavailable', 'sidecar_backend_rate_limited', 'transient_retryable');
+  }
+  // The command may have been stored before the service failed.
+  if (status >= 500) {
+    return new RuntimeFailure('unavailable', 'prompt_submission_ambiguous', 'submission_ambiguous');
+  }
+  return new RuntimeFailure('failed_precondition', 'sidecar_backend_request_rejected');
+}
+
+function commandOf(request: SubmitPromptRequest, authorId: string): ConversationCommand {
+  const kind = KINDS.find((name) => name === request.actorIntentMode) ?? 'send';
+  const optional = {
+    routing_expected_funding_kind: request.routingExpectedFundingKind,
+    routing_expected_credential_provider: request.routingExpectedCredentialProvider,
+    routing_classifier: request.routingClassifier,
+    routing_parent_decision_id: request.routingParentDecisionId,
+    default_coding_executor: request.defaultCodingExecutor,
+    preparation_elapsed_ms: request.preparationElapsedMs,
+  };
+  return {
+    command_id: request.clientMessageId,
+    conversation_id: request.conversationId,
+    kind,
+    author_id: authorId,
+    content: request.message,
+    created_at: request.actionStartedAt || new Date().toISOString(),
+    ...(request.expectedActiveCommandId
+      ? { expected_active_command_id: request.expectedActiveCommandId }
+      : {}),
+    ...(request.targetCommandId ? { target_command_id: request.targetCommandId } : {}),
+    metadata: {
+      ...(request.modelSelection ? { model_selection: request.modelSelection } : {}),
+      attachment_filenames: request.attachmentFilenames,
+      context_pills: request.contextPills,
+      ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
+    },
+  };
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+export interface PromptSubmissionOptions {
+  requests: CloudRequests;
+  accountId(): string;
+  originRuntimeId(): string;
+  rememberCheckoutState(commandId: string, state: unknown): void;
+}
+
+/** Brings the desktop's prompts to the conversation's actor, which decides when each runs. */
+export class PromptSubmission {
+  readonly #options: PromptSubmissionOptions;
+  /** Overlapping submissions of one prompt share one post; later ones are the actor's to recognise. */
+  readonly #underWay = new Map<string, Promise<SubmitPromptResponse>>();
+
+  constructor(options: PromptSubmissionOptions) {
+    this.#options = options;
+  }
+
+  async submit(request: SubmitPromptRequest): Promise<SubmitPromptResponse> {
+    const { conversationId, message, attachmentFilenames, contextPills, targetCommandId } = request;
+    const empty =
+      message.trim() === '' &&
+      attachmentFilenames.length === 0 &&
+      contextPills.length === 0 &&
+      !targetCommandId;
+    if (!conversationId || empty) {
+      throw new RuntimeFailure('invalid_argument', 'missing_prompt_payload');
+    }
+    const clientMessageId = request.clientMessageId || crypto.randomUUID();
+    const key = JSON.stringify([conversationId, clientMessageId]);
+    let submission = this.#underWay.get(key);
+    if (!submission) {
+      submission = this.#post({ ...request, clientMessageId }).finally(() =>
+        this.#underWay.delete(key),
+      );
+      this.#underWay.set(key, submission);
+    }
+    return await submission;
+  }
+
+  async #post(request: SubmitPromptRequest): Promise<SubmitPromptResponse> {
+    const { requests, accountId, originRuntimeId, rememberCheckoutState } = this.#options;
+    const command = commandOf(request, accountId());
+    if (request.promptRuntimeContext) {
+      const state = PromptRuntimeContext.toJSON(request.promptRuntimeContext);
+      rememberCheckoutState(command.command_id, state);
+    }
+    const receipt = await requests
+      .json({
+        method: 'POST',
+        path: `/agents/conversation-actors/${encodeURIComponent(command.conversation_id)}/commands`,
+        headers: { [ORIGIN_RUNTIME_HEADER]: originRuntimeId() },
+        body: {
+          command,
+          effective_preparation_elapsed_ms: request.effectivePreparationElapsedMs,
+        },
+        timeoutMs: SUBMISSION_TIMEOUT_MS,
+      })
+      .catch((error: unknown) => {
+        throw failureOf(error);
+      });
+    const stored = (receipt.stored ?? {}) as Record<string, unknown>;
+    const applied = stored.promotion_applied ?? receipt.promotion_applied;
+    return {
+      status: 'accepted',
+      messageId: text(stored.user_message_id),
+      assistantMessageId: text(stored.assistant_message_id),
+      commandId: command.command_id,
+      actorSequence: Number(stored.actor_sequence ?? 0),
+      promotionApplied: typeof applied === 'boolean' ? applied : undefined,
+    };
+  }
+}

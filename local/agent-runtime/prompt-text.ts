@@ -1,0 +1,28 @@
+import type { ConversationCommand } from '../runtime-link';
+
+type Pill = Record<string, unknown>;
+
+function pillText(pill: Pill): string {
+  switch (pill.kind) {
+    case 'selected_text':
+      return `The user selected this text:\n${pill.text}`;
+    case 'assistant_response':
+      return `The user asks you to ${pill.action} this earlier answer of yours:\n${pill.text}`;
+    default:
+      return `The user attached this (${pill.kind}):\n${JSON.stringify(pill, null, 2)}`;
+  }
+}
+
+/** A prompt as the model reads it: the user's words, then what came with them. */
+export function promptText(command: ConversationCommand, checkoutState?: unknown): string {
+  const pills = Array.isArray(command.metadata.context_pills) ? command.metadata.context_pills : [];
+  return [
+    command.content,
+    ...pills.map((pill) => pillText(pill as Pill)),
+    checkoutState
+      ? `State of the checkout when the prompt was sent:\n${JSON.stringify(checkoutState)}`
+      : '',
+  ]
+    .filter((part) => part.trim() !== '')
+    .join('\n\n');
+}

@@ -1,0 +1,67 @@
+import type { ValidateProviderCredentialResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { isProvider, PROVIDERS, providerUrl } from './providers';
+
+interface KeyCheck {
+  label: string;
+  url: string;
+  headers: Record<string, string>;
+}
+
+function checkOf(provider: string, key: string): KeyCheck | null {
+  if (provider === 'google') {
+    const url =
+      process.env.VOSTREL_GOOGLE_MODELS_URL || 'https://generativelanguage.googleapis.com/v1beta';
+    return { label: 'Google', url: `${url}/models`, headers: { 'x-goog-api-key': key } };
+  }
+  if (!isProvider(provider)) return null;
+  const { label } = PROVIDERS[provider];
+  const base = providerUrl(provider);
+  if (provider === 'anthropic') {
+    const headers = { 'x-api-key': key, 'anthropic-version': '2023-06-01' };
+    return { label, url: `${base}/models`, headers };
+  }
+  const path = provider === 'openrouter' ? '/key' : '/models';
+  return { label, url: base + path, headers: { Authorization: `Bearer ${key}` } };
+}
+
+/** A form of the key that may be shown. */
+function redactedLabel(key: string): string {
+  return key.length < 12 ? '••••' : `${key.slice(0, 3)}…${key.slice(-4)}`;
+}
+
+/** Asks the provider for something that costs nothing and needs a good key. */
+export async function validateProviderKey(
+  provider: string,
+  apiKey: string,
+): Promise<ValidateProviderCredentialResponse> {
+  const key = apiKey.trim();
+  const answer = (status: string, message: string): ValidateProviderCredentialResponse => ({
+    provider,
+    status,
+    isValid: status === 'valid',
+    message,
+    redactedLabel: key ? redactedLabel(key) : '',
+    checkedAt: new Date().toISOString(),
+  });
+  if (!key) return answer('invalid', 'Enter an API key.');
+  // Other characters cannot stand in a header.
+  if (!/^[\x21-\x7e]+$/.test(key)) return answer('invalid', 'This is not an API key.');
+  const check = checkOf(provider, key);
+  if (!check) return answer('unverified', 'This provider is not supported.');
+  try {
+    const response = await fetch(check.url, {
+      headers: check.headers,
+      redirect: 'error',
+      signal: AbortSignal.timeout(8_000),
+    });
+    await response.body?.cancel();
+    if (response.ok) return answer('valid', `${check.label} accepted the key.`);
+    // Google answers 400 to a key that it does not know.
+    if ([400, 401, 403].includes(response.status)) {
+      return answer('invalid', `${check.label} did not accept the key.`);
+    }
+    return answer('unverified', `${check.label} could not check the key now. Try again later.`);
+  } catch {
+    return answer('unverified', `${check.label} could not be reached. Try again later.`);
+  }
+}

@@ -1,0 +1,62 @@
+import type {
+  TaskPullRequestObservation,
+  TaskPullRequestObservationRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+
+const GITHUB_API = 'https://api.github.com';
+
+/** Reads one pull request of GitHub as anybody can see it; private ones are reported as unavailable. */
+export async function observePullRequest(
+  request: TaskPullRequestObservationRequest,
+): Promise<TaskPullRequestObservation> {
+  const observation: TaskPullRequestObservation = {
+    ...request,
+    available: false,
+    state: '',
+    merged: false,
+    mergedAt: '',
+    mergeCommitSha: '',
+    headSha: '',
+    url: '',
+    title: '',
+    observedAt: new Date().toISOString(),
+    errorCode: '',
+    message: '',
+  };
+  const failure = (errorCode: string, message: string) => ({ ...observation, errorCode, message });
+  if (!/^[\w.-]+\/[\w.-]+$/.test(request.repositoryFullName)) {
+    return failure('invalid_repository', 'This is not a repository name.');
+  }
+  try {
+    const base = process.env.VOSTREL_GITHUB_API_URL || GITHUB_API;
+    const response = await fetch(
+      `${base}/repos/${request.repositoryFullName}/pulls/${request.number}`,
+      {
+        headers: { Accept: 'application/vnd.github+json' },
+        redirect: 'error',
+        signal: AbortSignal.timeout(4_000),
+      },
+    );
+    if (!response.ok) {
+      await response.body?.cancel();
+      return response.status === 404
+        ? failure('not_found', 'The pull request is private or does not exist.')
+        : failure('github_refused', 'GitHub did not show the pull request.');
+    }
+    const found = (await response.json()) as Record<string, unknown>;
+    const text = (value: unknown) => (typeof value === 'string' ? value : '');
+    return {
+      ...observation,
+      available: true,
+      state: text(found.state),
+      merged: found.merged === true,
+      mergedAt: text(found.merged_at),
+      mergeCommitSha: found.merged === true ? text(found.merge_commit_sha) : '',
+      headSha: text((found.head as Record<string, unknown> | undefined)?.sha),
+      url: text(found.html_url),
+      title: text(found.title),
+    };
+  } catch {
+    return failure('github_unreachable', 'GitHub could not be reached.');
+  }
+}

@@ -1,0 +1,104 @@
+import type { ModelMessage } from 'ai';
+import type { AgentModel, ModelOutput, ModelRequest } from './model';
+import { REHEARSAL_PHRASES, readInstructions } from './rehearsal-instructions';
+
+const INTRODUCTION = [
+  'I am the built-in rehearsal model. I need no network, and I follow plain instructions:',
+  '',
+  ...REHEARSAL_PHRASES.map((phrase) => `- \`${phrase}\``),
+  '',
+  'Put several on lines of their own, or join them with “then”.',
+  '',
+  'To work with a real model, add an API key for Anthropic, OpenAI or OpenRouter in Settings, under “Bring your own AI”.',
+].join('\n');
+
+function textOf(message: ModelMessage): string {
+  if (typeof message.content === 'string') return message.content;
+  return message.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+}
+
+function toolCallsOf(message: ModelMessage): number {
+  if (message.role !== 'assistant' || typeof message.content === 'string') return 0;
+  return message.content.filter((part) => part.type === 'tool-call').length;
+}
+
+/** The messages since the last finished answer: what is being worked on now. */
+function currentWork(messages: ModelMessage[]): ModelMessage[] {
+  const answered = messages.findLastIndex(
+    (message) => message.role === 'assistant' && toolCallsOf(message) === 0,
+  );
+  return messages.slice(answered + 1);
+}
+
+function resultsOf(messages: ModelMessage[]): string[] {
+  return messages.flatMap((message) =>
+    message.role !== 'tool'
+      ? []
+      : message.content.flatMap((part) => {
+          if (part.type !== 'tool-result') return [];
+          const { output } = part;
+          if (output.type === 'text' || output.type === 'error-text') return output.value;
+          return JSON.stringify(output, null, 2);
+        }),
+  );
+}
+
+/** A result that is one short sentence reads better without a frame. */
+function shown(name: string, text: string): string {
+  const sentence = name !== 'project_shell' && /^[A-Z][^\n]{0,200}\.$/.test(text);
+  return sentence ? text : fenced(text);
+}
+
+function fenced(text: string): string {
+  const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length));
+  const fence = '`'.repeat(longest + 1);
+  return `${fence}text\n${text.trimEnd()}\n${fence}`;
+}
+
+/** Follows plain instructions without a network: what tests and people without a key meet. */
+export function createRehearsalModel(
+  pause: (milliseconds: number, signal: AbortSignal) => Promise<void>,
+): AgentModel {
+  return {
+    async *step({ messages, signal }: ModelRequest): AsyncGenerator<ModelOutput> {
+      const work = currentWork(messages);
+      const instructions = readInstructions(
+        work
+          .filter((message) => message.role === 'user')
+          .map(textOf)
+          .join('\n'),
+      );
+      const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
+      const next = instructions[done];
+      if (next) {
+        yield { type: 'text', text: next.says };
+        const call = { id: `call_${crypto.randomUUID()}`, name: next.name, input: next.input };
+        yield { type: 'tool-call', call };
+        const spoken: ModelMessage = {
+          role: 'assistant',
+          content: [
+            { type: 'text', text: next.says },
+            { type: 'tool-call', toolCallId: call.id, toolName: call.name, input: call.input },
+          ],
+        };
+        yield { type: 'end', messages: [spoken] };
+        return;
+      }
+
+      const answer =
+        done === 0
+          ? INTRODUCTION
+          : instructions
+              .map(
+                ({ name, says }, index) =>
+                  `${says}\n\n${shown(name, resultsOf(work)[index] ?? '')}`,
+              )
+              .join('\n\n');
+      for (const text of answer.match(/\s*\S+/g) ?? []) {
+        await pause(4, signal);
+        yield { type: 'text', text };
+      }
+      yield { type: 'end', messages: [{ role: 'assistant', content: answer }] };
+    },
+  };
+}

@@ -1,0 +1,139 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { z } from 'zod';
+import { type AgentTool, defineTool, shorten, type ToolAnswer } from './agent-tool';
+import { ToolRefusal } from './contained-path';
+import type { ProjectTask, ProjectTasks } from './project-tasks';
+
+const DEFAULT_TIMEOUT_MS = 120_000;
+const LONGEST_TIMEOUT_MS = 1_800_000;
+
+function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
+  const end = timedOut
+    ? 'The command ran out of time and was stopped.'
+    : task.exitCode === null
+      ? task.reason
+      : `Exit code ${task.exitCode}.`;
+  const failed = timedOut || task.exitCode !== 0;
+  return {
+    text: [shorten(task.output.text.trimEnd()), end].filter(Boolean).join('\n'),
+    summary: task.exitCode === null ? end : `exit=${task.exitCode}`,
+    // A command that ends with another code than 0 often says just what was asked.
+    failed: failed && task.exitCode === null,
+  };
+}
+
+function describeTask(task: ProjectTask): string {
+  const { command, description } = task.request;
+  return `${task.id}: ${task.status}, ${description ? `${description}: ` : ''}${command}`;
+}
+
+/** Waits as long as the turn does: a stop ends the command with all it started. */
+async function waitForEnd(task: ProjectTask, timeoutMs: number, signal: AbortSignal) {
+  const over = new AbortController();
+  const stop = () => over.abort();
+  signal.addEventListener('abort', stop, { once: true });
+  if (signal.aborted) stop();
+  const timer = sleep(timeoutMs, 'timeout' as const, { signal: over.signal }).catch(
+    () => 'stopped',
+  );
+  const outcome = await Promise.race([task.ended, timer]);
+  signal.removeEventListener('abort', stop);
+  over.abort();
+  return outcome;
+}
+
+export function createShellTools(tasks: ProjectTasks): AgentTool[] {
+  const find = (taskId: string, conversationId: string) => {
+    const task = tasks.find(taskId, conversationId);
+    if (!task) throw new ToolRefusal(`There is no background task ${taskId}.`);
+    return task;
+  };
+
+  return [
+    defineTool({
+      name: 'project_shell',
+      description:
+        'Run a shell command in the project folder. Use run_in_background for what keeps running, such as a server; everything else that a command leaves running is ended with it.',
+      input: z.object({
+        command: z.string().trim().min(1),
+        description: z.string().default('').describe('What the command does, in a few words.'),
+        timeout_ms: z
+          .int()
+          .min(1)
+          .max(LONGEST_TIMEOUT_MS)
+          .default(DEFAULT_TIMEOUT_MS)
+          .describe('The command is stopped after this time.'),
+        run_in_background: z.boolean().default(false),
+      }),
+      view: ({ command, run_in_background }) => ({
+        verb: run_in_background ? 'Start' : 'Run',
+        target: command,
+        reach: 'anywhere',
+        subject: command,
+        command,
+      }),
+      async run(input, { folder, conversationId, signal }) {
+        signal.throwIfAborted();
+        const { command, description } = input;
+        const request = { command, description, folder, conversationId };
+        if (input.run_in_background) {
+          const task = tasks.runInBackground(request);
+          return {
+            text: `Started background task ${task.id}. Read its output with project_task_output.`,
+            summary: 'running in the background',
+          };
+        }
+        const task = tasks.run(request);
+        const outcome = await waitForEnd(task, input.timeout_ms, signal);
+        if (outcome) await task.stop();
+        signal.throwIfAborted();
+        return report(task, outcome === 'timeout');
+      },
+    }),
+    defineTool({
+      name: 'project_task_output',
+      description: 'Read the output of a background task, or wait for its end first.',
+      input: z.object({
+        task_id: z.string(),
+        block: z.boolean().default(false).describe('Wait for the task to end.'),
+        timeout_ms: z.int().min(0).max(LONGEST_TIMEOUT_MS).default(30_000),
+      }),
+      view: ({ task_id }) => ({ verb: 'Read', target: `task ${task_id.slice(0, 8)}` }),
+      async run({ task_id, block, timeout_ms }, { conversationId, signal }) {
+        const task = find(task_id, conversationId);
+        if (block) await waitForEnd(task, timeout_ms, signal);
+        signal.throwIfAborted();
+        return {
+          text: `${describeTask(task)}\n${shorten(task.output.text)}`,
+          summary: task.status,
+        };
+      },
+    }),
+    defineTool({
+      name: 'project_task_stop',
+      description: 'Stop a background task with everything it started.',
+      input: z.object({ task_id: z.string() }),
+      view: ({ task_id }) => ({ verb: 'Stop', target: `task ${task_id.slice(0, 8)}` }),
+      async run({ task_id }, { conversationId }) {
+        const task = find(task_id, conversationId);
+        await task.stop();
+        return { text: describeTask(task), summary: task.status };
+      },
+    }),
+    defineTool({
+      name: 'project_task_list',
+      description: 'List the background tasks of this conversation.',
+      input: z.object({ include_completed: z.boolean().default(false) }),
+      view: () => ({ verb: 'List', target: 'background tasks' }),
+      async run({ include_completed }, { conversationId }) {
+        const listed = tasks
+          .list(conversationId)
+          .filter(({ status }) => include_completed || status === 'running');
+        return {
+          text: listed.map(describeTask).join('\n') || 'There are no background tasks.',
+          summary: `${listed.length} items`,
+        };
+      },
+    }),
+  ];
+}

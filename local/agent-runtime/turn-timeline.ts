@@ -1,0 +1,153 @@
+import type { MessageUnit, TurnError } from '../runtime-link';
+
+export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
+export type BlockStatus = 'running' | 'completed' | 'canceled' | 'steered' | 'failed';
+
+/** A tool call as the transcript shows it. */
+export interface ShownCall {
+  tool_call_id: string;
+  tool_name: string;
+  status: CallStatus;
+  display_verb: string;
+  display_target: string;
+  status_text?: string;
+  activity_label?: string;
+  summary?: string;
+  raw_arguments_text?: string;
+  raw_result_excerpt?: string;
+  raw_error_excerpt?: string;
+}
+
+interface TraceGroup {
+  group_id: string;
+  narration: string;
+  tool_calls: ShownCall[];
+}
+
+interface Block {
+  block_id: string;
+  kind: 'assistant_trace' | 'markdown' | 'user_steer' | 'diff' | 'wireframe_artifact';
+  revision: number;
+  order: number;
+  scope: 'intermediate' | 'final';
+  status: BlockStatus;
+  started_at: string;
+  completed_at: string | null;
+  elapsed_ms: number;
+  groups?: TraceGroup[];
+  data?: Record<string, unknown>;
+}
+
+/**
+ * The assistant message while it is made. What the model writes is the answer until it calls a tool:
+ * then it was the narration of that step.
+ */
+export class TurnTimeline {
+  readonly #commandId: string;
+  readonly #now: () => number;
+  readonly #blocks: Block[] = [];
+  #answer: Block | null = null;
+  #opened = 0;
+
+  constructor(commandId: string, now: () => number = Date.now) {
+    this.#commandId = commandId;
+    this.#now = now;
+  }
+
+  /** The text of the step in progress, or of the finished answer. */
+  get answer(): string {
+    return String(this.#answer?.data?.content ?? '');
+  }
+
+  write(text: string): void {
+    this.#answer ??= this.#open('markdown', 'final', { data: { content: '' } });
+    this.#answer.data = { content: this.answer + text };
+    this.#answer.revision++;
+  }
+
+  /** Begins a step of tool calls, told by what the model wrote before them. */
+  beginCalls(): TraceGroup {
+    const narration = this.answer.trim();
+    if (this.#answer) this.#blocks.splice(this.#blocks.indexOf(this.#answer), 1);
+    this.#answer = null;
+    let trace = this.#blocks.at(-1);
+    if (trace?.kind !== 'assistant_trace' || trace.status !== 'running') {
+      for (const block of this.#blocks) {
+        if (block.status === 'running') this.#end(block, 'completed');
+      }
+      trace = this.#open('assistant_trace', 'intermediate', { groups: [] });
+    }
+    const groups = trace.groups ?? [];
+    const group: TraceGroup = {
+      group_id: `${trace.block_id}:${groups.length + 1}`,
+      narration,
+      tool_calls: [],
+    };
+    trace.groups = [...groups, group];
+    trace.revision++;
+    return group;
+  }
+
+  /** A finished answer that is followed by more work, because the user steered meanwhile. */
+  settleAnswer(): void {
+    if (!this.#answer) return;
+    this.#answer.scope = 'intermediate';
+    this.#end(this.#answer, 'completed');
+    this.#answer = null;
+  }
+
+  steer(content: string): void {
+    this.settleAnswer();
+    const trace = this.#blocks.at(-1);
+    if (trace?.status === 'running') this.#end(trace, 'completed');
+    this.#end(this.#open('user_steer', 'intermediate', { data: { content } }), 'completed');
+  }
+
+  show(kind: 'diff' | 'wireframe_artifact', data: Record<string, unknown>): void {
+    this.#end(this.#open(kind, 'final', { data }), 'completed');
+  }
+
+  finish(status: Exclude<BlockStatus, 'running'>): void {
+    for (const block of this.#blocks) {
+      if (block.status !== 'running') continue;
+      for (const call of (block.groups ?? []).flatMap((group) => group.tool_calls)) {
+        if (call.status === 'running') call.status = status === 'failed' ? 'failed' : 'canceled';
+      }
+      this.#end(block, status);
+    }
+  }
+
+  units(error: TurnError | null = null): MessageUnit[] {
+    const blocks = this.#blocks.map((block) => ({
+      type: 'timeline_block',
+      data: structuredClone(block) as unknown as Record<string, unknown>,
+    }));
+    return error ? [...blocks, { type: 'error', data: { ...error } }] : blocks;
+  }
+
+  #open(kind: Block['kind'], scope: Block['scope'], content: Partial<Block>): Block {
+    const order = ++this.#opened;
+    const block: Block = {
+      block_id: `${this.#commandId}:${kind}:${order}`,
+      kind,
+      revision: 1,
+      order,
+      scope,
+      status: 'running',
+      started_at: new Date(this.#now()).toISOString(),
+      completed_at: null,
+      elapsed_ms: 0,
+      ...content,
+    };
+    this.#blocks.push(block);
+    return block;
+  }
+
+  #end(block: Block, status: BlockStatus): void {
+    const now = this.#now();
+    block.status = status;
+    block.completed_at = new Date(now).toISOString();
+    block.elapsed_ms = now - Date.parse(block.started_at);
+    block.revision++;
+  }
+}

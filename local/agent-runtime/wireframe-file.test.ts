@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import {
+  artifactIdFrom,
+  readWireframe,
+  type WireframeHeader,
+  writeWireframe,
+} from './wireframe-file';
+
+const header: WireframeHeader = {
+  schema_version: 1,
+  artifact_id: 'sign-in',
+  title: 'Sign in --> <b>',
+  summary_text: '',
+  revision: 2,
+  updated_at: '2026-01-01T00:00:00.000Z',
+};
+
+it('keeps the header apart from the document', () => {
+  const text = writeWireframe(header, '<!doctype html>\n<p>Hello</p>');
+  expect(text.split('\n')[0]?.indexOf('-->')).toBe((text.split('\n')[0]?.length ?? 0) - 3);
+  expect(readWireframe(text)).toMatchObject({ header, html: '<!doctype html>\n<p>Hello</p>' });
+});
+
+it.each(['<p>plain</p>', '<!-- wireframe {} -->\n<p/>', '<!-- wireframe {"a": -->\n'])(
+  'does not take %j for a wireframe',
+  (text) => expect(readWireframe(text)).toBeNull(),
+);
+
+it.each([
+  ['Sign in / up', 'sign-in-up'],
+  ['Größe', 'gro-e'],
+  ['設定', 'wireframe'],
+])('names %j %s', (title, id) => expect(artifactIdFrom(title)).toBe(id));

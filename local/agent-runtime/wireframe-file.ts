@@ -1,0 +1,61 @@
+import { createHash } from 'node:crypto';
+import { z } from 'zod';
+
+/** Wireframes are HTML files of the project; the first line of each says what it is. */
+export const WIREFRAME_FOLDER = 'wireframes';
+export const WIREFRAME_SCHEMA_VERSION = 1;
+
+const headerSchema = z.object({
+  schema_version: z.literal(WIREFRAME_SCHEMA_VERSION),
+  artifact_id: z.string().regex(/^[a-z0-9][a-z0-9-]{0,79}$/),
+  title: z.string().min(1),
+  summary_text: z.string(),
+  revision: z.int().min(1),
+  updated_at: z.string(),
+});
+
+export type WireframeHeader = z.infer<typeof headerSchema>;
+export interface Wireframe {
+  header: WireframeHeader;
+  html: string;
+  contentHash: string;
+}
+
+const HEADER = /^<!-- wireframe (\{.*\}) -->\n/;
+
+export function wireframePath(artifactId: string): string {
+  return `${WIREFRAME_FOLDER}/${artifactId}.html`;
+}
+
+export function hashOf(html: string): string {
+  return createHash('sha256').update(html).digest('hex');
+}
+
+export function readWireframe(text: string): Wireframe | null {
+  const match = HEADER.exec(text);
+  if (!match?.[1]) return null;
+  try {
+    const header = headerSchema.parse(JSON.parse(match[1]));
+    const html = text.slice(match[0].length);
+    return { header, html, contentHash: hashOf(html) };
+  } catch {
+    return null;
+  }
+}
+
+export function writeWireframe(header: WireframeHeader, html: string): string {
+  // An angle bracket in a title must not end the comment.
+  const json = JSON.stringify(header).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e');
+  return `<!-- wireframe ${json} -->\n${html}`;
+}
+
+export function artifactIdFrom(title: string): string {
+  const words = title
+    .normalize('NFKD')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 60)
+    .replace(/-+$/, '');
+  return words || 'wireframe';
+}

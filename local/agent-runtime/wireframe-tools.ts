@@ -1,0 +1,212 @@
+import { readdir } from 'node:fs/promises';
+import type {
+  PreviewWireframeParams,
+  PreviewWireframeResult,
+  WireframeArtifactRef,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/wireframe';
+import { z } from 'zod';
+import { type AgentTool, defineTool, type ToolAnswer, type ToolUse } from './agent-tool';
+import { resolveInside, ToolRefusal } from './contained-path';
+import { readText, writeText } from './file-tools';
+import {
+  artifactIdFrom,
+  hashOf,
+  readWireframe,
+  WIREFRAME_FOLDER,
+  WIREFRAME_SCHEMA_VERSION,
+  type Wireframe,
+  type WireframeHeader,
+  wireframePath,
+  writeWireframe,
+} from './wireframe-file';
+
+const LARGEST_WIREFRAME = 2 * 1024 * 1024;
+const html = z
+  .string()
+  .min(1)
+  .refine((text) => Buffer.byteLength(text) <= LARGEST_WIREFRAME, 'larger than 2 MiB')
+  .describe(
+    'One complete HTML document with its styles inside; scripts and remote files do not load.',
+  );
+
+function artifactRef(folder: string, path: string, wireframe: Wireframe): WireframeArtifactRef {
+  const { header, contentHash } = wireframe;
+  return {
+    schemaVersion: header.schema_version,
+    kind: 'wireframe',
+    format: 'html',
+    scopeId: '',
+    artifactId: header.artifact_id,
+    path,
+    title: header.title,
+    summaryText: header.summary_text,
+    revision: header.revision,
+    contentHash,
+    gitState: '',
+    updatedAt: header.updated_at,
+    projectPath: folder,
+  };
+}
+
+/** The record as the transcript's block holds it. */
+function shownRef(ref: WireframeArtifactRef): Record<string, unknown> {
+  return Object.fromEntries(
+    Object.entries(ref).map(([key, value]) => [
+      key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`),
+      value,
+    ]),
+  );
+}
+
+async function findWireframe(folder: string, path: string): Promise<Wireframe> {
+  const wireframe = readWireframe(await readText(folder, path));
+  if (!wireframe) throw new ToolRefusal(`${path} is not a wireframe.`);
+  return wireframe;
+}
+
+async function save(
+  header: Omit<WireframeHeader, 'schema_version' | 'updated_at'>,
+  document: string,
+  { folder, timeline }: ToolUse,
+): Promise<ToolAnswer> {
+  const full: WireframeHeader = {
+    ...header,
+    schema_version: WIREFRAME_SCHEMA_VERSION,
+    updated_at: new Date().toISOString(),
+  };
+  const path = await writeText(
+    folder,
+    wireframePath(header.artifact_id),
+    writeWireframe(full, document),
+  );
+  const wireframe = { header: full, html: document, contentHash: hashOf(document) };
+  timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
+  return {
+    text: `Saved wireframe ${header.artifact_id}, revision ${header.revision}, in ${path}.`,
+    summary: `revision ${header.revision}`,
+  };
+}
+
+const change = { reach: 'project', subject: 'Changes to files of this project' } as const;
+
+export const wireframeTools: AgentTool[] = [
+  defineTool({
+    name: 'wireframe_create',
+    description: 'Create a wireframe: an HTML mock-up of a screen that the user can preview.',
+    input: z.object({
+      title: z.string().trim().min(1).max(200),
+      summary_text: z.string().max(1_000).default('').describe('One or two sentences.'),
+      html,
+    }),
+    view: ({ title }) => ({ verb: 'Create', target: title, ...change }),
+    async run(input, use) {
+      const taken = await readdir(await resolveInside(use.folder, WIREFRAME_FOLDER)).catch(
+        () => [] as string[],
+      );
+      const base = artifactIdFrom(input.title);
+      let artifactId = base;
+      for (let n = 2; taken.includes(`${artifactId}.html`); n++) artifactId = `${base}-${n}`;
+      const { title, summary_text } = input;
+      return save({ artifact_id: artifactId, title, summary_text, revision: 1 }, input.html, use);
+    },
+  }),
+  defineTool({
+    name: 'wireframe_update',
+    description: 'Replace the document of a wireframe. Read it first.',
+    input: z.object({
+      artifact_id: z.string(),
+      expected_revision: z.int().describe('The revision that you read.'),
+      title: z.string().trim().min(1).max(200).optional(),
+      summary_text: z.string().max(1_000).optional(),
+      html,
+    }),
+    view: ({ artifact_id }) => ({ verb: 'Update', target: artifact_id, ...change }),
+    async run(input, use) {
+      const { header } = await findWireframe(use.folder, wireframePath(input.artifact_id));
+      if (header.revision !== input.expected_revision) {
+        throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
+      }
+      return save(
+        {
+          artifact_id: header.artifact_id,
+          title: input.title ?? header.title,
+          summary_text: input.summary_text ?? header.summary_text,
+          revision: header.revision + 1,
+        },
+        input.html,
+        use,
+      );
+    },
+  }),
+  defineTool({
+    name: 'wireframe_authoring_read',
+    description: 'Read the document of a wireframe in order to change it.',
+    input: z.object({ artifact_id: z.string() }),
+    view: ({ artifact_id }) => ({ verb: 'Read', target: wireframePath(artifact_id) }),
+    async run({ artifact_id }, { folder }) {
+      const wireframe = await findWireframe(folder, wireframePath(artifact_id));
+      return {
+        text: `Revision ${wireframe.header.revision}:\n${wireframe.html}`,
+        summary: `revision ${wireframe.header.revision}`,
+      };
+    },
+  }),
+  defineTool({
+    name: 'wireframe_list',
+    description: 'List the wireframes of the project.',
+    input: z.object({}),
+    view: () => ({ verb: 'List', target: 'wireframes' }),
+    async run(_, { folder }) {
+      const place = await resolveInside(folder, WIREFRAME_FOLDER);
+      const names = await readdir(place).catch(() => [] as string[]);
+      const lines = await Promise.all(
+        names
+          .filter((name) => name.endsWith('.html'))
+          .sort()
+          .map(async (name) => {
+            const found = await findWireframe(folder, `${WIREFRAME_FOLDER}/${name}`).catch(
+              () => null,
+            );
+            if (!found) return `${name}: not a wireframe`;
+            const { artifact_id, title, revision } = found.header;
+            return `${artifact_id}: ${title}, revision ${revision}`;
+          }),
+      );
+      return {
+        text: lines.join('\n') || 'There are no wireframes.',
+        summary: `${lines.length} items`,
+      };
+    },
+  }),
+];
+
+/** What the desktop asks for to show a wireframe. The folder must be one that it registered. */
+export async function previewWireframe(
+  params: PreviewWireframeParams,
+  folder: string | null,
+): Promise<PreviewWireframeResult> {
+  const refuse = (code: string, message: string, retryable = false): PreviewWireframeResult => ({
+    success: false,
+    html: '',
+    ref: undefined,
+    error: { code, message, retryable },
+  });
+  if (!folder) return refuse('project_not_registered', 'The project is not open on this computer.');
+  try {
+    const path = params.path || wireframePath(params.artifactId);
+    const wireframe = await findWireframe(folder, path);
+    const { revision } = wireframe.header;
+    if (params.expectedRevision > revision) {
+      return refuse('wireframe_changed', 'This version of the wireframe is no longer there.');
+    }
+    return {
+      success: true,
+      html: wireframe.html,
+      ref: artifactRef(folder, path, wireframe),
+      error: undefined,
+    };
+  } catch (error) {
+    if (error instanceof ToolRefusal) return refuse('wireframe_unavailable', error.message);
+    return refuse('wireframe_unavailable', 'The wireframe could not be read.', true);
+  }
+}

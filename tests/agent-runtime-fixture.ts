@@ -1,0 +1,258 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { credentials, type ServiceError } from '@grpc/grpc-js';
+import { expect, vi } from 'vitest';
+import {
+  ConfigureRuntimeRequest,
+  LocalRuntimeServiceClient,
+  SubmitPromptRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { type WebSocket, WebSocketServer } from 'ws';
+import {
+  type ConversationCommand,
+  RUNTIME_LINK_PATH,
+  type RuntimeToService,
+  type ServiceToRuntime,
+  type TurnReport,
+} from '../local/runtime-link';
+
+export const RUNTIME_PROGRAM = join(import.meta.dirname, '../dist/release/local/agent-runtime.js');
+export const ACCESS_TOKEN = 'access-token-that-nobody-may-see';
+
+type RuntimeEvent = { type: string } & Record<string, unknown>;
+
+/** A conversation as the loopback service keeps it. */
+export interface TestConversation {
+  folder: string;
+  permissionMode?: string;
+}
+
+/** The service's side of the link, with just enough of its records to run turns. */
+export class LoopbackService {
+  readonly conversations = new Map<string, TestConversation>();
+  readonly commands: ConversationCommand[] = [];
+  readonly reports: TurnReport[] = [];
+  readonly events: RuntimeEvent[] = [];
+  readonly received: RuntimeToService[] = [];
+  acceptedToken = ACCESS_TOKEN;
+  /** Everything that came over the link, for a look at what must not be in it. */
+  traffic = '';
+  address = '';
+  #link: WebSocket | null = null;
+  readonly #sockets = new WebSocketServer({ noServer: true });
+  readonly #server = createServer(async (request, response) => {
+    const [status, body] = await this.#answer(request);
+    response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
+  });
+
+  async start(): Promise<void> {
+    this.#server.on('upgrade', (request, socket, head) => {
+      if (request.url !== RUNTIME_LINK_PATH || !this.#isSignedIn(request)) {
+        socket.end('HTTP/1.1 401 Unauthorized\r\nContent-Length: 0\r\nConnection: close\r\n\r\n');
+        return;
+      }
+      this.#sockets.handleUpgrade(request, socket, head, (link) => {
+        this.#link = link;
+        link.on('message', (data) => this.#receive(JSON.parse(String(data)), String(data)));
+      });
+    });
+    this.#server.listen(0, '127.0.0.1');
+    await once(this.#server, 'listening');
+    this.address = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  async stop(): Promise<void> {
+    this.dropLink();
+    this.#server.closeAllConnections();
+    await new Promise((resolve) => this.#server.close(resolve));
+  }
+
+  dropLink(): void {
+    this.#link?.terminate();
+  }
+
+  send(message: ServiceToRuntime): void {
+    this.#link?.send(JSON.stringify(message));
+  }
+
+  /** The last report of a turn that has ended. */
+  async ending(commandId: string): Promise<TurnReport> {
+    return await vi.waitFor(
+      () => {
+        const report = this.reports.findLast(({ command_id }) => command_id === commandId);
+        expect(report?.status).not.toBe('streaming');
+        return report as TurnReport;
+      },
+      { timeout: 20_000, interval: 20 },
+    );
+  }
+
+  #isSignedIn(request: IncomingMessage): boolean {
+    return request.headers.authorization === `Bearer ${this.acceptedToken}`;
+  }
+
+  async #answer(request: IncomingMessage): Promise<[number, unknown]> {
+    if (!this.#isSignedIn(request)) return [401, { detail: 'Sign in again.' }];
+    const [, , kind, id = '', action] = (request.url ?? '').split('/');
+    if (kind === 'conversations') {
+      const conversation = this.conversations.get(id);
+      if (!conversation) return [404, { detail: 'No such conversation.' }];
+      return [
+        200,
+        {
+          id,
+          permission_mode: conversation.permissionMode ?? 'full_access',
+          metadata: { git: { mode: 'local', resolved_project_path: conversation.folder } },
+        },
+      ];
+    }
+    if (kind !== 'conversation-actors' || action !== 'commands') return [404, {}];
+    let text = '';
+    for await (const chunk of request) text += chunk;
+    const { command } = JSON.parse(text) as { command: ConversationCommand };
+    const known = this.commands.findIndex(({ command_id }) => command_id === command.command_id);
+    const sequence = known < 0 ? this.commands.push(command) : known + 1;
+    const stored = {
+      actor_sequence: sequence,
+      user_message_id: `user-${sequence}`,
+      assistant_message_id: `assistant-${sequence}`,
+    };
+    if (known < 0 && command.kind === 'send') {
+      this.send({
+        type: 'turn.start',
+        command,
+        user_message_id: stored.user_message_id,
+        assistant_message_id: stored.assistant_message_id,
+        execution_sequence: sequence,
+        history: [],
+      });
+    }
+    return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
+  }
+
+  #receive(message: RuntimeToService, text: string): void {
+    this.traffic += text;
+    this.received.push(message);
+    if (message.type === 'register') {
+      const generation = this.received.filter(({ type }) => type === 'register').length;
+      this.send({ type: 'registered', runtime_id: 'runtime-1', generation, user_id: 'user-1' });
+    } else if (message.type === 'conversation.event') {
+      this.events.push(message.event as RuntimeEvent);
+    } else if (message.type === 'turn.report') {
+      this.reports.push(message.report);
+      const { conversation_id, command_id, revision } = message.report;
+      this.send({ type: 'turn.stored', conversation_id, command_id, revision });
+    }
+  }
+}
+
+type UnaryCall<Request, Answer> = (
+  request: Request,
+  callback: (error: ServiceError | null, answer: Answer) => void,
+) => unknown;
+
+/** The runtime as the desktop meets it: a started program and its socket. */
+export class StartedRuntime {
+  readonly events: RuntimeEvent[] = [];
+  log = '';
+  readonly child: ChildProcess;
+  readonly client: LocalRuntimeServiceClient;
+  readonly #folder: string;
+
+  private constructor(folder: string, environment: Record<string, string>) {
+    this.#folder = folder;
+    const socketPath = join(folder, 'runtime.sock');
+    this.child = spawn(RUNTIME_PROGRAM, ['--socket-path', socketPath], {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: { ...process.env, ...environment },
+    });
+    for (const stream of [this.child.stdout, this.child.stderr]) {
+      stream?.on('data', (chunk) => {
+        this.log += chunk;
+      });
+    }
+    this.client = new LocalRuntimeServiceClient(
+      `unix:${socketPath}`,
+      credentials.createInsecure(),
+      {
+        'grpc.initial_reconnect_backoff_ms': 50,
+        'grpc.max_reconnect_backoff_ms': 100,
+      },
+    );
+  }
+
+  static async start(environment: Record<string, string> = {}): Promise<StartedRuntime> {
+    const folder = await realpath(await mkdtemp(join(tmpdir(), 'agent-runtime-')));
+    const runtime = new StartedRuntime(folder, environment);
+    await promisify(runtime.client.waitForReady.bind(runtime.client))(Date.now() + 20_000);
+    const stream = runtime.client.watchEvents({});
+    stream.on('data', ({ event }) => runtime.events.push(event));
+    stream.on('error', () => {});
+    return runtime;
+  }
+
+  async call<Request, Answer>(method: UnaryCall<Request, Answer>, request: Request) {
+    return await new Promise<Answer>((resolve, reject) => {
+      method.call(this.client, request, (error, answer) =>
+        error ? reject(error) : resolve(answer),
+      );
+    });
+  }
+
+  async configure(
+    service: LoopbackService,
+    options: Partial<ConfigureRuntimeRequest> & { paths?: string[] } = {},
+  ): Promise<void> {
+    const { paths = [], ...request } = options;
+    await this.call(
+      this.client.configureRuntime,
+      ConfigureRuntimeRequest.fromPartial({
+        apiBaseUrl: service.address,
+        accessToken: ACCESS_TOKEN,
+        originRuntimeId: 'origin-1',
+        accountId: 'user-1',
+        credentialVersion: 1,
+        ...request,
+      }),
+    );
+    await this.call(this.client.replaceProjectPaths, { projectPaths: paths, generation: 1 });
+    await vi.waitFor(async () => {
+      const status = await this.call(this.client.getRuntimeStatus, {});
+      expect(status).toMatchObject({ backendSessionPhase: 5, runtimeId: 'runtime-1' });
+    });
+  }
+
+  submit(conversationId: string, clientMessageId: string, message: string, more = {}) {
+    return this.call(
+      this.client.submitPrompt,
+      SubmitPromptRequest.fromPartial({ conversationId, clientMessageId, message, ...more }),
+    );
+  }
+
+  async event(type: string): Promise<RuntimeEvent> {
+    return await vi.waitFor(
+      () => {
+        const event = this.events.find((candidate) => candidate.type === type);
+        expect(event, `${type} among the events`).toBeDefined();
+        return event as RuntimeEvent;
+      },
+      { timeout: 10_000, interval: 20 },
+    );
+  }
+
+  async stop(): Promise<void> {
+    this.client.close();
+    if (this.child.exitCode === null && this.child.signalCode === null) {
+      const exited = once(this.child, 'exit');
+      this.child.kill();
+      await exited;
+    }
+    await rm(this.#folder, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,466 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { TurnReport } from '../local/runtime-link';
+import {
+  ACCESS_TOKEN,
+  LoopbackService,
+  RUNTIME_PROGRAM,
+  StartedRuntime,
+} from './agent-runtime-fixture';
+
+let service: LoopbackService;
+let runtime: StartedRuntime;
+let project: string;
+
+beforeEach(async () => {
+  project = await realpath(await mkdtemp(join(tmpdir(), 'agent-project-')));
+  service = new LoopbackService();
+  await service.start();
+  service.conversations.set('c1', { folder: project });
+  runtime = await StartedRuntime.start();
+  await runtime.configure(service, { paths: [project] });
+});
+afterEach(async () => {
+  await runtime.stop();
+  await service.stop();
+  await rm(project, { recursive: true, force: true });
+});
+
+interface ShownBlock {
+  kind: string;
+  status: string;
+  data?: { content?: string; ref?: Record<string, unknown> };
+  groups?: { tool_calls: { tool_name: string; status: string; raw_error_excerpt?: string }[] }[];
+}
+
+const blocks = (report: TurnReport) =>
+  report.units.map(({ data }) => data as unknown as ShownBlock);
+const calls = (report: TurnReport) =>
+  blocks(report).flatMap(({ groups = [] }) => groups.flatMap(({ tool_calls }) => tool_calls));
+const answer = (report: TurnReport) => blocks(report).at(-1)?.data?.content ?? '';
+
+/** Ended processes whose parent is gone can stay listed where nobody collects them. */
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    const stat = `/proc/${pid}/stat`;
+    return !existsSync(stat) || !/\) Z /.test(readFileSync(stat, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+async function pidsIn(file: string, count: number): Promise<number[]> {
+  return await vi.waitFor(
+    async () => {
+      const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
+      expect(pids).toHaveLength(count);
+      return pids;
+    },
+    { timeout: 10_000, interval: 20 },
+  );
+}
+
+describe('a turn', () => {
+  it('follows several instructions, shows its steps and answers', async () => {
+    const receipt = await runtime.submit(
+      'c1',
+      'm1',
+      'write notes/a.txt: hello\nedit notes/a.txt: hello => bye\nrun cat notes/a.txt; exit 3\nsearch bye',
+    );
+    expect(receipt).toMatchObject({
+      status: 'accepted',
+      commandId: 'm1',
+      actorSequence: 1,
+      messageId: 'user-1',
+      assistantMessageId: 'assistant-1',
+    });
+    const report = await service.ending('m1');
+    expect(report.status).toBe('completed');
+    expect(await readFile(join(project, 'notes/a.txt'), 'utf8')).toBe('bye\n');
+    expect(calls(report).map(({ tool_name, status }) => [tool_name, status])).toEqual([
+      ['write_file', 'completed'],
+      ['edit_file', 'completed'],
+      ['project_shell', 'completed'],
+      ['search_code', 'completed'],
+    ]);
+    expect(answer(report)).toContain('Exit code 3.');
+    expect(answer(report)).toContain('notes/a.txt:1:bye');
+
+    expect(service.reports[0]).toMatchObject({ revision: 1, status: 'streaming', units: [] });
+    const streamed = service.events.flatMap((event) =>
+      event.type === 'answer.replace' ? '\0' : event.type === 'answer.delta' ? event.content : [],
+    );
+    expect(streamed.join('').split('\0').at(-1)).toBe(answer(report));
+    expect(runtime.events.filter(({ type }) => type === 'answer.delta')).toEqual([]);
+  });
+
+  it('runs once, however often it is submitted', async () => {
+    const submit = () => runtime.submit('c1', 'm1', 'run echo x >> count.txt');
+    const receipts = await Promise.all([submit(), submit(), submit()]);
+    await service.ending('m1');
+    receipts.push(await submit());
+    expect(new Set(receipts.map((receipt) => JSON.stringify(receipt))).size).toBe(1);
+    await sleep(200);
+    expect(await readFile(join(project, 'count.txt'), 'utf8')).toBe('x\n');
+  });
+
+  it('explains itself when it is told nothing to do', async () => {
+    await runtime.submit('c1', 'm1', 'Hello!');
+    expect(answer(await service.ending('m1'))).toMatch(/run COMMAND[\s\S]*API key/);
+  });
+
+  it('has no file and no shell tools outside the registered folders', async () => {
+    service.conversations.set('c2', { folder: tmpdir() });
+    await runtime.submit('c2', 'm1', 'run touch /tmp/never\nread /etc/hostname');
+    const report = await service.ending('m1');
+    expect(calls(report).map(({ status }) => status)).toEqual(['failed', 'failed']);
+    expect(answer(report)).toContain('no project folder');
+  });
+
+  it('refuses paths that lead out of the project', async () => {
+    await symlink('/etc', join(project, 'etc'));
+    await runtime.submit('c1', 'm1', 'read etc/hostname\nwrite ../x.txt: no\nread /etc/hostname');
+    const report = await service.ending('m1');
+    expect(calls(report).map(({ raw_error_excerpt }) => raw_error_excerpt)).toEqual([
+      'etc/hostname is outside the project.',
+      '../x.txt is outside the project.',
+      '/etc/hostname is outside the project.',
+    ]);
+  });
+
+  it('reads a steering message at its next step', async () => {
+    await runtime.submit('c1', 'm1', 'run until test -e go; do sleep 0.05; done');
+    await vi.waitFor(() => expect(service.reports.length).toBeGreaterThan(1));
+    const steering = {
+      command_id: 's1',
+      conversation_id: 'c1',
+      kind: 'interrupt' as const,
+      author_id: 'user-1',
+      content: 'write steered.txt: yes',
+      created_at: new Date().toISOString(),
+      metadata: {},
+    };
+    service.send({
+      type: 'turn.steer',
+      conversation_id: 'c1',
+      command_id: 'm1',
+      command: steering,
+    });
+    await sleep(100);
+    await writeFile(join(project, 'go'), '');
+    const report = await service.ending('m1');
+    expect(blocks(report).map(({ kind }) => kind)).toEqual([
+      'assistant_trace',
+      'user_steer',
+      'assistant_trace',
+      'markdown',
+    ]);
+    expect(await readFile(join(project, 'steered.txt'), 'utf8')).toBe('yes\n');
+    expect(service.received).toContainEqual(
+      expect.objectContaining({ type: 'turn.steered', steering_command_id: 's1' }),
+    );
+  });
+
+  it('outlives a lost link', async () => {
+    await runtime.submit('c1', 'm1', 'run until test -e go; do sleep 0.05; done');
+    await vi.waitFor(() => expect(service.reports.length).toBeGreaterThan(1));
+    service.dropLink();
+    await writeFile(join(project, 'go'), '');
+    expect((await service.ending('m1')).status).toBe('completed');
+    const registrations = service.received.filter(({ type }) => type === 'register');
+    expect(registrations.at(-1)).toMatchObject({
+      running: [{ conversation_id: 'c1', command_id: 'm1' }],
+    });
+  });
+});
+
+describe('a stop', () => {
+  const command = [
+    'echo $$ > pids',
+    'sh -c \'trap "" TERM; echo $$ >> pids; while :; do sleep 0.05; done\' &',
+    "setsid sh -c 'echo $$ >> pids; exec sleep 60' &",
+    'wait',
+  ]
+    .join(' ; ')
+    .replaceAll('& ;', '&');
+
+  it.each([
+    [
+      'the desktop',
+      () =>
+        runtime.call(runtime.client.cancelConversation, {
+          conversationId: 'c1',
+          targetCommandId: '',
+        }),
+    ],
+    [
+      'the service',
+      async () =>
+        service.send({
+          type: 'turn.stop',
+          conversation_id: 'c1',
+          command_id: 'm1',
+          reason: 'canceled',
+        }),
+    ],
+  ])('from %s ends the whole process tree within a second', async (_, stop) => {
+    await runtime.submit('c1', 'm1', `run ${command}`);
+    const pids = await pidsIn('pids', 3);
+    expect(pids.map(isAlive)).toEqual([true, true, true]);
+    await stop();
+    await vi.waitFor(() => expect(pids.map(isAlive)).toEqual([false, false, false]), {
+      timeout: 1_000,
+      interval: 20,
+    });
+    const report = await service.ending('m1');
+    expect(report.status).toBe('canceled');
+    expect(calls(report)[0]?.status).toBe('canceled');
+  });
+
+  it('comes with the end of whoever started the runtime', async () => {
+    const socketPath = join(project, 'other.sock');
+    const starter = spawn(
+      'sh',
+      ['-c', `"$0" --socket-path "${socketPath}" > /dev/null & echo $!; wait`, RUNTIME_PROGRAM],
+      { stdio: ['ignore', 'pipe', 'inherit'] },
+    );
+    const [line] = await Promise.race([
+      new Promise<string[]>((resolve) =>
+        starter.stdout.once('data', (data) => resolve([`${data}`])),
+      ),
+    ]);
+    const pid = Number(line);
+    await vi.waitFor(() => expect(existsSync(socketPath)).toBe(true), { timeout: 10_000 });
+    starter.kill('SIGKILL');
+    await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 1_000, interval: 20 });
+  });
+
+  it('by Shutdown ends background commands too', async () => {
+    await runtime.submit('c1', 'm1', 'start echo $$ > pids; exec sleep 60');
+    await service.ending('m1');
+    const pids = await pidsIn('pids', 1);
+    await runtime.call(runtime.client.shutdown, {});
+    await vi.waitFor(() =>
+      expect([...pids, runtime.child.pid ?? 0].map(isAlive)).toEqual([false, false]),
+    );
+  });
+});
+
+describe('a permission', () => {
+  const respond = (requestId: unknown, allowed: boolean, choiceId: string) =>
+    runtime.call(runtime.client.respondPermission, {
+      requestId: String(requestId),
+      allowed,
+      reason: '',
+      choiceId,
+    });
+
+  it('is asked for, and a lasting answer is remembered for the chat', async () => {
+    service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
+    await runtime.submit('c1', 'm1', 'write a.txt: 1\nwrite b.txt: 2\nrun echo 3 > c.txt');
+    const first = await runtime.event('sidecar.permission_request');
+    expect(first).toMatchObject({
+      toolName: 'write_file',
+      description: 'Write a.txt',
+      conversationId: 'c1',
+      projectPath: project,
+      choices: [{ choiceId: 'allow_once' }, { choiceId: 'allow_thread' }, {}],
+    });
+    expect(existsSync(join(project, 'a.txt'))).toBe(false);
+    await respond(first.requestId, true, 'allow_thread');
+    const settled = await runtime.event('sidecar.permission_settled');
+    expect(settled.requestId).toBe(first.requestId);
+
+    await vi.waitFor(() =>
+      expect(
+        runtime.events.filter(({ type }) => type === 'sidecar.permission_request'),
+      ).toHaveLength(2),
+    );
+    const second = runtime.events.findLast(({ type }) => type === 'sidecar.permission_request');
+    expect(second).toMatchObject({ toolName: 'project_shell', command: 'echo 3 > c.txt' });
+    await respond(second?.requestId, false, '');
+    const report = await service.ending('m1');
+    expect(calls(report).map(({ status }) => status)).toEqual([
+      'completed',
+      'completed',
+      'canceled',
+    ]);
+    expect(['a.txt', 'b.txt', 'c.txt'].map((name) => existsSync(join(project, name)))).toEqual([
+      true,
+      true,
+      false,
+    ]);
+  });
+
+  it('is no longer needed when the mode allows it meanwhile', async () => {
+    service.conversations.set('c1', { folder: project, permissionMode: 'project_access' });
+    await runtime.submit('c1', 'm1', 'write a.txt: 1\nrun echo 3 > c.txt');
+    await runtime.event('sidecar.permission_request');
+    await runtime.call(runtime.client.updateConversationPermissionMode, {
+      conversationId: 'c1',
+      permissionMode: 'full_access',
+    });
+    await service.ending('m1');
+    expect(existsSync(join(project, 'c.txt'))).toBe(true);
+  });
+});
+
+describe('a desktop tool', () => {
+  const additionalTools = [
+    {
+      name: 'browser_click',
+      description: 'Click.',
+      owner: 'desktop',
+      capability: { type: 'browser', version: 'v2', isolation_mode: 'desktop_owned' },
+      input_schema: { type: 'object', properties: {} },
+    },
+  ];
+
+  it('is asked of the desktop, and its result is used', async () => {
+    await runtime.configure(service, { paths: [project], additionalTools });
+    await runtime.submit(
+      'c1',
+      'm1',
+      'use browser_click {"locator_kind": "css", "locator_value": "p"}',
+    );
+    const request = await runtime.event('sidecar.desktop_tool_request');
+    expect(request).toMatchObject({
+      toolName: 'browser_click',
+      args: {
+        conversation_id: 'c1',
+        project_path: project,
+        button: 'BROWSER_MOUSE_BUTTON_LEFT',
+        locator: { kind: 'BROWSER_LOCATOR_KIND_CSS', value: 'p', exact: true },
+      },
+    });
+    await runtime.call(runtime.client.completeDesktopTool, {
+      requestId: String(request.requestId),
+      error: '',
+      toolResult: ToolResult.fromJSON({
+        toolCallId: request.toolCallId,
+        browserClick: { success: true, clicked: true, finalUrl: 'http://localhost/next' },
+      }),
+    });
+    expect(answer(await service.ending('m1'))).toContain('http://localhost/next');
+  });
+
+  it('is withdrawn when the turn stops', async () => {
+    await runtime.configure(service, { paths: [project], additionalTools });
+    await runtime.submit('c1', 'm1', 'use browser_click {}');
+    const request = await runtime.event('sidecar.desktop_tool_request');
+    service.send({
+      type: 'turn.stop',
+      conversation_id: 'c1',
+      command_id: 'm1',
+      reason: 'canceled',
+    });
+    expect(await runtime.event('sidecar.desktop_tool_cancelled')).toMatchObject({
+      requestId: request.requestId,
+      reason: 'cancelled',
+    });
+    expect((await service.ending('m1')).status).toBe('canceled');
+  });
+});
+
+it('keeps background commands running and shows their output', async () => {
+  await runtime.submit('c1', 'm1', 'start while :; do echo tick; sleep 0.05; done');
+  await service.ending('m1');
+  const { tasks } = await runtime.call(runtime.client.listBackgroundTasks, {
+    projectPath: project,
+    conversationId: 'c1',
+  });
+  expect(tasks).toMatchObject([{ status: 'running', conversationId: 'c1', hasExitCode: false }]);
+  const task = { taskId: tasks[0]?.taskId ?? '', conversationId: 'c1' };
+  expect(await runtime.call(runtime.client.subscribeTaskOutput, task)).toEqual({
+    subscribed: true,
+  });
+  await vi.waitFor(() =>
+    expect(runtime.events).toContainEqual({
+      type: 'sidecar.task_event',
+      event: {
+        event: {
+          $case: 'outputAppended',
+          outputAppended: expect.objectContaining({
+            taskId: task.taskId,
+            chunk: Buffer.from('tick\n').toString('base64'),
+          }),
+        },
+      },
+    }),
+  );
+  const stopped = await runtime.call(runtime.client.stopBackgroundTask, {
+    ...task,
+    projectPath: project,
+  });
+  expect(stopped).toEqual({ stopped: true });
+  expect(runtime.events.at(-1)).toMatchObject({
+    event: { event: { $case: 'terminal', terminal: { task: { status: 'killed' } } } },
+  });
+});
+
+it('draws wireframes that the desktop can show', async () => {
+  await runtime.submit('c1', 'm1', 'wireframe Sign in: <p>Welcome</p>');
+  const ref = blocks(await service.ending('m1')).find(({ kind }) => kind === 'wireframe_artifact')
+    ?.data?.ref;
+  expect(ref).toMatchObject({ title: 'Sign in', revision: 1, path: 'wireframes/sign-in.html' });
+  const preview = async (projectPath: string) =>
+    await runtime.call(runtime.client.executeTool, {
+      toolCallId: 'w1',
+      params: {
+        $case: 'wireframePreview' as const,
+        wireframePreview: {
+          projectPath,
+          path: String(ref?.path),
+          scopeId: '',
+          artifactId: '',
+          expectedRevision: 1,
+          expectedContentHash: '',
+        },
+      },
+    });
+  expect(await preview(project)).toMatchObject({
+    outcome: { wireframePreview: { success: true, html: '<p>Welcome</p>', ref: { revision: 1 } } },
+  });
+  expect(await preview(tmpdir())).toMatchObject({
+    outcome: { wireframePreview: { success: false, html: '' } },
+  });
+});
+
+it('asks for new credentials when the service refuses the old ones, and tells nobody what they are', async () => {
+  service.acceptedToken = 'the-renewed-access-token';
+  service.dropLink();
+  const event = await runtime.event('sidecar.backend_auth_required');
+  expect(event.credentialVersion).toBe(1);
+  expect(await runtime.call(runtime.client.getRuntimeStatus, {})).toMatchObject({
+    reasonCode: 'credential_refresh_pending',
+  });
+  await runtime.configure(service, {
+    accessToken: service.acceptedToken,
+    credentialVersion: 2,
+    paths: [project],
+  });
+  await runtime.submit('c1', 'm1', `run echo ${ACCESS_TOKEN} ${service.acceptedToken}`);
+  expect(answer(await service.ending('m1'))).toContain('[redacted] [redacted]');
+  const told = service.traffic + JSON.stringify(runtime.events) + runtime.log;
+  expect(told).not.toContain(ACCESS_TOKEN);
+  expect(told).not.toContain(service.acceptedToken);
+});
+
+it('lets only its user reach the socket', () => {
+  const { pid } = runtime.child;
+  const [socket] = execFileSync('sh', [
+    '-c',
+    `stat -c %a "$(tr '\\0' '\\n' < /proc/${pid}/cmdline | tail -1)"`,
+  ])
+    .toString()
+    .trim()
+    .split('\n');
+  expect(socket).toBe('700');
+});
