@@ -1,0 +1,226 @@
+/** `npm run bench:cloud`: starts the built service on a folder of its own and measures it from outside. */
+import { spawn } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { Centrifuge } from 'centrifuge';
+import WebSocket from 'ws';
+import { RUNTIME_LINK_PATH, type RuntimeToService, type ServiceToRuntime } from '../runtime-link';
+
+const TURNS = 100;
+const COMMANDS = 3_000;
+/** Requests under way at a time while commands are counted. */
+const SENDERS = 32;
+
+const median = (values: number[]): number =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+
+async function startService(folder: string) {
+  const program = join('dist', 'release', 'local', 'cloud.js');
+  const child = spawn(process.execPath, [program, '--data', folder, '--mode', 'test'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));
+  const address = await new Promise<string>((resolve, reject) => {
+    createInterface({ input: child.stdout }).once('line', (line) => {
+      resolve((JSON.parse(line) as { address: string }).address);
+    });
+    void ended.then(() => reject(new Error('The service did not start.')));
+  });
+  return {
+    address,
+    stop() {
+      child.kill();
+      return ended;
+    },
+  };
+}
+
+async function signIn(address: string) {
+  const request = async <Answer>(
+    method: string,
+    path: string,
+    body?: unknown,
+    token?: string,
+  ): Promise<Answer> => {
+    const response = await fetch(address + path, {
+      method,
+      headers: {
+        'Content-Type': 'application/json',
+        ...(token ? { Authorization: `Bearer ${token}` } : {}),
+      },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    if (!response.ok) throw new Error(`${path}: ${response.status} ${await response.text()}`);
+    return response.json() as Promise<Answer>;
+  };
+  const { access_token: token } = await request<{ access_token: string }>(
+    'POST',
+    '/auth/dev-login',
+    { profile: 'host' },
+  );
+  return {
+    address,
+    token,
+    call: <Answer>(method: string, path: string, body?: unknown) =>
+      request<Answer>(method, path, body, token),
+  };
+}
+type Session = Awaited<ReturnType<typeof signIn>>;
+
+async function newConversation(session: Session): Promise<string> {
+  const { id } = await session.call<{ id: string }>('POST', '/chat/conversations', {
+    model_selection: { provider: 'anthropic', model_id: 'bench' },
+    default_coding_executor: 'claude',
+    permission_mode: 'full_access',
+  });
+  return id;
+}
+
+const send = (session: Session, conversationId: string, commandId: string) =>
+  session.call('POST', `/agents/conversation-actors/${conversationId}/commands`, {
+    command: {
+      command_id: commandId,
+      kind: 'send',
+      content: 'Rename the setting and mend what the tests find. '.repeat(6),
+    },
+  });
+
+/** An answer of the usual size: some steps, then two screens of text. */
+const answerUnits = [
+  ...Array.from({ length: 4 }, (_, order) => ({
+    type: 'timeline_block',
+    data: {
+      block_id: `trace-${order}`,
+      kind: 'assistant_trace',
+      revision: 1,
+      order,
+      scope: 'intermediate',
+      status: 'completed',
+      groups: [{ group_id: `g-${order}`, narration: 'Reading the tests.', tool_calls: [] }],
+    },
+  })),
+  {
+    type: 'timeline_block',
+    data: {
+      block_id: 'answer',
+      kind: 'markdown',
+      revision: 1,
+      order: 4,
+      scope: 'final',
+      status: 'completed',
+      data: { content: 'The setting has its new name everywhere. '.repeat(75) },
+    },
+  },
+];
+
+/** A runtime that answers each turn at once, until it is told to leave them open. */
+async function connectRuntime(session: Session) {
+  const socket = new WebSocket(session.address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
+    headers: { Authorization: `Bearer ${session.token}` },
+  });
+  await new Promise((resolve, reject) => {
+    socket.once('open', resolve);
+    socket.once('error', reject);
+  });
+  const tell = (message: RuntimeToService) => socket.send(JSON.stringify(message));
+  const runtime = { answers: true, close: () => socket.close(), stored: (_id: string) => {} };
+  const registered = new Promise<void>((resolve) => {
+    socket.on('message', (data) => {
+      const message = JSON.parse(String(data)) as ServiceToRuntime;
+      if (message.type === 'registered') resolve();
+      if (message.type === 'turn.stored') runtime.stored(message.command_id);
+      if (message.type !== 'turn.start' || !runtime.answers) return;
+      const { conversation_id, command_id } = message.command;
+      const report = { conversation_id, command_id, revision: 1, units: answerUnits };
+      tell({
+        type: 'turn.report',
+        report: { ...report, status: 'completed', error: null, metadata: {} },
+      });
+    });
+  });
+  tell({ type: 'register', origin_runtime_id: 'bench', running: [] });
+  await registered;
+  return runtime;
+}
+
+async function measureProjection(
+  session: Session,
+  runtime: Awaited<ReturnType<typeof connectRuntime>>,
+): Promise<number> {
+  const conversationId = await newConversation(session);
+  for (let turn = 0; turn < TURNS; turn += 1) {
+    const stored = new Promise<void>((resolve) => {
+      runtime.stored = () => resolve();
+    });
+    await send(session, conversationId, `turn-${turn}`);
+    await stored;
+  }
+  const times: number[] = [];
+  for (let round = 0; round < 50; round += 1) {
+    const start = performance.now();
+    const path = `/agents/conversation-actors/${conversationId}/projection?limit=${TURNS}`;
+    const { commands } = await session.call<{ commands: unknown[] }>('GET', path);
+    times.push(performance.now() - start);
+    if (commands.length !== TURNS) throw new Error(`${commands.length} turns instead of ${TURNS}`);
+  }
+  return median(times);
+}
+
+/** From the moment a command is sent, its acceptance included, until its frame arrives. */
+async function measureFrames(session: Session): Promise<number> {
+  const conversationId = await newConversation(session);
+  const client = new Centrifuge(`${session.address.replace('http', 'ws')}/connection/websocket`, {
+    websocket: WebSocket,
+    getToken: async () =>
+      (await session.call<{ token: string }>('POST', '/auth/centrifugo-token')).token,
+  });
+  client.connect();
+  const channel = client.newSubscription(`chat:conversation:${conversationId}`);
+  channel.subscribe();
+  await channel.ready(5_000);
+  const times: number[] = [];
+  for (let round = 0; round < 200; round += 1) {
+    const frame = new Promise((resolve) => channel.once('publication', resolve));
+    const start = performance.now();
+    const accepted = send(session, conversationId, `frame-${round}`);
+    await frame;
+    times.push(performance.now() - start);
+    await accepted;
+  }
+  client.disconnect();
+  return median(times);
+}
+
+async function measureCommands(session: Session): Promise<number> {
+  const conversationId = await newConversation(session);
+  let sent = 0;
+  const start = performance.now();
+  await Promise.all(
+    Array.from({ length: SENDERS }, async () => {
+      while (sent < COMMANDS) {
+        sent += 1;
+        await send(session, conversationId, `command-${sent}`);
+      }
+    }),
+  );
+  return COMMANDS / ((performance.now() - start) / 1000);
+}
+
+const folder = await mkdtemp(join(tmpdir(), 'vostrel-bench-'));
+const service = await startService(folder);
+try {
+  const session = await signIn(service.address);
+  const runtime = await connectRuntime(session);
+  const print = (name: string, value: number, unit: string) =>
+    console.log([name, value.toFixed(1), unit].join('\t'));
+  print(`projection-${TURNS}-turns`, await measureProjection(session, runtime), 'ms');
+  runtime.answers = false;
+  print('frame-latency', await measureFrames(session), 'ms');
+  print('commands-per-second', await measureCommands(session), '1/s');
+  runtime.close();
+} finally {
+  await service.stop();
+  await rm(folder, { recursive: true, force: true });
+}
