@@ -38,6 +38,11 @@ export interface TurnReport {
   units: MessageUnit[];
   error: TurnError | null;
   metadata: Record<string, unknown>;
+  /**
+   * The steering messages that the agent has read so far: a "turn.steered" that was lost with the
+   * connection would otherwise bring them back as turns of their own.
+   */
+  steering_command_ids?: string[];
 }
 
 export type RuntimeToService =

@@ -49,7 +49,13 @@ function conversation(options: { hostReachable?: boolean } = {}) {
         assistantMessageId: `assistant-${id}`,
       });
     },
-    report(id: string, status: TurnReport['status'], revision: number, text = ''): ActorStep {
+    report(
+      id: string,
+      status: TurnReport['status'],
+      revision: number,
+      text = '',
+      steering: string[] = [],
+    ): ActorStep {
       return actor.on({
         type: 'report',
         finished: records.get(id) ?? null,
@@ -61,6 +67,7 @@ function conversation(options: { hostReachable?: boolean } = {}) {
           units: text ? [{ type: 'text', data: { text } }] : [],
           error: null,
           metadata: {},
+          steering_command_ids: steering,
         },
       });
     },
@@ -229,6 +236,15 @@ describe('conversation actor', () => {
           { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
         ]);
       }
+    });
+
+    it('a read interruption is not run again when only the last report tells of it', () => {
+      const actor = conversation();
+      actor.command('a');
+      actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
+      const last = actor.report('a', 'completed', 1, 'answer', ['i']);
+      expect(orders(last)).toEqual([]);
+      expect(actor.record('i')).toMatchObject({ delivered_to_command_id: 'a' });
     });
 
     it('repeats the orders that may have been lost', () => {

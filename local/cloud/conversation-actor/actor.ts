@@ -346,6 +346,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   const running = step.active?.command.command_id === report.command_id ? step.active : null;
   const record = running ?? event.finished;
   if (!record || report.revision <= (record.snapshot?.message_revision ?? 0)) return;
+  for (const id of report.steering_command_ids ?? []) takeIn(step, report.command_id, id);
   const units =
     report.error && !report.units.some((unit) => unit.type === 'error')
       ? [...report.units, { type: 'error', data: { ...report.error } }]
@@ -369,18 +370,16 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   }
 }
 
-function takeIn(step: Step, event: Extract<ActorEvent, { type: 'steered' }>): void {
-  const turn = step.active;
-  const record = step.waiting.find(
-    (waiting) => waiting.command.command_id === event.steeringCommandId,
-  );
-  if (!turn || turn.command.command_id !== event.commandId || !record?.interrupt_reserved) return;
-  step.leaveQueue(event.steeringCommandId);
+/** The running turn's agent has read an interruption: it belongs to that turn from now on. */
+function takeIn(step: Step, turnId: string, steeringId: string): void {
+  const record = step.waiting.find((waiting) => waiting.command.command_id === steeringId);
+  if (step.active?.command.command_id !== turnId || !record?.interrupt_reserved) return;
+  step.leaveQueue(steeringId);
   step.save({
     ...record,
     state: 'processed',
     execution_sequence: ++step.lastExecutionSequence,
-    delivered_to_command_id: event.commandId,
+    delivered_to_command_id: turnId,
     interrupt_reserved: false,
     interrupt_deferred: false,
   });
@@ -415,7 +414,7 @@ export function stepActor(state: ActorState, event: ActorEvent, around: Surround
       applyReport(step, event);
       break;
     case 'steered':
-      takeIn(step, event);
+      takeIn(step, event.commandId, event.steeringCommandId);
       break;
     case 'host-available':
       resumeWithHost(step, event.running);

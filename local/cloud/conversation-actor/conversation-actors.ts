@@ -336,6 +336,10 @@ export function createConversationActors(
   ): Promise<{ duplicate: boolean; record: CommandRecord }> {
     const { conversation_id: conversationId, command_id: commandId } = command;
     const result = await submit(conversationId, () => {
+      // It may have been deleted since the request was let in.
+      if (!directory.host(conversationId)) {
+        throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+      }
       const known = store.command(conversationId, commandId);
       if (!known) {
         return {

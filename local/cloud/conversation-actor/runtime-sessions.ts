@@ -31,6 +31,7 @@ const turnReport = z.object({
     })
     .nullable(),
   metadata: record,
+  steering_command_ids: z.array(z.string()).optional(),
 });
 
 const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type', [
