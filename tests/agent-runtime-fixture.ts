@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { credentials, type ServiceError } from '@grpc/grpc-js';
+import { type CallOptions, credentials, type Metadata, type ServiceError } from '@grpc/grpc-js';
 import { expect, vi } from 'vitest';
 import {
   ConfigureRuntimeRequest,
@@ -152,10 +152,16 @@ export class LoopbackService {
   }
 }
 
-type UnaryCall<Request, Answer> = (
-  request: Request,
-  callback: (error: ServiceError | null, answer: Answer) => void,
-) => unknown;
+type Client = LocalRuntimeServiceClient;
+/** Request and answer of a method, read from the form that takes everything. */
+type Call<Name extends keyof Client> = Client[Name] extends (
+  request: infer Request,
+  metadata: Metadata,
+  options: Partial<CallOptions>,
+  callback: (error: ServiceError | null, answer: infer Answer) => void,
+) => unknown
+  ? { request: Request; answer: Answer }
+  : never;
 
 /** The runtime as the desktop meets it: a started program and its socket. */
 export class StartedRuntime {
@@ -197,8 +203,15 @@ export class StartedRuntime {
     return runtime;
   }
 
-  async call<Request, Answer>(method: UnaryCall<Request, Answer>, request: Request) {
-    return await new Promise<Answer>((resolve, reject) => {
+  async call<Name extends keyof Client>(
+    name: Name,
+    request: Call<Name>['request'],
+  ): Promise<Call<Name>['answer']> {
+    const method = this.client[name] as (
+      request: unknown,
+      callback: (error: ServiceError | null, answer: Call<Name>['answer']) => void,
+    ) => unknown;
+    return await new Promise((resolve, reject) => {
       method.call(this.client, request, (error, answer) =>
         error ? reject(error) : resolve(answer),
       );
@@ -211,7 +224,7 @@ export class StartedRuntime {
   ): Promise<void> {
     const { paths = [], ...request } = options;
     await this.call(
-      this.client.configureRuntime,
+      'configureRuntime',
       ConfigureRuntimeRequest.fromPartial({
         apiBaseUrl: service.address,
         accessToken: ACCESS_TOKEN,
@@ -221,16 +234,16 @@ export class StartedRuntime {
         ...request,
       }),
     );
-    await this.call(this.client.replaceProjectPaths, { projectPaths: paths, generation: 1 });
+    await this.call('replaceProjectPaths', { projectPaths: paths, generation: 1 });
     await vi.waitFor(async () => {
-      const status = await this.call(this.client.getRuntimeStatus, {});
+      const status = await this.call('getRuntimeStatus', {});
       expect(status).toMatchObject({ backendSessionPhase: 5, runtimeId: 'runtime-1' });
     });
   }
 
   submit(conversationId: string, clientMessageId: string, message: string, more = {}) {
     return this.call(
-      this.client.submitPrompt,
+      'submitPrompt',
       SubmitPromptRequest.fromPartial({ conversationId, clientMessageId, message, ...more }),
     );
   }

@@ -195,7 +195,7 @@ describe('a stop', () => {
     [
       'the desktop',
       () =>
-        runtime.call(runtime.client.cancelConversation, {
+        runtime.call('cancelConversation', {
           conversationId: 'c1',
           targetCommandId: '',
         }),
@@ -246,7 +246,7 @@ describe('a stop', () => {
     await runtime.submit('c1', 'm1', 'start echo $$ > pids; exec sleep 60');
     await service.ending('m1');
     const pids = await pidsIn('pids', 1);
-    await runtime.call(runtime.client.shutdown, {});
+    await runtime.call('shutdown', {});
     await vi.waitFor(() =>
       expect([...pids, runtime.child.pid ?? 0].map(isAlive)).toEqual([false, false]),
     );
@@ -255,7 +255,7 @@ describe('a stop', () => {
 
 describe('a permission', () => {
   const respond = (requestId: unknown, allowed: boolean, choiceId: string) =>
-    runtime.call(runtime.client.respondPermission, {
+    runtime.call('respondPermission', {
       requestId: String(requestId),
       allowed,
       reason: '',
@@ -303,7 +303,7 @@ describe('a permission', () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'project_access' });
     await runtime.submit('c1', 'm1', 'write a.txt: 1\nrun echo 3 > c.txt');
     await runtime.event('sidecar.permission_request');
-    await runtime.call(runtime.client.updateConversationPermissionMode, {
+    await runtime.call('updateConversationPermissionMode', {
       conversationId: 'c1',
       permissionMode: 'full_access',
     });
@@ -340,7 +340,7 @@ describe('a desktop tool', () => {
         locator: { kind: 'BROWSER_LOCATOR_KIND_CSS', value: 'p', exact: true },
       },
     });
-    await runtime.call(runtime.client.completeDesktopTool, {
+    await runtime.call('completeDesktopTool', {
       requestId: String(request.requestId),
       error: '',
       toolResult: ToolResult.fromJSON({
@@ -372,13 +372,13 @@ describe('a desktop tool', () => {
 it('keeps background commands running and shows their output', async () => {
   await runtime.submit('c1', 'm1', 'start while :; do echo tick; sleep 0.05; done');
   await service.ending('m1');
-  const { tasks } = await runtime.call(runtime.client.listBackgroundTasks, {
+  const { tasks } = await runtime.call('listBackgroundTasks', {
     projectPath: project,
     conversationId: 'c1',
   });
   expect(tasks).toMatchObject([{ status: 'running', conversationId: 'c1', hasExitCode: false }]);
   const task = { taskId: tasks[0]?.taskId ?? '', conversationId: 'c1' };
-  expect(await runtime.call(runtime.client.subscribeTaskOutput, task)).toEqual({
+  expect(await runtime.call('subscribeTaskOutput', task)).toEqual({
     subscribed: true,
   });
   await vi.waitFor(() =>
@@ -395,7 +395,7 @@ it('keeps background commands running and shows their output', async () => {
       },
     }),
   );
-  const stopped = await runtime.call(runtime.client.stopBackgroundTask, {
+  const stopped = await runtime.call('stopBackgroundTask', {
     ...task,
     projectPath: project,
   });
@@ -411,7 +411,7 @@ it('draws wireframes that the desktop can show', async () => {
     ?.data?.ref;
   expect(ref).toMatchObject({ title: 'Sign in', revision: 1, path: 'wireframes/sign-in.html' });
   const preview = async (projectPath: string) =>
-    await runtime.call(runtime.client.executeTool, {
+    await runtime.call('executeTool', {
       toolCallId: 'w1',
       params: {
         $case: 'wireframePreview' as const,
@@ -438,7 +438,7 @@ it('asks for new credentials when the service refuses the old ones, and tells no
   service.dropLink();
   const event = await runtime.event('sidecar.backend_auth_required');
   expect(event.credentialVersion).toBe(1);
-  expect(await runtime.call(runtime.client.getRuntimeStatus, {})).toMatchObject({
+  expect(await runtime.call('getRuntimeStatus', {})).toMatchObject({
     reasonCode: 'credential_refresh_pending',
   });
   await runtime.configure(service, {
