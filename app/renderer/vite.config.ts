@@ -1,0 +1,36 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig, type Plugin, runnerImport } from 'vite';
+
+const root = `${import.meta.dirname}/../..`;
+
+/** Answers the page's settings while it is being developed, as the main process does afterwards. */
+function windowSettings(): Plugin {
+  return {
+    name: 'window-settings',
+    async configureServer({ middlewares }) {
+      const { module } = await runnerImport<typeof import('../shared/window-settings')>(
+        `${root}/app/shared/window-settings.ts`,
+      );
+      middlewares.use(module.WINDOW_SETTINGS_PATH, (_request, response) => {
+        response.setHeader('Content-Type', 'text/javascript');
+        response.end(module.windowSettingsScript(process.env));
+      });
+    },
+  };
+}
+
+export default defineConfig({
+  root: `${import.meta.dirname}/frame`,
+  cacheDir: `${root}/node_modules/.vite-window`,
+  plugins: [react(), windowSettings()],
+  // Where the main process looks for the page unless it is told otherwise.
+  server: { host: '127.0.0.1', port: 5174, strictPort: true, fs: { allow: [root] } },
+  build: {
+    outDir: `${root}/dist/release/renderer`,
+    emptyOutDir: true,
+    target: 'chrome120',
+    // The page's policy takes fonts from files alone.
+    assetsInlineLimit: 0,
+    sourcemap: true,
+  },
+});
