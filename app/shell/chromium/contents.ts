@@ -58,24 +58,27 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   isLoading = () => this.loadingFrames.size > 0;
   isLoadingMainFrame = () => this.session !== null && this.loadingFrames.has(this.session.targetId);
 
-  /** Follows a page; the answer ends that. Commands sent here take effect before the page runs on. */
-  protected watch(session: ProtocolSession): Unsubscribe {
+  /** Follows a page; the answer ends that. What it showed before our first load goes unsaid. */
+  protected watch(session: ProtocolSession, startPage?: string): Unsubscribe {
     // A page's main frame has its target's id.
     const isMain = (frameId: string) => frameId === session.targetId;
     const { common } = this;
+    let isBlank = startPage !== undefined;
     this.session = session;
     this.loadingFrames.clear();
     const subscriptions = [
-      session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) =>
+      session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+        if (isBlank && url === startPage) return;
         common.emit('navigation-started', {
           url,
           isMainFrame: isMain(frameId),
           isSameDocument:
             navigationType === 'sameDocument' || navigationType === 'historySameDocument',
-        }),
-      ),
+        });
+      }),
       session.on('Page.frameNavigated', ({ frame }) => {
-        if (!isMain(frame.id)) return;
+        if (!isMain(frame.id) || (isBlank && frame.url === startPage)) return;
+        isBlank = false;
         this.document = frame.loaderId;
         if (frame.unreachableUrl) {
           // An error page in place of the document; a load of ours tells its reason itself.
@@ -90,8 +93,11 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         this.address = url;
         common.emit('navigated', { url, isSameDocument: true });
       }),
-      session.on('Page.domContentEventFired', () => common.emit('document-ready')),
+      session.on('Page.domContentEventFired', () => {
+        if (!isBlank) common.emit('document-ready');
+      }),
       session.on('Page.loadEventFired', () => {
+        if (isBlank) return;
         this.loadedDocument = this.document;
         common.emit('load-finished');
         if (this.currentLoad?.loaderId === this.document) this.currentLoad?.settle();

@@ -1,0 +1,68 @@
+import { execFile } from 'node:child_process';
+import { access, constants } from 'node:fs/promises';
+import { delimiter, isAbsolute, join } from 'node:path';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+
+/** Names the browser's path when it is not found by itself. */
+export const BROWSER_SETTING = 'VOSTREL_CHROMIUM';
+
+/** The first version with everything that the shell asks of it. */
+const OLDEST_VERSION = 140;
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
+const MAC_PATHS = [
+  '/Applications/Chromium.app/Contents/MacOS/Chromium',
+  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+];
+
+const HOW_TO =
+  `Install Chromium ${OLDEST_VERSION} or newer (on Debian and Ubuntu: "apt install chromium"), ` +
+  `or name its path in the setting ${BROWSER_SETTING}.`;
+
+async function isExecutable(path: string): Promise<boolean> {
+  return access(path, constants.X_OK).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function firstExecutable(paths: string[]): Promise<string | null> {
+  const found = await Promise.all(paths.map(isExecutable));
+  return paths[found.indexOf(true)] ?? null;
+}
+
+/** The path of a browser that can show the windows; fails with a sentence that helps. */
+export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise<string> {
+  const chosen = env[BROWSER_SETTING];
+  const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute);
+  const inPath = (names: string[]) =>
+    names.flatMap((name) => folders.map((folder) => join(folder, name)));
+
+  if (chosen) {
+    const path = await firstExecutable(isAbsolute(chosen) ? [chosen] : inPath([chosen]));
+    if (!path) throw new Error(`There is no browser at "${chosen}". ${HOW_TO}`);
+    return checkVersion(path);
+  }
+  const path = await firstExecutable([
+    ...inPath(NAMES),
+    ...(process.platform === 'darwin' ? MAC_PATHS : []),
+  ]);
+  if (!path) throw new Error(`No browser was found to show the window in. ${HOW_TO}`);
+  return checkVersion(path);
+}
+
+async function checkVersion(path: string): Promise<string> {
+  let answer: string;
+  try {
+    answer = (await run(path, ['--version'], { timeout: 10_000 })).stdout.trim();
+  } catch {
+    throw new Error(`The browser at "${path}" does not start. ${HOW_TO}`);
+  }
+  const version = Number(/(\d+)\.\d+\.\d+/.exec(answer)?.[1] ?? 0);
+  if (version < OLDEST_VERSION) {
+    throw new Error(`The browser at "${path}" is too old ("${answer}"). ${HOW_TO}`);
+  }
+  return path;
+}

@@ -1,0 +1,279 @@
+import type { Protocol } from 'devtools-protocol';
+import type { EventChannel } from '../../shared/channels';
+import type { ChannelTable } from '../channel-table';
+import type {
+  GuestContents,
+  GuestRequest,
+  NewWindowRequest,
+  PageContents,
+  PageEvents,
+} from '../contents';
+import type { Unsubscribe } from '../events';
+import type { ShellImages } from '../images';
+import type { PageNotice } from '../page-frames';
+import type { PageRoad } from './byte-road';
+import { ChannelLink } from './channel-link';
+import { ChromiumContents } from './contents';
+import type { HostPage, PageStream } from './guest-service';
+import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
+import type { ProtocolSession } from './protocol-session';
+import type { WindowSession } from './window-session';
+
+/** The page's way to the main process; the first script takes it out of the page's reach. */
+const BINDING = '__applicationShell';
+
+export interface PageOptions {
+  images: ShellImages;
+  channels: ChannelTable;
+  road: PageRoad;
+  interfaceServer: InterfaceServer;
+  windowSession: WindowSession;
+  /** Run before those of every document, in this order. */
+  scripts: Promise<string[]>;
+  /** Opens a window for the page, or answers the one that it is in. */
+  host: () => Promise<ProtocolSession>;
+  onNotice: (notice: PageNotice) => void;
+}
+
+/** One function around all scripts: what they share is out of the document's reach. */
+const wrapScripts = (scripts: string[], road: string) => `(() => {
+  const send = globalThis.${BINDING};
+  delete globalThis.${BINDING};
+  // Embedded frames get nothing.
+  if (!send || window !== window.top) return;
+  let shellEndpoint;
+  const shellLink = {
+    send,
+    road: ${JSON.stringify(road)},
+    provide(endpoint) { shellEndpoint = endpoint; },
+  };
+${scripts.map((script) => `try {\n${script}\n} catch (error) { console.error(error); }`).join('\n')}
+})();`;
+
+/** The page of one application window. It outlives the browser: a load brings its window back. */
+export class ChromiumPage extends ChromiumContents<PageEvents> implements PageContents, HostPage {
+  readonly kind = 'page';
+  readonly contents = this;
+  private readonly link: ChannelLink;
+  /** The document's own global context, and its function that takes our messages. */
+  private context: number | null = null;
+  private receiver: string | null = null;
+  private readonly outbox: string[] = [];
+  /** Navigations that the main process began; the guards have no say in them. */
+  private readonly expected = new Set<string>();
+  private readonly guests = new Set<number>();
+  private newWindowHandler: (request: NewWindowRequest) => void = () => {};
+
+  constructor(private readonly options: PageOptions) {
+    super(options.images);
+    this.link = new ChannelLink({
+      channels: options.channels,
+      road: options.road,
+      sender: () => ({ contents: this, url: this.url() }),
+      deliver: (text) => this.deliver(text),
+      onNotice: (notice) => this.hear(notice),
+    });
+    options.road.judgeKey = (key) => this.isHeldBack('key-input', { type: 'keyDown', ...key });
+  }
+
+  protected attached = () => this.options.host();
+  isAlive = () => !this.isDestroyed() && this.receiver !== null;
+
+  onNewWindow(handler: (request: NewWindowRequest) => void): void {
+    this.newWindowHandler = handler;
+  }
+
+  send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
+    return this.isAlive() && this.link.send(channel, ...args);
+  }
+
+  override async load(url: string): Promise<void> {
+    this.expected.add(url);
+    try {
+      await super.load(url);
+    } finally {
+      this.expected.delete(url);
+    }
+  }
+
+  override reload(): void {
+    const url = this.url();
+    this.expected.add(url);
+    const stopWaiting = this.on('navigated', () => {
+      stopWaiting();
+      this.expected.delete(url);
+    });
+    super.reload();
+  }
+
+  /** The next document is on its way by our own order. */
+  isExpectingDocument = () => this.expected.size > 0;
+
+  /** Whether this is the page itself, or a guest in its document. */
+  holds = (contentsId: number) => contentsId === this.id || this.guests.has(contentsId);
+
+  refusesGuest(request: GuestRequest): boolean {
+    return this.isHeldBack('guest-requested', request);
+  }
+
+  announceGuest(guest: GuestContents): void {
+    this.guests.add(guest.id);
+    guest.on('destroyed', () => this.guests.delete(guest.id));
+    this.emit('guest-attached', guest);
+  }
+
+  serveStream(name: string, accept: (stream: PageStream) => void): Unsubscribe {
+    return this.options.road.serveStream(name, accept);
+  }
+
+  /** Takes over a window's page, before or while it shows its start page. */
+  async adopt(session: ProtocolSession, startPage: string): Promise<Unsubscribe> {
+    const { interfaceServer, windowSession, scripts, road } = this.options;
+    const stopWatching = this.watch(session, startPage);
+    const intercept = () =>
+      session.send('Fetch.enable', {
+        patterns: [
+          { urlPattern: `${INTERFACE_ORIGIN}/*` },
+          { urlPattern: '*', resourceType: 'Document' },
+          ...windowSession.patterns.map((urlPattern) => ({ urlPattern })),
+        ],
+      });
+    const subscriptions = [
+      windowSession.onChange(() => intercept().catch(() => {})),
+      session.on('Fetch.requestPaused', (event) => {
+        this.route(session, event, interfaceServer, windowSession).catch((error) => {
+          if (!session.connection.isClosed) console.error('[shell] A request failed:', error);
+        });
+      }),
+      session.on('Runtime.executionContextCreated', ({ context }) => {
+        const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
+        if (isDefault && frameId === session.targetId) this.begin(context.id);
+      }),
+      session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+        if (executionContextId === this.context) this.begin(null);
+      }),
+      session.on('Runtime.executionContextsCleared', () => this.begin(null)),
+      session.on('Runtime.inspectRequested', ({ object, executionContextId }) => {
+        if (executionContextId === this.context) this.receiver = object.objectId ?? null;
+      }),
+      session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+        if (name !== BINDING) return;
+        if (executionContextId === this.context) this.link.receive(payload);
+        else this.options.channels.complain('Refused a call from an embedded frame.');
+      }),
+      session.on('Page.domContentEventFired', () => {
+        // Without any activation the browser would let the window close unasked.
+        session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+      }),
+      session.on('Page.windowOpen', ({ url }) =>
+        this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false }),
+      ),
+      stopWatching,
+    ];
+    const source = wrapScripts(await scripts, road.address);
+    await Promise.all([
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source,
+        includeCommandLineAPI: true,
+      }),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      intercept(),
+    ]);
+    return () => {
+      for (const end of subscriptions) end();
+      this.begin(null);
+    };
+  }
+
+  /** The browser ended under the page. */
+  override lose(reason: string, exitCode: number): void {
+    this.begin(null);
+    super.lose(reason, exitCode);
+  }
+
+  override discard(): void {
+    this.begin(null);
+    super.discard();
+  }
+
+  private begin(context: number | null): void {
+    this.context = context;
+    this.receiver = null;
+    this.outbox.length = 0;
+    this.options.road.reset();
+  }
+
+  private hear(notice: PageNotice): void {
+    if (notice.name === 'new-window') {
+      const { url, disposition } = notice;
+      this.newWindowHandler({ url, disposition, hasPostBody: false });
+    } else if (notice.name === 'navigation') {
+      if (!this.isHeldBack('will-navigate', notice.url)) this.load(notice.url).catch(() => {});
+    } else if (notice.name === 'refused') {
+      this.options.channels.complain(`Refused a message: ${notice.reason}`);
+    } else {
+      this.options.onNotice(notice);
+    }
+  }
+
+  /** What is sent in one go crosses in one call. */
+  private deliver(text: string): boolean {
+    if (!this.receiver) return false;
+    if (this.outbox.push(text) === 1) queueMicrotask(() => this.flush());
+    return true;
+  }
+
+  private flush(): void {
+    const texts = this.outbox.splice(0);
+    if (texts.length === 0 || !this.receiver || !this.session) return;
+    this.session
+      .send('Runtime.callFunctionOn', {
+        objectId: this.receiver,
+        functionDeclaration: 'function (...texts) { for (const text of texts) this(text); }',
+        arguments: texts.map((value) => ({ value })),
+      })
+      .catch(() => {});
+  }
+
+  private async route(
+    session: ProtocolSession,
+    {
+      requestId,
+      request,
+      resourceType,
+      frameId,
+      redirectedRequestId,
+    }: Protocol.Fetch.RequestPausedEvent,
+    interfaceServer: InterfaceServer,
+    windowSession: WindowSession,
+  ): Promise<void> {
+    const { url } = request;
+    const refuse = (errorReason: Protocol.Network.ErrorReason) =>
+      session.send('Fetch.failRequest', { requestId, errorReason });
+    const isNavigation = resourceType === 'Document' && frameId === session.targetId;
+    if (isNavigation && !redirectedRequestId && !this.expected.has(url)) {
+      if (this.isHeldBack('will-navigate', url)) return void (await refuse('Aborted'));
+    }
+    if (!windowSession.admitsRequest(url)) return void (await refuse('BlockedByClient'));
+    const answer = url.startsWith(`${INTERFACE_ORIGIN}/`)
+      ? await interfaceServer.answer(url, resourceType === 'Document')
+      : await windowSession.answerScheme(url);
+    if (answer) {
+      await session.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: answer.status,
+        responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({ name, value })),
+        body: Buffer.from(answer.body).toString('base64'),
+      });
+      return;
+    }
+    const headers = await windowSession.headersFor(request);
+    await session.send('Fetch.continueRequest', {
+      requestId,
+      ...(headers && {
+        headers: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      }),
+    });
+  }
+}

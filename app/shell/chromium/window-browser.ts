@@ -1,0 +1,148 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol';
+import { BrowserProcess } from './browser-process';
+import { ProtocolSession } from './protocol-session';
+
+export interface WindowBrowserOptions {
+  executable: () => Promise<string>;
+  profileFolder: () => string;
+  /** The name under which the desktop groups the windows. */
+  applicationName: () => string;
+  isHeadless: boolean;
+  /** Tests drive the window from outside through this port; 0 takes a free one. */
+  debuggingPort?: number;
+}
+
+export interface WindowRequest {
+  title: string;
+  width: number;
+  height: number;
+  background?: string;
+}
+
+export interface OpenedWindow {
+  session: ProtocolSession;
+  browser: BrowserProcess;
+  startPage: string;
+}
+
+const PATIENCE_MS = 30_000;
+
+/** An empty page in the window's own colours, until the real one is there. */
+function startPageOf({ title, background = 'Canvas' }: WindowRequest, token: string): string {
+  const text = (value: string) => value.replace(/[<&]/g, (char) => `&#${char.charCodeAt(0)};`);
+  const html =
+    `<!--${token}--><meta name="color-scheme" content="light dark">` +
+    `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+}
+
+/**
+ * The browser that shows the application's windows. Each window is a start of the browser on the
+ * one profile: the first stays, later ones hand their window over to it and end.
+ */
+export class WindowBrowser {
+  private readonly browsers = new Set<BrowserProcess>();
+  private readonly arrivals = new Map<string, (window: OpenedWindow) => void>();
+  private isClosing = false;
+
+  constructor(private readonly options: WindowBrowserOptions) {}
+
+  async open(request: WindowRequest): Promise<OpenedWindow> {
+    const token = randomUUID();
+    const startPage = startPageOf(request, token);
+    const arrival = new Promise<OpenedWindow>((resolve) => this.arrivals.set(token, resolve));
+    const executable = await this.options.executable();
+    const deadline = Date.now() + PATIENCE_MS;
+    try {
+      while (Date.now() < deadline && !this.isClosing) {
+        const started = await this.start(executable, startPage, request);
+        // A browser of an earlier run may still be closing; it swallows the window and ends.
+        const window = await Promise.race([
+          arrival,
+          started.ended().then(() => Promise.race([arrival, delay(1000, null, { ref: false })])),
+          delay(deadline - Date.now(), null, { ref: false }),
+        ]);
+        if (window) return window;
+      }
+    } finally {
+      this.arrivals.delete(token);
+    }
+    throw new Error('The browser did not open a window.');
+  }
+
+  /** Lets every browser write its cookies first. */
+  async close(): Promise<void> {
+    this.isClosing = true;
+    await Promise.all([...this.browsers].map((browser) => browser.close()));
+  }
+
+  private async start(
+    executable: string,
+    startPage: string,
+    { width, height }: WindowRequest,
+  ): Promise<BrowserProcess> {
+    const { isHeadless, debuggingPort } = this.options;
+    const [running] = this.browsers;
+    if (isHeadless && running) {
+      await this.createHeadless(running, startPage, width, height);
+      return running;
+    }
+    const browser = BrowserProcess.launch({
+      executable,
+      profileFolder: this.options.profileFolder(),
+      arguments: [
+        ...(isHeadless ? ['--headless', '--no-startup-window'] : [`--app=${startPage}`]),
+        `--class=${this.options.applicationName()}`,
+        `--window-size=${width},${height}`,
+        '--hide-crash-restore-bubble',
+        // The page speaks with services and with our own listener on this computer.
+        '--disable-features=LocalNetworkAccessChecks,Translate',
+        ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
+      ],
+    });
+    this.browsers.add(browser);
+    browser.connection.onClose(() => this.browsers.delete(browser));
+    browser.connection.on('Target.attachedToTarget', (event) => this.receive(browser, event));
+    browser.connection
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .catch(() => {});
+    if (isHeadless) await this.createHeadless(browser, startPage, width, height);
+    return browser;
+  }
+
+  private async createHeadless(
+    browser: BrowserProcess,
+    url: string,
+    width: number,
+    height: number,
+  ): Promise<void> {
+    await browser.connection.send('Target.createTarget', { url, width, height, newWindow: true });
+  }
+
+  private receive(
+    browser: BrowserProcess,
+    { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent,
+  ): void {
+    const { connection } = browser;
+    for (const [token, welcome] of this.arrivals) {
+      if (!targetInfo.url.includes(token)) continue;
+      const session = new ProtocolSession(connection, sessionId, targetInfo.targetId);
+      welcome({ session, browser, startPage: targetInfo.url });
+      return;
+    }
+    // A window that a page opened in spite of its guards; everything else is a tool of the user's.
+    if (targetInfo.openerId) {
+      connection.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+    } else {
+      connection.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
+      connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});
+    }
+  }
+}

@@ -1,0 +1,115 @@
+import type { Protocol } from 'devtools-protocol';
+import { matchesAddress } from '../address-pattern';
+import type { Unsubscribe } from '../events';
+import type { HeaderHook, SchemeHandler, ShellSession } from '../session';
+
+/** What the interface may do without being asked: it is the application itself. */
+const OWN_PERMISSIONS = [
+  'audioCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'notifications',
+];
+
+type Rule<Args extends unknown[]> = (...args: Args) => boolean;
+
+/** The session of the application's own windows: the rules that their requests pass. */
+export class WindowSession implements ShellSession {
+  readonly partition = '';
+  readonly isPersistent = true;
+  private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
+  private readonly schemes = new Map<string, SchemeHandler>();
+  private readonly observers = new Set<() => void>();
+  permits: Rule<[permission: string, origin: string]> = (permission) =>
+    OWN_PERMISSIONS.includes(permission);
+  admitsDownload: Rule<[url: string, suggestedName: string]> = () => true;
+  private requestRule: Rule<[url: string]> | null = null;
+
+  /** The addresses whose requests have to stop here. */
+  get patterns(): string[] {
+    if (this.requestRule) return ['*'];
+    return [
+      ...[...this.hooks].flatMap(({ addresses }) => addresses),
+      ...[...this.schemes.keys()].map((scheme) => `${virtualOrigin(scheme)}*`),
+    ];
+  }
+
+  onChange(observer: () => void): Unsubscribe {
+    this.observers.add(observer);
+    return () => this.observers.delete(observer);
+  }
+
+  rewriteRequestHeaders(addresses: string[], hook: HeaderHook): Unsubscribe {
+    const entry = { addresses, hook };
+    this.hooks.add(entry);
+    this.tellChange();
+    return () => {
+      this.hooks.delete(entry);
+      this.tellChange();
+    };
+  }
+
+  decidePermissions(rule: Rule<[permission: string, origin: string]>): void {
+    this.permits = rule;
+    this.tellChange();
+  }
+
+  decideDownloads(rule: Rule<[url: string, suggestedName: string]>): void {
+    this.admitsDownload = rule;
+  }
+
+  decideRequests(rule: Rule<[url: string]>): void {
+    this.requestRule = rule;
+    this.tellChange();
+  }
+
+  handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe {
+    this.schemes.set(scheme, handler);
+    this.tellChange();
+    return () => {
+      if (this.schemes.get(scheme) === handler) this.schemes.delete(scheme);
+      this.tellChange();
+    };
+  }
+
+  async fetch(url: string, options: RequestInit = {}): Promise<Response> {
+    return fetch(url, { credentials: 'omit', ...options });
+  }
+
+  admitsRequest(url: string): boolean {
+    return this.requestRule?.(url) ?? true;
+  }
+
+  /** The headers to send instead, or null when nobody changes them. */
+  async headersFor({ url, method, headers }: Protocol.Network.Request) {
+    const hooks = [...this.hooks].filter(({ addresses }) =>
+      addresses.some((pattern) => matchesAddress(pattern, url)),
+    );
+    if (hooks.length === 0) return null;
+    let current: Record<string, string> = { ...headers };
+    for (const { hook } of hooks) {
+      try {
+        current = await hook({ url, method, headers: current });
+      } catch (error) {
+        console.error('[shell] A header hook failed:', error);
+      }
+    }
+    return current;
+  }
+
+  async answerScheme(url: string) {
+    for (const [scheme, handler] of this.schemes) {
+      const origin = virtualOrigin(scheme);
+      if (url.startsWith(origin))
+        return handler({ url: `${scheme}://${url.slice(origin.length)}` });
+    }
+    return null;
+  }
+
+  private tellChange(): void {
+    for (const observer of this.observers) observer();
+  }
+}
+
+/** The browser knows no schemes of ours: "name://host/path" is "https://name.localhost/host/path". */
+export const virtualOrigin = (scheme: string) => `https://${scheme}.localhost/`;

@@ -1,0 +1,365 @@
+import type { Protocol } from 'devtools-protocol';
+import { Emitter } from '../emitter';
+import type { Unsubscribe } from '../events';
+import type { PageBounds, PageNotice } from '../page-frames';
+import type { ShellSession } from '../session';
+import type { ShellTheme } from '../system';
+import type { OverlayView, Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window';
+import type { GuestService } from './guest-service';
+import { ChromiumPage, type PageOptions } from './page';
+import type { ProtocolSession } from './protocol-session';
+import type { OpenedWindow, WindowBrowser } from './window-browser';
+
+export interface WindowParts {
+  browser: WindowBrowser;
+  page: Omit<PageOptions, 'host' | 'onNotice' | 'scripts'>;
+  scripts: PageOptions['scripts'];
+  theme: ShellTheme;
+  guests: GuestService;
+}
+
+/** Where the window is shown at the moment; a crash of the browser takes it away. */
+interface Place {
+  session: ProtocolSession;
+  windowId: number;
+  leave: Unsubscribe;
+}
+
+type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
+
+/** How long a window may be smaller than allowed while the user still drags its edge. */
+const SETTLING_MS = 200;
+
+let lastId = 0;
+
+export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow {
+  readonly id = ++lastId;
+  readonly contents: ChromiumPage;
+  private hosting: Promise<ProtocolSession> | null = null;
+  private place: Place | null = null;
+  private area: PageBounds;
+  private minimum: { width: number; height: number };
+  private fixedSize: { width: number; height: number } | null = null;
+  private isMaximizable = true;
+  private isFullScreenable = true;
+  private windowState: WindowState = 'normal';
+  private destroyed = false;
+  private visible = false;
+  private focused = false;
+  private settling: NodeJS.Timeout | undefined;
+  private child: ChromiumWindow | null = null;
+
+  constructor(
+    private readonly options: WindowOptions,
+    private readonly parts: WindowParts,
+  ) {
+    super();
+    const { width, height, minimumWidth = 0, minimumHeight = 0, parent } = options;
+    this.area = { x: 0, y: 0, width, height, frameWidth: 0, frameHeight: 0 };
+    this.minimum = { width: minimumWidth, height: minimumHeight };
+    if (options.resizable === false) this.fixedSize = { width, height };
+    this.contents = new ChromiumPage({
+      ...parts.page,
+      scripts: parts.scripts,
+      host: () => this.host(),
+      onNotice: (notice) => this.hear(notice),
+    });
+    if (options.allowsGuests) parts.guests.serve(this.contents);
+    if (parent instanceof ChromiumWindow) parent.yieldTo(this);
+    const stopWaiting = this.contents.on('load-finished', () => {
+      stopWaiting();
+      this.emit('ready-to-show');
+    });
+    this.host().catch((error) => {
+      console.error('[shell] The window did not open:', error);
+      this.destroy();
+    });
+  }
+
+  isDestroyed = () => this.destroyed;
+  isVisible = () => this.visible && !this.destroyed;
+  isFocused = () => this.focused && !this.destroyed;
+  isMinimized = () => this.windowState === 'minimized';
+  isFullScreen = () => this.windowState === 'fullscreen';
+
+  bounds(): Rectangle {
+    const { x, y, width, height } = this.area;
+    return { x, y, width, height };
+  }
+
+  show(): void {
+    if (this.visible || this.destroyed) return;
+    this.visible = true;
+    this.emit('show');
+  }
+
+  focus(): void {
+    if (this.child) this.child.focus();
+    else this.place?.session.send('Page.bringToFront').catch(() => {});
+  }
+
+  minimize = () => this.changeState('minimized');
+  restore(): void {
+    if (this.isMinimized()) this.changeState('normal');
+  }
+
+  setFullScreen(fullScreen: boolean): void {
+    if (fullScreen && !this.isFullScreenable) return;
+    this.changeState(fullScreen ? 'fullscreen' : 'normal');
+  }
+
+  close(): void {
+    if (!this.destroyed && !this.isHeldBack('close-requested')) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    clearTimeout(this.settling);
+    const { place } = this;
+    this.place = null;
+    place?.leave();
+    if (place) closeTarget(place.session);
+    if (this.options.parent instanceof ChromiumWindow) this.options.parent.yieldTo(null);
+    this.contents.discard();
+    this.emit('closed');
+  }
+
+  setBounds(bounds: Rectangle): void {
+    const { frameWidth, frameHeight } = this.area;
+    const width = Math.max(bounds.width, this.minimum.width);
+    const height = Math.max(bounds.height, this.minimum.height);
+    if (this.fixedSize) this.fixedSize = { width, height };
+    this.area = { ...this.area, ...bounds, width, height };
+    this.order({
+      left: bounds.x,
+      top: bounds.y,
+      width: width + frameWidth,
+      height: height + frameHeight,
+    });
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.minimum = { width, height };
+    this.settle();
+  }
+
+  setResizable(resizable: boolean): void {
+    const { width, height } = this.area;
+    this.fixedSize = resizable ? null : { width, height };
+  }
+
+  setMaximizable(maximizable: boolean): void {
+    this.isMaximizable = maximizable;
+    this.settle();
+  }
+
+  setFullScreenable(fullScreenable: boolean): void {
+    this.isFullScreenable = fullScreenable;
+    this.settle();
+  }
+
+  /** Only macOS shows anything behind the page. */
+  setBackground(): void {}
+  setVibrancy(): void {}
+
+  addView(session: ShellSession): OverlayView {
+    return this.parts.guests.addView(this.contents, session);
+  }
+
+  /** A dialog in front takes this window's input until it is gone. */
+  private yieldTo(child: ChromiumWindow | null): void {
+    this.child = child;
+    this.place?.session
+      .send('Input.setIgnoreInputEvents', { ignore: child !== null })
+      .catch(() => {});
+  }
+
+  private host(): Promise<ProtocolSession> {
+    if (this.destroyed) return Promise.reject(new Error('The window is closed.'));
+    if (!this.hosting) {
+      const hosting = this.open();
+      this.hosting = hosting;
+      hosting.catch(() => {
+        if (this.hosting === hosting) this.hosting = null;
+      });
+    }
+    return this.hosting;
+  }
+
+  private async open(): Promise<ProtocolSession> {
+    const { title, background, parent } = this.options;
+    const opened = await this.parts.browser.open({
+      title,
+      background,
+      width: this.area.width,
+      height: this.area.height,
+    });
+    const { session, startPage } = opened;
+    if (this.destroyed) {
+      closeTarget(session);
+      throw new Error('The window is closed.');
+    }
+    const stopAdopting = this.contents.adopt(session, startPage);
+    const subscriptions = [
+      session.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(session, dialog)),
+      session.connection.on('Target.detachedFromTarget', ({ sessionId }) => {
+        if (sessionId === session.id) this.lose(opened);
+      }),
+      session.connection.onClose(() => this.lose(opened)),
+      this.parts.theme.on('changed', () => this.applyTheme(session)),
+    ];
+    const { windowId, bounds } = await session.connection.send('Browser.getWindowForTarget', {
+      targetId: session.targetId,
+    });
+    const release = await stopAdopting;
+    this.place = {
+      session,
+      windowId,
+      leave: () => {
+        release();
+        for (const end of subscriptions) end();
+      },
+    };
+    this.applyTheme(session);
+    this.arrange(bounds, parent?.bounds());
+    if (this.child) this.yieldTo(this.child);
+    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    return session;
+  }
+
+  /** A browser that already runs gives a window whatever size its last one had. */
+  private arrange(bounds: Protocol.Browser.Bounds, parent: Rectangle | undefined): void {
+    const { width, height } = this.area;
+    if (parent) {
+      this.order({
+        left: Math.round(parent.x + (parent.width - width) / 2),
+        top: Math.round(parent.y + (parent.height - height) / 2),
+        width,
+        height,
+      });
+    } else if (bounds.width !== width || bounds.height !== height) {
+      this.order({ width, height });
+    }
+  }
+
+  private applyTheme(session: ProtocolSession): void {
+    const { source } = this.parts.theme;
+    session
+      .send('Emulation.setEmulatedMedia', {
+        features: [{ name: 'prefers-color-scheme', value: source === 'system' ? '' : source }],
+      })
+      .catch(() => {});
+  }
+
+  /** The page's question before it goes: the answer "stay" keeps the window, and we ask ourselves. */
+  private answerDialog(
+    session: ProtocolSession,
+    { type, hasBrowserHandler }: Protocol.Page.JavascriptDialogOpeningEvent,
+  ): void {
+    const answer = (accept: boolean) =>
+      session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    if (type !== 'beforeunload') {
+      // Without a display nobody could answer, and the page would stand still for ever.
+      if (!hasBrowserHandler) answer(true);
+      return;
+    }
+    const isLoading = this.contents.isExpectingDocument();
+    answer(isLoading);
+    if (!isLoading) this.close();
+  }
+
+  /** The window is gone and nobody here asked for it. */
+  private async lose({ session, browser }: OpenedWindow): Promise<void> {
+    const { place } = this;
+    if (place?.session !== session) return;
+    this.place = null;
+    this.hosting = null;
+    place.leave();
+    this.changeFocus(false);
+    // Closing the last window ends the browser in peace; whatever else ends it is a crash.
+    const ending = await Promise.race([
+      browser.ended(),
+      new Promise<null>((resolve) => setTimeout(resolve, 1000, null).unref()),
+    ]);
+    if (this.destroyed) return;
+    if (ending !== null && ending !== 0) {
+      const isSignal = typeof ending === 'string';
+      this.contents.lose(isSignal ? 'killed' : 'crashed', isSignal ? 0 : ending);
+    }
+    // Someone has loaded a page into it again.
+    if (this.hosting || this.destroyed) return;
+    if (this.isHeldBack('close-requested')) this.contents.load(this.contents.url()).catch(() => {});
+    else this.destroy();
+  }
+
+  private hear(notice: PageNotice): void {
+    if (notice.name === 'focus') this.changeFocus(notice.isFocused);
+    if (notice.name === 'bounds') void this.follow(notice.bounds);
+  }
+
+  private changeFocus(isFocused: boolean): void {
+    if (isFocused === this.focused) return;
+    this.focused = isFocused;
+    this.emit(isFocused ? 'focus' : 'blur');
+    if (isFocused && this.child) this.child.focus();
+  }
+
+  private async follow(next: PageBounds): Promise<void> {
+    const before = this.area;
+    this.area = next;
+    await this.readState();
+    if (this.destroyed) return;
+    if (before.x !== next.x || before.y !== next.y) this.emit('move');
+    if (before.width !== next.width || before.height !== next.height) this.emit('resize');
+    this.settle();
+  }
+
+  private async readState(): Promise<void> {
+    const { place } = this;
+    if (!place) return;
+    try {
+      const { bounds } = await place.session.connection.send('Browser.getWindowBounds', {
+        windowId: place.windowId,
+      });
+      this.windowState = bounds.windowState ?? 'normal';
+    } catch {
+      // The window went meanwhile.
+    }
+  }
+
+  /** The browser knows no limits for a window, so a wrong size is put right when it rests. */
+  private settle(): void {
+    clearTimeout(this.settling);
+    this.settling = setTimeout(() => {
+      const { windowState, minimum, fixedSize, area } = this;
+      const isForbidden =
+        (windowState === 'maximized' && !this.isMaximizable) ||
+        (windowState === 'fullscreen' && !this.isFullScreenable);
+      if (isForbidden) this.changeState('normal');
+      if (windowState !== 'normal') return;
+      const width = fixedSize?.width ?? Math.max(area.width, minimum.width);
+      const height = fixedSize?.height ?? Math.max(area.height, minimum.height);
+      if (width !== area.width || height !== area.height) {
+        this.order({ width: width + area.frameWidth, height: height + area.frameHeight });
+      }
+    }, SETTLING_MS).unref();
+  }
+
+  private changeState(windowState: WindowState): void {
+    this.windowState = windowState;
+    this.order({ windowState });
+  }
+
+  private order(bounds: Protocol.Browser.Bounds): void {
+    const { place } = this;
+    if (!place) return;
+    place.session.connection
+      .send('Browser.setWindowBounds', { windowId: place.windowId, bounds })
+      .catch((error) => console.warn('[shell] The window kept its place:', error.message));
+  }
+}
+
+function closeTarget({ connection, targetId }: ProtocolSession): void {
+  connection.send('Target.closeTarget', { targetId }).catch(() => {});
+}

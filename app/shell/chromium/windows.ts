@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises';
+import type { InterfaceSource, ShellWindows, WindowOptions } from '../window';
+import type { ByteRoad } from './byte-road';
+import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
+import { readPageScript } from './page-script';
+import { ChromiumWindow, type WindowParts } from './window';
+
+export interface WindowsParts extends Omit<WindowParts, 'scripts' | 'page'> {
+  page: Omit<WindowParts['page'], 'road'>;
+  interfaceServer: InterfaceServer;
+  /** Open from the moment when the application is ready. */
+  road: () => ByteRoad;
+  onAllClosed: () => void;
+}
+
+export class ChromiumWindows implements ShellWindows {
+  readonly interfaceUrl = `${INTERFACE_ORIGIN}/`;
+  private readonly open = new Set<ChromiumWindow>();
+
+  constructor(private readonly parts: WindowsParts) {}
+
+  create(options: WindowOptions): ChromiumWindow {
+    const { page, road: openRoad, onAllClosed, ...parts } = this.parts;
+    const byteRoad = openRoad();
+    const road = byteRoad.admit((text) => page.channels.complain(text));
+    const window = new ChromiumWindow(options, {
+      ...parts,
+      page: { ...page, road },
+      scripts: readScripts(options),
+    });
+    this.open.add(window);
+    window.on('closed', () => {
+      this.open.delete(window);
+      byteRoad.dismiss(road);
+      if (this.open.size === 0) onAllClosed();
+    });
+    return window;
+  }
+
+  fromContents(contentsId: number): ChromiumWindow | undefined {
+    return [...this.open].find(({ contents }) => contents.holds(contentsId));
+  }
+
+  serveInterface(source: InterfaceSource): void {
+    this.parts.interfaceServer.serve(source);
+  }
+
+  /** The application ends: the windows go without a word. */
+  destroyAll(): void {
+    for (const window of [...this.open]) window.destroy();
+  }
+}
+
+function readScripts({ bridgeScript, allowsGuests }: WindowOptions): Promise<string[]> {
+  const scripts = Promise.all([
+    readPageScript('window'),
+    ...(bridgeScript ? [readFile(bridgeScript, 'utf8')] : []),
+    ...(allowsGuests ? [readPageScript('guest-element')] : []),
+  ]);
+  // Whoever opens the window waits for them, and hears of a failure there.
+  scripts.catch(() => {});
+  return scripts;
+}
