@@ -144,7 +144,13 @@ function openrouterStream({ text, call }: Step, n: number): StreamedEvents {
         ]
       : []),
     chunk({}, call ? 'tool_calls' : 'stop'),
-    { data: { id: `gen_${n}`, choices: [], usage: { prompt_tokens: 10, completion_tokens: 5 } } },
+    {
+      data: {
+        id: `gen_${n}`,
+        choices: [],
+        usage: { prompt_tokens: 10, completion_tokens: 5, total_tokens: 15 },
+      },
+    },
   ];
 }
 
