@@ -47,6 +47,7 @@ const TABLES = `
     execution_sequence INTEGER,
     state TEXT NOT NULL,
     published INTEGER NOT NULL,
+    delivered_to TEXT,
     user_message_id TEXT NOT NULL,
     assistant_message_id TEXT NOT NULL,
     prompt TEXT NOT NULL,
@@ -89,10 +90,10 @@ export function createActorStore(database: Database.Database) {
   );
   const writeCommand = database.prepare(
     `INSERT INTO conversation_commands (conversation_id, command_id, actor_sequence, execution_sequence, state,
-       published, user_message_id, assistant_message_id, prompt, answer, record, snapshot)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       published, delivered_to, user_message_id, assistant_message_id, prompt, answer, record, snapshot)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (conversation_id, command_id) DO UPDATE SET execution_sequence = excluded.execution_sequence,
-       state = excluded.state, answer = excluded.answer, record = excluded.record, snapshot = excluded.snapshot`,
+       state = excluded.state, delivered_to = excluded.delivered_to, answer = excluded.answer, record = excluded.record, snapshot = excluded.snapshot`,
   );
   const notePrompt = database.prepare(
     'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
@@ -115,11 +116,18 @@ export function createActorStore(database: Database.Database) {
   const listAtWork = database.prepare(
     "SELECT DISTINCT conversation_id FROM conversation_commands WHERE state IN ('pending', 'processing')",
   );
-  const pageBefore = database.prepare(
+  // Pages are counted in turns: what was delivered into a turn stays with it.
+  const turnsBefore = database.prepare(
     `SELECT ${columns} FROM conversation_commands
-     WHERE conversation_id = ? AND execution_sequence IS NOT NULL
-       AND (execution_sequence < ? OR (execution_sequence = ? AND actor_sequence < ?))
-     ORDER BY execution_sequence DESC LIMIT ?`,
+     WHERE conversation_id = ?1 AND execution_sequence < ?2 AND execution_sequence >= (
+       SELECT min(execution_sequence) FROM (
+         SELECT execution_sequence FROM conversation_commands
+         WHERE conversation_id = ?1 AND execution_sequence < ?2 AND delivered_to IS NULL
+         ORDER BY execution_sequence DESC LIMIT ?3))
+     ORDER BY execution_sequence`,
+  );
+  const anyBefore = database.prepare(
+    'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
   );
   const pageAfter = database.prepare(
     `SELECT ${columns} FROM conversation_commands
@@ -179,6 +187,7 @@ export function createActorStore(database: Database.Database) {
           record.execution_sequence,
           record.state,
           isControlCommand(record.command) ? 0 : 1,
+          record.delivered_to_command_id,
           record.user_message_id,
           record.assistant_message_id,
           record.command.content,
@@ -204,17 +213,12 @@ export function createActorStore(database: Database.Database) {
     atWork: () =>
       (listAtWork.all() as { conversation_id: string }[]).map((row) => row.conversation_id),
 
-    /** Commands whose turns came before a place in the transcript, oldest first. */
-    before(
-      conversationId: string,
-      place: { execution: number; acceptance: number },
-      limit: number,
-    ): CommandRecord[] {
-      const { execution, acceptance } = place;
-      return records(
-        pageBefore.all(conversationId, execution, execution, acceptance, limit),
-      ).reverse();
-    },
+    /** The last turns before a place in the transcript, oldest first. */
+    turnsBefore: (conversationId: string, execution: number, turns: number) =>
+      records(turnsBefore.all(conversationId, execution, turns)),
+
+    hasBefore: (conversationId: string, execution: number) =>
+      anyBefore.get(conversationId, execution) !== undefined,
 
     after: (conversationId: string, execution: number, limit: number) =>
       records(pageAfter.all(conversationId, execution, limit)),

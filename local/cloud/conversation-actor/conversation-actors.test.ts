@@ -156,6 +156,35 @@ describe('conversation actors', () => {
     expect(service.actors.searchTranscripts(['c2'], 'answer', 5)).toEqual([]);
   });
 
+  it('keep an interruption on the page of the turn that took it in', async () => {
+    const service = await start();
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    await postCommand(service, 'ann', 'c1', command('earlier'));
+    runtime.report('c1', 'earlier', 1, 'completed', 'first');
+    await runtime.next('turn.stored');
+    await postCommand(service, 'ann', 'c1', command('a'));
+    const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
+    await postCommand(service, 'ann', 'c1', interrupt);
+    const { command_id } = (await runtime.next('turn.steer')).command;
+    const steered = { conversation_id: 'c1', command_id: 'a', steering_command_id: command_id };
+    runtime.send({ type: 'turn.steered', ...steered });
+    runtime.report('c1', 'a', 1, 'completed', 'second');
+    await runtime.next('turn.stored');
+    const { commands, has_more } = await readProjection(service, 'ann', 'c1', '?limit=1');
+    expect(commands.map((entry) => [entry.command.command_id, entry.state])).toEqual([
+      ['a', 'processed'],
+      ['i', 'processed'],
+    ]);
+    expect(has_more).toBe(true);
+    await postCommand(service, 'ann', 'c1', command('b'));
+    let turn = await runtime.next('turn.start');
+    while (turn.command.command_id !== 'b') turn = await runtime.next('turn.start');
+    expect(turn.history).toEqual([
+      { prompt: 'text of earlier', answer: 'first' },
+      { prompt: 'text of a\n\ntext of i', answer: 'second' },
+    ]);
+  });
+
   it('refuse a desktop that does not host the chat until it has recovered it', async () => {
     const service = await start();
     const post = () =>

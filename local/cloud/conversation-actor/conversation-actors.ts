@@ -296,17 +296,14 @@ export function createConversationActors(
     if (!runtime) return;
     if (order.type === 'start') {
       const { record } = order;
-      const place = {
-        execution: record.execution_sequence ?? 0,
-        acceptance: record.actor_sequence,
-      };
+      const execution = record.execution_sequence ?? 0;
       runtime.send({
         type: 'turn.start',
         command: record.command,
         user_message_id: record.user_message_id,
         assistant_message_id: record.assistant_message_id,
-        execution_sequence: place.execution,
-        history: pastTurns(store.before(conversationId, place, MEMORY_TURNS)),
+        execution_sequence: execution,
+        history: pastTurns(store.turnsBefore(conversationId, execution, MEMORY_TURNS)),
       });
     } else if (order.type === 'steer') {
       runtime.send({

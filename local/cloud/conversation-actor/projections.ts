@@ -2,16 +2,8 @@ import { type ActorState, controlOf } from './actor';
 import type { ActorStore } from './actor-store';
 import { type ActorProjection, type CommandRecord, publishedCommand } from './records';
 
-/** A place in the transcript: only what came before it is asked for. */
-export interface TranscriptPlace {
-  execution: number;
-  acceptance: number;
-}
-
-const END: TranscriptPlace = {
-  execution: Number.MAX_SAFE_INTEGER,
-  acceptance: Number.MAX_SAFE_INTEGER,
-};
+/** After everything that has run. */
+export const END = Number.MAX_SAFE_INTEGER;
 
 function projection(
   state: ActorState,
@@ -37,14 +29,14 @@ export function checkpoint(
   store: ActorStore,
   state: ActorState,
   limit: number,
-  before: TranscriptPlace | null,
+  before: number,
 ): ActorProjection {
-  const page = store.before(state.conversationId, before ?? END, limit + 1);
-  const hasMore = page.length > limit;
-  const turns = hasMore ? page.slice(1) : page;
-  if (before) return projection(state, 'checkpoint', turns, hasMore);
+  const { conversationId } = state;
+  const turns = store.turnsBefore(conversationId, before, limit);
+  const hasMore = store.hasBefore(conversationId, turns[0]?.execution_sequence ?? 0);
+  if (before !== END) return projection(state, 'checkpoint', turns, hasMore);
   const since = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
-  const others = store.neverRunSince(state.conversationId, since);
+  const others = store.neverRunSince(conversationId, since);
   return projection(state, 'checkpoint', [...turns, ...others], hasMore);
 }
 
@@ -72,13 +64,16 @@ export function messageWindow(
   // A turn has two messages.
   const before = Math.ceil(counts.before / 2);
   const after = Math.ceil(counts.after / 2);
-  const place = { execution, acceptance: target.actor_sequence };
-  const older = store.before(state.conversationId, place, before + 1);
+  const older = store.turnsBefore(state.conversationId, execution, before);
   const newer = store.after(state.conversationId, execution, after + 1);
-  const records = [...older.slice(older.length > before ? 1 : 0), target, ...newer.slice(0, after)];
+  const records = [...older, target, ...newer.slice(0, after)];
+  const hasBefore = store.hasBefore(
+    state.conversationId,
+    records[0]?.execution_sequence ?? execution,
+  );
   return {
-    projection: projection(state, 'checkpoint', records, older.length > before),
-    has_more_before: older.length > before,
+    projection: projection(state, 'checkpoint', records, hasBefore),
+    has_more_before: hasBefore,
     has_more_after: newer.length > after,
   };
 }

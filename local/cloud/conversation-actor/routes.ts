@@ -7,7 +7,7 @@ import type { ActorState } from './actor';
 import type { ActorStore } from './actor-store';
 import { answerText } from './answer-text';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { checkpoint, messageWindow, scopedCheckpoint } from './projections';
+import { checkpoint, END, messageWindow, scopedCheckpoint } from './projections';
 import { type CommandRecord, publishedCommand } from './records';
 
 export interface ActorRouteServices {
@@ -141,9 +141,8 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const commandIds = c.req.queries('command_ids');
     if (commandIds) return c.json(scopedCheckpoint(store, state, commandIds));
     const limit = Math.max(1, readCount(c, 'limit', 50, LARGEST_PAGE));
-    const execution = readCount(c, 'before_transcript_sequence', null);
-    const acceptance = readCount(c, 'before_actor_sequence', 0);
-    const before = execution === null ? null : { execution, acceptance };
+    // Places in the transcript are unique: the actor sequence that readers add tells nothing more.
+    const before = readCount(c, 'before_transcript_sequence', END);
     return c.json(checkpoint(store, state, limit, before));
   });
 
@@ -184,7 +183,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const { id } = conversationOf(c);
     const told = store.contextUsage(id);
     if (told) return c.json(told);
-    const page = store.before(id, { execution: Number.MAX_SAFE_INTEGER, acceptance: 0 }, 100);
+    const page = store.turnsBefore(id, END, 100);
     const characters = page.reduce(
       (sum, record) =>
         sum + record.command.content.length + answerText(record.snapshot?.units ?? []).length,
@@ -207,13 +206,9 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     if (messageId && !from) {
       throw new CloudError(404, 'message_not_found', 'This message is no longer available.');
     }
-    const place = {
-      execution: from?.execution_sequence ?? Number.MAX_SAFE_INTEGER,
-      acceptance: from?.actor_sequence ?? Number.MAX_SAFE_INTEGER,
-    };
-    const turns = store.before(id, place, Math.ceil(limit / 2) + 1);
-    const hasMore = turns.length > Math.ceil(limit / 2);
-    const messages = turns.slice(hasMore ? 1 : 0).flatMap((record) => [
+    const turns = store.turnsBefore(id, from?.execution_sequence ?? END, Math.ceil(limit / 2));
+    const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
+    const messages = turns.flatMap((record) => [
       {
         id: record.user_message_id,
         role: 'user',
