@@ -1,7 +1,19 @@
 /** The kit: what every screen is made of. `npm run kit` shows it. */
+export type { AnimatedIconHandle, AnimatedIconProps } from './animated-icon';
+export { useAnimatedIconHover } from './animated-icon-hover';
+export * from './animated-icons';
 export { AppLoader } from './app-loader';
 export { AppModal } from './app-modal';
 export type { BannerAction } from './banner-action';
+export {
+  ClaudeLogo,
+  GeminiLogo,
+  GitHubLogo,
+  GoogleLogo,
+  OpenAILogo,
+  OpenRouterLogo,
+  ProviderLogo,
+} from './brand-logos';
 export { Button } from './button';
 export { classNames } from './class-names';
 export { closeTabScopeOf, tabInstanceIdOf } from './close-tab-scope';
@@ -32,6 +44,7 @@ export { ErrorBanner } from './error-banner';
 export { Icon, type IconGlyph, iconSizes } from './icon';
 export { IconButton } from './icon-button';
 export { Input } from './input';
+export { useModalFocus } from './modal-focus';
 export { useMotionPresence } from './motion-presence';
 export { OverflowTooltip } from './overflow-tooltip';
 export { PanelSkeleton } from './panel-skeleton';

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { prefersReducedMotion } from './media';
 
 /** Reads a duration such as "0.16s" or "160ms"; text without a number is no duration. */
 export function parseDurationMs(text: string): number {
@@ -8,7 +9,7 @@ export function parseDurationMs(text: string): number {
 }
 
 function exitDurationOf(element: Element | null): number {
-  if (!element || window.matchMedia('(prefers-reduced-motion: reduce)').matches) return 0;
+  if (!element || prefersReducedMotion()) return 0;
   return parseDurationMs(
     getComputedStyle(element).getPropertyValue('--motion-exit-duration').trim(),
   );

@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from './media';
 import { moveItem, nearestSlot } from './tab-order';
 
 export const tabInstanceAttribute = 'data-side-panel-tab-instance-id';
@@ -18,7 +19,7 @@ function reorderableTabs(viewport: HTMLElement): HTMLElement[] {
 
 /** Lets tabs glide from where they stand now to where the next frame finds them. */
 function glideToNewPlaces(tabs: HTMLElement[]): void {
-  if (window.matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+  if (prefersReducedMotion()) return;
   const before = tabs.map((tab) => tab.getBoundingClientRect().left);
   requestAnimationFrame(() => {
     const moves = tabs.map((tab, index) => (before[index] ?? 0) - tab.getBoundingClientRect().left);

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { classNames } from './class-names';
+import { prefersReducedMotion } from './media';
 import { observeSize } from './observe-size';
 
 const activeTrigger = '[data-slot="tabs-trigger"][data-state="active"]';
@@ -44,7 +45,7 @@ export function TabIndicator({
     list?.querySelector(activeTrigger)?.scrollIntoView({
       block: 'nearest',
       inline: 'nearest',
-      behavior: window.matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth',
+      behavior: prefersReducedMotion() ? 'auto' : 'smooth',
     });
   }, [activeValue, autoScrollActive]);
 

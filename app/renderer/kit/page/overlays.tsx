@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import {
   AppModal,
   Button,
@@ -16,27 +16,20 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
   Input,
+  useModalFocus,
 } from '..';
 import { Specimen, State } from './specimen';
 
-/** `AppModal` leaves the focus alone: who opens it moves it in, and gives it back. */
+/** `AppModal` leaves the focus alone: who opens one uses `useModalFocus`. */
 function RenameModal() {
   const [open, setOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
-  const field = useRef<HTMLInputElement>(null);
   const headingId = useId();
-
-  useEffect(() => {
-    if (open) field.current?.select();
-  }, [open]);
-  const close = () => {
-    setOpen(false);
-    trigger.current?.focus();
-  };
+  const close = () => setOpen(false);
+  useModalFocus(open);
 
   return (
     <>
-      <Button ref={trigger} variant="outline" onClick={() => setOpen(true)}>
+      <Button variant="outline" onClick={() => setOpen(true)}>
         Rename project…
       </Button>
       <AppModal open={open} onClose={close} closeOnOverlayClick labelledBy={headingId}>
@@ -48,7 +41,7 @@ function RenameModal() {
           }}
         >
           <h2 id={headingId}>Rename project</h2>
-          <Input ref={field} aria-label="Project name" defaultValue="Checkout" />
+          <Input aria-label="Project name" defaultValue="Checkout" />
           <div className="modal-form__footer">
             <DropdownMenu>
               <DropdownMenuTrigger asChild>
@@ -78,14 +71,11 @@ function Question({
   'open' | 'onCancel' | 'onConfirm'
 >) {
   const [open, setOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
-  const close = () => {
-    setOpen(false);
-    trigger.current?.focus();
-  };
+  const close = () => setOpen(false);
+  useModalFocus(open);
   return (
     <>
-      <Button ref={trigger} variant="outline" onClick={() => setOpen(true)}>
+      <Button variant="outline" onClick={() => setOpen(true)}>
         {label}
       </Button>
       <ConfirmDialog open={open} onCancel={close} onConfirm={close} {...question} />

@@ -5,6 +5,7 @@ import '../../styles/index.css';
 import { Controls } from './controls';
 import { Feedback } from './feedback';
 import { Loading } from './loading';
+import { Marks } from './marks';
 import { Menus } from './menus';
 import { Overlays } from './overlays';
 import './page.css';
@@ -19,6 +20,7 @@ const chapters = {
   Tabs: TabRows,
   Feedback,
   Loading,
+  Marks,
 };
 
 const idOf = (chapter: string) => chapter.toLowerCase();
@@ -62,6 +64,8 @@ function Page() {
     </div>
   );
 }
+
+import './stand-in-bridge';
 
 const root = document.getElementById('root');
 if (root) {

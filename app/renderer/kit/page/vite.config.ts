@@ -1,12 +1,11 @@
-import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
-const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const repository = `${import.meta.dirname}/../../../..`;
 
 export default defineConfig({
-  root: folder('.'),
-  cacheDir: folder('../../../../node_modules/.vite-kit'),
+  root: import.meta.dirname,
+  cacheDir: `${repository}/node_modules/.vite-kit`,
   plugins: [react()],
-  build: { outDir: folder('../../../../dist/kit'), emptyOutDir: true },
+  build: { outDir: `${repository}/dist/kit`, emptyOutDir: true },
 });

@@ -1,0 +1,3 @@
+const reducedMotion = '(prefers-reduced-motion: reduce)';
+
+export const prefersReducedMotion = () => window.matchMedia(reducedMotion).matches;
