@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type AuthLoginError, parseAuthLoginError } from '../../shared/auth-error';
-import { formatAuthLoginError } from './auth-login-error-message';
+import { formatAuthLoginError } from '../../shared/auth-login-error-message';
 import { AUTH_RETURN_HEADERS, authReturnPage } from './auth-return-page';
 
 export const CALLBACK_HOST = '127.0.0.1';

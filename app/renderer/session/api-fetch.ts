@@ -18,6 +18,13 @@ export interface ApiRequestOptions extends RequestInit {
 const IDENTITY_TIMEOUT_MS = 5000;
 const PROVIDERS_PATH = '/auth/providers';
 
+/** What a request adds to send a record. */
+export const jsonRequest = (method: 'POST' | 'PUT' | 'PATCH', body: unknown) => ({
+  method,
+  headers: { 'Content-Type': 'application/json' },
+  body: JSON.stringify(body),
+});
+
 const authUnavailable = () => {
   const { status, retryAt } = authSession.getLastRefreshState();
   return status === 'transient' ? new TransientAuthenticationError(retryAt) : null;
@@ -58,8 +65,13 @@ async function fetchWithAuth(
   };
   if (skipAuth) return attempt(null);
 
+  const accountAtStart = authSession.getState().user?.id;
+  // What one account asks for must never be sent in the name of the next one.
+  const isSameAccount = () => !accountAtStart || authSession.getState().user?.id === accountAtStart;
+
   let token = authSession.getAccessToken();
   if (!authSession.isAccessTokenFresh()) token = (await authSession.refresh()) ?? token;
+  if (!isSameAccount()) throw new Error('Account changed during cloud request.');
   if (!token) {
     const unavailable = authUnavailable();
     if (unavailable) throw unavailable;
@@ -69,7 +81,7 @@ async function fetchWithAuth(
 
   const renewed = await authSession.refresh({ force: true });
   signal?.throwIfAborted();
-  if (renewed) return attempt(renewed);
+  if (renewed && isSameAccount()) return attempt(renewed);
   const unavailable = authUnavailable();
   if (unavailable) throw unavailable;
   return response;

@@ -1,4 +1,4 @@
-import type { AuthErrorProvider, AuthLoginError } from '../../shared/auth-error';
+import type { AuthErrorProvider, AuthLoginError } from './auth-error';
 
 export const GENERIC_AUTH_ERROR = 'Sign-in failed. Please try again.';
 
@@ -9,7 +9,7 @@ const ACCOUNT_EXISTS: Record<AuthErrorProvider, string> = {
     'This email was registered with Google. Sign in with Google, then connect GitHub in Settings → Account.',
 };
 
-/** What the page in the browser says when a sign-in could not be completed. */
+/** What the window and the page in the browser say when a sign-in could not be completed. */
 export function formatAuthLoginError(error: AuthLoginError | null): string {
   switch (error?.code) {
     case 'account_exists':

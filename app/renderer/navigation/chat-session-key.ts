@@ -1,0 +1,32 @@
+const DRAFT = /^draft:([^:]*):/;
+const NO_PROJECT = 'no-project';
+
+export const projectScope = (projectId: string | null) => projectId ?? NO_PROJECT;
+
+export const conversationSessionKey = (conversationId: string) => `conversation:${conversationId}`;
+
+const freshSuffix = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+
+export const newDraftSessionKey = (projectId: string | null, suffix = freshSuffix()) =>
+  `draft:${projectScope(projectId)}:${suffix}`;
+
+/** Null for a draft without a project, undefined for what is no draft. */
+export function draftSessionProjectId(key: string): string | null | undefined {
+  const projectId = DRAFT.exec(key)?.[1];
+  return projectId === NO_PROJECT ? null : projectId;
+}
+
+export const isDraftSessionKey = (key: string) => draftSessionProjectId(key) !== undefined;
+
+export function chooseChatSessionKey(
+  routeConversationId: string | null,
+  activeConversationId: string | null,
+  currentKey: string,
+  freshDraftKey: string,
+): string {
+  // A new conversation that has just received its id goes on in the session of its draft.
+  if (isDraftSessionKey(currentKey) && routeConversationId === activeConversationId) {
+    return currentKey;
+  }
+  return routeConversationId ? conversationSessionKey(routeConversationId) : freshDraftKey;
+}

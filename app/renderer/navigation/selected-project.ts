@@ -1,0 +1,27 @@
+import { readStored, windowStorage, writeStored } from './window-storage';
+import { projectTabId } from './workspace-tabs';
+
+const SELECTED_PROJECT_KEY = 'vostrel_active_project_id';
+
+export const readSelectedProjectId = () =>
+  readStored(windowStorage('localStorage'), SELECTED_PROJECT_KEY);
+
+export const writeSelectedProjectId = (projectId: string | null) =>
+  writeStored(windowStorage('localStorage'), SELECTED_PROJECT_KEY, projectId);
+
+/** The project that the window opens with: the last one chosen, else the one last worked on. */
+export function pickInitialProject<Project extends { id: string; updated_at: string }>(
+  projects: readonly Project[],
+  savedProjectId: string | null,
+  savedActiveTabId: string | null,
+): Project | null {
+  const chosen =
+    projects.find(({ id }) => id === savedProjectId) ??
+    projects.find(({ id }) => projectTabId(id) === savedActiveTabId);
+  if (chosen) return chosen;
+  const [first = null, ...others] = projects;
+  return others.reduce(
+    (latest, project) => (latest && project.updated_at > latest.updated_at ? project : latest),
+    first,
+  );
+}

@@ -1,0 +1,31 @@
+import { useEffect, useEffectEvent } from 'react';
+import { authSession } from './auth-session';
+
+const refreshStatus = () => authSession.getLastRefreshState().status;
+const userId = () => authSession.getState().user?.id;
+
+/** Loads again what failed to load while the sign-in could not be renewed. */
+export function useOnAuthRecovered(callback: () => void): void {
+  const onRecovered = useEffectEvent(callback);
+
+  useEffect(() => {
+    if (!window.DesktopBridge) return;
+    let lastStatus = refreshStatus();
+    let lastUserId = userId();
+    const unsubscribe = authSession.subscribe(() => {
+      const isRecovered =
+        userId() === lastUserId && lastStatus === 'transient' && refreshStatus() === 'ok';
+      lastStatus = refreshStatus();
+      lastUserId = userId();
+      if (isRecovered) onRecovered();
+    });
+    const onOnline = () => {
+      if (authSession.isAccessTokenFresh()) onRecovered();
+    };
+    window.addEventListener('online', onOnline);
+    return () => {
+      unsubscribe();
+      window.removeEventListener('online', onOnline);
+    };
+  }, []);
+}
