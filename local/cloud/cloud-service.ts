@@ -4,7 +4,8 @@ import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { createApplicationLeases } from './application-leases';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from './area';
+import { type CloudEnvironment, CloudError } from './area';
+import { LARGEST_ATTACHMENT } from './attachments/attachments';
 import {
   answerPages,
   isRefusedSource,
@@ -16,9 +17,7 @@ import {
 import { openDataFolder, storedPort, storePort } from './data-folder';
 import { failureAnswer } from './failure-answer';
 import { createFaults } from './faults';
-import { createAccounts } from './sign-in/accounts';
-import { createSessions } from './sign-in/sessions';
-import { createSignIn } from './sign-in/sign-in';
+import { createServiceAreas } from './service-areas';
 
 export type RunMode = 'production' | 'development' | 'test';
 
@@ -29,6 +28,8 @@ export interface CloudServiceOptions {
   port?: number;
   /** The origin of the development server's pages; heard in development and test runs only. */
   developmentOrigin?: string;
+  /** The scheme of the links that open the application. */
+  applicationScheme?: string;
   /** Lets tests ask for faults; refused outside the test run mode. */
   faults?: boolean;
   /** Called a minute after the last application has gone. */
@@ -36,6 +37,7 @@ export interface CloudServiceOptions {
 }
 
 const JSON_BYTES = 4 * 1024 * 1024;
+const FILE_PATHS = /^\/(attachment-uploads\/|chat\/document-previews\/|audio\/)/;
 // Below the ports that systems hand out for outgoing connections, so that it is free at the next start.
 const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
@@ -55,37 +57,16 @@ export async function startCloudService(options: CloudServiceOptions) {
   }
   let port = 0;
 
-  const accounts = createAccounts(data.database, Date.now);
-  const sessions = createSessions({
-    database: data.database,
-    key: data.keyFor('access-tokens'),
-    now: Date.now,
-    tokensExpiredBefore: faults.tokensExpiredBefore,
-  });
-  const context: CloudContext = {
-    database: data.database,
-    now: Date.now,
-    verifyAccessToken: sessions.verifyAccessToken,
-    keyFor: data.keyFor,
-    publish(channel, message) {
-      if (faults.skipsFrame(channel, message)) return;
-    },
-    conversationRole: () => null,
-    projectRole: () => null,
+  const { context, areas, handleUpgrade } = createServiceAreas({
+    data,
+    dataFolder: options.dataFolder,
     address: () => `http://127.0.0.1:${port}`,
-  };
-
-  const areas: CloudArea[] = [
-    createSignIn({
-      accounts,
-      sessions,
-      now: Date.now,
-      address: context.address,
-      pageOrigins,
-      developmentLogin: options.runMode !== 'production',
-      onSignedOut: () => {},
-    }),
-  ];
+    pageOrigins,
+    developmentLogin: options.runMode !== 'production',
+    applicationScheme: options.applicationScheme ?? 'vostrel-dev',
+    tokensExpiredBefore: faults.tokensExpiredBefore,
+    skipsFrame: faults.skipsFrame,
+  });
 
   const app = new Hono<CloudEnvironment>();
   const allowed = () => ({ port, pageOrigins });
@@ -97,14 +78,15 @@ export async function startCloudService(options: CloudServiceOptions) {
     app.use(faults.strike);
     faults.routes(app);
   }
-  app.use(
+  const limited = (maxSize: number) =>
     bodyLimit({
-      maxSize: JSON_BYTES,
+      maxSize,
       onError: () => {
         throw new CloudError(413, 'request_too_large', 'The request is too large.');
       },
-    }),
-  );
+    });
+  const limits = { file: limited(LARGEST_ATTACHMENT), json: limited(JSON_BYTES) };
+  app.use((c, next) => limits[FILE_PATHS.test(c.req.path) ? 'file' : 'json'](c, next));
   app.get('/health', (c) =>
     c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),
   );
@@ -125,9 +107,10 @@ export async function startCloudService(options: CloudServiceOptions) {
       writeHead(status, '', headers)) as typeof response.writeHead;
     void listener(request, response);
   });
-  server.on('upgrade', (request, socket) => {
+  server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => socket.destroy());
     const refused = isRefusedSource(sourceOf(request), allowed());
+    if (!refused && handleUpgrade(request, socket, head)) return;
     socket.end(`HTTP/1.1 ${refused ? 403 : 404} \r\nConnection: close\r\n\r\n`);
   });
 

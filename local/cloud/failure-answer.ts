@@ -14,10 +14,14 @@ function asCloudError(error: unknown): CloudError {
   return UNEXPECTED;
 }
 
+/** Clients look for the reason under `detail` or under `error`; whoever renews a session wants a plain text. */
 export function failureAnswer(error: unknown, c: Context): Response {
   const { status, code, message, retryable } = asCloudError(error);
-  // Whoever renews a session reads a plain text; all others read the record.
-  const detail =
-    c.req.path === '/auth/refresh' ? message : { message, code, error_code: code, retryable };
-  return c.json({ detail, error_code: code }, status as ContentfulStatusCode);
+  const record = { message, code, error_code: code, retryable };
+  return c.json(
+    c.req.path === '/auth/refresh'
+      ? { detail: message, error_code: code }
+      : { detail: record, error: record, error_code: code },
+    status as ContentfulStatusCode,
+  );
 }

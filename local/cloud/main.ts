@@ -84,6 +84,7 @@ async function run() {
         faults: options.faults,
         developmentOrigin: new URL(process.env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK)
           .origin,
+        applicationScheme: process.env[SETTING.packaged] === '1' ? 'vostrel' : 'vostrel-dev',
         onDeserted: options.linger ? end : undefined,
       });
     } catch (error) {

@@ -59,9 +59,7 @@ export function createAccounts(database: Database.Database, now: () => number) {
   const addMethod = database.prepare(
     'INSERT INTO login_methods (account_id, provider, linked_at) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   );
-  const methods = database.prepare(
-    'SELECT provider, linked_at FROM login_methods WHERE account_id = ? ORDER BY linked_at',
-  );
+  const methods = database.prepare('SELECT provider FROM login_methods WHERE account_id = ?');
 
   return {
     byId: (id: string) => (byId.get(id) as Account | undefined) ?? null,
@@ -81,7 +79,7 @@ export function createAccounts(database: Database.Database, now: () => number) {
       addMethod.run(id, provider, new Date(now()).toISOString());
     },
     loginMethods: (id: string) =>
-      methods.all(id) as { provider: LoginProvider; linked_at: string }[],
+      (methods.all(id) as { provider: LoginProvider }[]).map((row) => row.provider),
   };
 }
 

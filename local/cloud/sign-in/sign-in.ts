@@ -1,8 +1,10 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { getCookie, setCookie } from 'hono/cookie';
 import { z } from 'zod';
+import { AVATAR } from '../account/avatars';
 import { type CloudArea, CloudError } from '../area';
 import { readBody } from '../request-body';
+import { servicePageHeaders } from '../service-page';
 import {
   type Account,
   type Accounts,
@@ -10,11 +12,13 @@ import {
   PROFILE_NAMES,
   type Profile,
 } from './accounts';
-import { expiredPage, profilePage, profilePageHeaders } from './profile-page';
+import { expiredPage, profilePage } from './profile-page';
 import type { Sessions, SessionTokens } from './sessions';
 
 const LOGIN_MS = 10 * 60 * 1000;
 const TICKET_MS = 2 * 60 * 1000;
+/** The settings page takes files of 350,000 bytes, which the data URL makes a third longer. */
+const LARGEST_AVATAR = 500_000;
 const REFRESH_COOKIE = 'vostrel_refresh';
 
 const provider = z.enum(['github', 'google']);
@@ -42,6 +46,7 @@ const shortText = z.string().trim().max(200).nullable();
 const profileSchema = z.object({
   display_name: shortText.optional(),
   profession: shortText.optional(),
+  avatar_url: z.string().max(LARGEST_AVATAR).regex(AVATAR).nullable().optional(),
 });
 const devLoginSchema = z.object({ profile: z.enum(['host', 'collaborator']) });
 
@@ -206,7 +211,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
 
       app.get('/auth/sign-in/:login', (c) => {
         const login = openLogin(c.req.param('login'));
-        const headers = profilePageHeaders(login?.returnTo.origin ?? "'self'");
+        const headers = servicePageHeaders(login?.returnTo.origin);
         return login
           ? c.html(
               profilePage(c.req.path, choices(login), login.linkTo ? login.provider : null),
@@ -223,7 +228,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
         }
         const id = c.req.param('login');
         const login = openLogin(id);
-        if (!login) return c.html(expiredPage(), 410, profilePageHeaders("'self'"));
+        if (!login) return c.html(expiredPage(), 410, servicePageHeaders());
         const chosen = (await c.req.parseBody()).profile;
         const choice = choices(login).find(({ profile }) => profile === chosen);
         logins.delete(id);
@@ -306,9 +311,10 @@ export function createSignIn(options: SignInOptions): CloudArea {
         return c.json({ user: userOf(userId) });
       });
 
-      app.get('/auth/me/login-methods', (c) =>
-        c.json({ login_methods: accounts.loginMethods(c.get('caller').userId) }),
-      );
+      app.get('/auth/me/login-methods', (c) => {
+        const linked = accounts.loginMethods(c.get('caller').userId);
+        return c.json({ github: linked.includes('github'), google: linked.includes('google') });
+      });
     },
   };
 }

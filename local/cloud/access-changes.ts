@@ -1,0 +1,28 @@
+import type { CloudContext } from './area';
+
+/** Tells people at once what they may see now, and ends what they may not hear any more. */
+export function createAccessChanges(
+  context: Pick<CloudContext, 'publish'>,
+  recheckSubscriptions: (userId: string) => void,
+) {
+  const changed = (userId: string, message: Record<string, unknown>) => {
+    context.publish(`chat:user:${userId}`, message);
+    if (message.action === 'revoked') recheckSubscriptions(userId);
+  };
+  return {
+    /** Also for an invitation: the window then looks again at what it is offered. */
+    project(userId: string, projectId: string, action: 'granted' | 'revoked'): void {
+      changed(userId, { type: 'project.access_changed', project_id: projectId, action });
+    },
+    conversation(userId: string, conversationId: string, action: 'granted' | 'revoked'): void {
+      changed(userId, {
+        type: 'conversation.access_changed',
+        conversation_id: conversationId,
+        action,
+        access_role: 'collaborator',
+      });
+    },
+  };
+}
+
+export type AccessChanges = ReturnType<typeof createAccessChanges>;

@@ -1,0 +1,37 @@
+import type { Context } from 'hono';
+import { type CloudArea, type CloudEnvironment, CloudError } from '../area';
+import type { ConversationStore } from '../conversations/conversation-store';
+import type { Accounts } from '../sign-in/accounts';
+
+/** Pictures are kept as the data URLs that the settings page makes of a file. */
+export const AVATAR = /^data:(image\/[a-z0-9.+-]+);base64,([A-Za-z0-9+/]+=*)$/;
+
+export function createAvatars(
+  accounts: Accounts,
+  conversations: ConversationStore,
+  conversationRole: (userId: string, conversationId: string) => string | null,
+): CloudArea {
+  function picture(c: Context<CloudEnvironment>, accountId: string) {
+    const [, type, data] = AVATAR.exec(accounts.byId(accountId)?.avatar_url ?? '') ?? [];
+    if (!type || !data) throw new CloudError(404, 'no_avatar', 'There is no picture.');
+    return c.body(new Uint8Array(Buffer.from(data, 'base64')), 200, {
+      'Content-Type': type,
+      'X-Content-Type-Options': 'nosniff',
+    });
+  }
+
+  return {
+    name: 'avatars',
+    routes(app) {
+      app.get('/auth/me/avatar', (c) => picture(c, c.get('caller').userId));
+      app.get('/chat/conversations/:id/host-avatar', (c) => {
+        const id = c.req.param('id');
+        const host = conversations.conversation(id)?.host_id;
+        if (!host || !conversationRole(c.get('caller').userId, id)) {
+          throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+        }
+        return picture(c, host);
+      });
+    },
+  };
+}

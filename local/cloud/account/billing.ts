@@ -1,0 +1,101 @@
+import { type CloudArea, CloudError } from '../area';
+import { REHEARSAL_MODEL_ID } from '../models/model-catalog';
+
+const WALLET_READ_FOR = 60_000;
+
+/** The one plan of a service on one's own computer: everything it can do, and nothing to pay. */
+const LOCAL_PLAN = {
+  key: 'local',
+  name: 'Local',
+  price: { amount_cents: 0, interval_count: 1 },
+  monthly_credit_cents: 0,
+  included_usage: true,
+  top_up_enabled: false,
+  features: { deployed_sites: 0, cloud_agents: false },
+  is_current: true,
+  can_purchase: false,
+  lookup_key: null,
+  action_label: 'Current plan',
+  disabled_reason: null,
+};
+
+const SUMMARY = {
+  enabled: true,
+  plan_key: LOCAL_PLAN.key,
+  plan: LOCAL_PLAN.name,
+  is_default_plan: false,
+  can_manage: false,
+  can_top_up: false,
+  can_redeem_coupon: false,
+  balance_usd: 0,
+  reserved_usd: 0,
+  available_usd: 0,
+  wallet_spend_mode: 'automatic',
+  included_usage_active: true,
+  included_usage_configured: true,
+  default_top_up_cents: 0,
+  minimum_top_up_cents: 0,
+  maximum_top_up_cents: 0,
+  top_up_fee_percent: 0,
+  top_up_pricing_version: null,
+  usage_refresh: {
+    after_usage_debounce_ms: 3000,
+    pending_interval_ms: 10_000,
+    visible_interval_ms: 5 * 60_000,
+  },
+  paid_until: null,
+  plan_options: [LOCAL_PLAN],
+};
+
+const PAYMENTS = [
+  '/billing/checkout',
+  '/billing/subscribe',
+  '/billing/portal',
+  '/billing/coupons/redeem',
+];
+
+export function createBilling(now: () => number): CloudArea {
+  return {
+    name: 'billing',
+    routes(app) {
+      app.get('/billing/me', (c) => c.json(SUMMARY));
+      app.on('POST', PAYMENTS, () => {
+        throw new CloudError(
+          409,
+          'payments_not_offered',
+          'The local service has nothing to buy or to redeem.',
+        );
+      });
+      app.get('/config/entitlements', (c) =>
+        c.json({ decisions: { cloud_agents: { enabled: LOCAL_PLAN.features.cloud_agents } } }),
+      );
+      app.get('/managed-inference/me/credits', (c) => {
+        const time = new Date(now()).toISOString();
+        return c.json({
+          source: 'wallet',
+          available_usd: 0,
+          available_credits: 0,
+          fetched_at: time,
+          expires_at: new Date(now() + WALLET_READ_FOR).toISOString(),
+          stale: false,
+          allowed_models: [],
+          credit_models: [],
+          // The built-in model costs nothing and never runs out.
+          included_models: [REHEARSAL_MODEL_ID],
+          included_usage: {
+            has_capacity: true,
+            stale: false,
+            syncing: false,
+            confirmed_at: time,
+            daily_used_percent: 0,
+            weekly_used_percent: 0,
+            daily_resets_at: null,
+            weekly_resets_at: null,
+          },
+          wallet_enabled: false,
+          wallet_preference: null,
+        });
+      });
+    },
+  };
+}

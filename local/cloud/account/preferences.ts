@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import type { CloudArea, CloudContext } from '../area';
+import { DEFAULT_MODEL, MODEL_CATALOG, modelSelectionSchema } from '../models/model-catalog';
+import { readBody } from '../request-body';
+
+const shortText = z.string().max(5000).nullable();
+
+/** What a user may change; what is left out stays. */
+const changes = z
+  .object({
+    default_model_selection: modelSelectionSchema,
+    default_coding_agent: z.enum(['claude', 'codex']),
+    wallet_enabled: z.boolean().nullable(),
+    onboarding_completed: z.boolean(),
+    work_profile: z.union([shortText, z.record(z.string(), z.unknown())]),
+    goal: z.union([shortText, z.record(z.string(), z.unknown())]),
+    model_overrides: z.record(z.string().max(200), z.boolean()),
+    default_funding_mode: z.string().max(50),
+    source_storage_provider: z.enum(['vostrel', 'github']).nullable(),
+  })
+  .partial();
+
+type Preferences = z.output<typeof changes>;
+
+const AT_FIRST: Preferences = {
+  default_model_selection: DEFAULT_MODEL,
+  default_coding_agent: 'codex',
+  wallet_enabled: null,
+  onboarding_completed: false,
+  work_profile: null,
+  goal: null,
+  source_storage_provider: null,
+};
+
+export function createPreferences(context: CloudContext) {
+  const { database } = context;
+  database.exec(`CREATE TABLE IF NOT EXISTS account_preferences (
+    account_id TEXT PRIMARY KEY REFERENCES accounts (id),
+    preferences TEXT NOT NULL
+  ) WITHOUT ROWID`);
+  const read = database.prepare('SELECT preferences FROM account_preferences WHERE account_id = ?');
+  const write = database.prepare(
+    `INSERT INTO account_preferences (account_id, preferences) VALUES (?, ?)
+     ON CONFLICT (account_id) DO UPDATE SET preferences = excluded.preferences`,
+  );
+
+  function saved(accountId: string): Preferences | null {
+    const row = read.get(accountId) as { preferences: string } | undefined;
+    return row ? JSON.parse(row.preferences) : null;
+  }
+
+  function enabledModels(accountId: string): string[] {
+    const overrides = saved(accountId)?.model_overrides ?? {};
+    return MODEL_CATALOG.filter((model) => overrides[model.id] ?? model.shownAtFirst).map(
+      (model) => model.id,
+    );
+  }
+
+  const answer = (accountId: string) => {
+    const own = saved(accountId);
+    return {
+      preferences: { ...AT_FIRST, ...own, enabled_model_ids: enabledModels(accountId) },
+      is_persisted: own !== null,
+    };
+  };
+
+  const area: CloudArea = {
+    name: 'preferences',
+    routes(app) {
+      app.get('/auth/me/preferences', (c) => c.json(answer(c.get('caller').userId)));
+      app.put('/auth/me/preferences', async (c) => {
+        const { userId } = c.get('caller');
+        const next = { ...saved(userId), ...(await readBody(c, changes)) };
+        write.run(userId, JSON.stringify(next));
+        return c.json(answer(userId));
+      });
+    },
+  };
+  return { area, enabledModels };
+}

@@ -1,0 +1,274 @@
+import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { open, readFile, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Context } from 'hono';
+import { z } from 'zod';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { readBody } from '../request-body';
+
+export const LARGEST_ATTACHMENT = 10 * 1024 * 1024;
+const TICKET_LASTS = 15 * 60_000;
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS attachments (
+    id TEXT PRIMARY KEY,
+    conversation_id TEXT NOT NULL,
+    uploaded_by TEXT NOT NULL,
+    filename TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    mime_type TEXT NOT NULL,
+    content_hash TEXT NOT NULL,
+    status TEXT NOT NULL,
+    uploaded_at TEXT NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS attachments_by_conversation ON attachments (conversation_id);
+`;
+
+interface AttachmentRow {
+  id: string;
+  conversation_id: string;
+  uploaded_by: string;
+  filename: string;
+  size: number;
+  mime_type: string;
+  content_hash: string;
+  /** An announced file becomes ready with its completion. */
+  status: 'announced' | 'ready';
+  uploaded_at: string;
+}
+
+const attachmentId = z.string().regex(/^att_[0-9a-f]{32}$/);
+const digest = z.string().regex(/^[0-9a-f]{64}$/);
+const uploadBody = z.object({
+  filename: z.string().min(1).max(1000),
+  size: z.number().int().min(0),
+  mime_type: z.string().min(1).max(200),
+  content_hash: digest,
+});
+const completeBody = z.object({ attachment_id: attachmentId, content_hash: digest });
+const preflightBody = z.object({
+  attachment_ids: z.array(z.string()).max(1000),
+  context_pills: z.array(z.unknown()).nullish(),
+});
+
+const record = (row: AttachmentRow) => ({
+  attachment_id: row.id,
+  filename: row.filename,
+  size: row.size,
+  mime_type: row.mime_type,
+  status: row.status,
+  error: null,
+  warning: null,
+  content_hash: row.content_hash,
+  generation: 1,
+  uploaded_at: row.uploaded_at,
+});
+
+const gone = () => new CloudError(404, 'attachment_not_found', 'This attachment is gone.');
+
+/** Files that people send with their prompts: a signed upload, then bytes that match their digest. */
+export function createAttachments(
+  context: CloudContext,
+  dataFolder: string,
+): { area: CloudArea; forgetConversation(conversationId: string): void } {
+  const { database } = context;
+  database.exec(TABLES);
+  const folder = join(dataFolder, 'attachments');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const key = context.keyFor('attachment-uploads');
+  const insert = database.prepare(
+    `INSERT INTO attachments (id, conversation_id, uploaded_by, filename, size, mime_type, content_hash, status, uploaded_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, 'announced', ?) ON CONFLICT DO NOTHING`,
+  );
+  const read = database.prepare('SELECT * FROM attachments WHERE id = ?');
+  const ready = database.prepare("UPDATE attachments SET status = 'ready' WHERE id = ?");
+  const remove = database.prepare('DELETE FROM attachments WHERE id = ?');
+  const list = database.prepare(
+    'SELECT * FROM attachments WHERE conversation_id = ? ORDER BY uploaded_at, id',
+  );
+  const listOf = (id: string) => list.all(id) as AttachmentRow[];
+  const fileOf = (id: string) => join(folder, id);
+
+  const signature = (id: string, expires: number) =>
+    createHmac('sha256', key).update(`${id}:${expires}`).digest('base64url');
+
+  function isSigned(id: string, expires: number, given: string): boolean {
+    const expected = Buffer.from(signature(id, expires));
+    const actual = Buffer.from(given);
+    return (
+      expires > context.now() &&
+      expected.length === actual.length &&
+      timingSafeEqual(expected, actual)
+    );
+  }
+
+  function conversationId(c: Context<CloudEnvironment>): string {
+    const id = c.req.param('id') ?? '';
+    if (!context.conversationRole(c.get('caller').userId, id)) {
+      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+    }
+    return id;
+  }
+
+  function attachmentOf(c: Context<CloudEnvironment>): AttachmentRow {
+    const conversation = conversationId(c);
+    const row = read.get(c.req.param('attachment') ?? '') as AttachmentRow | undefined;
+    if (row?.conversation_id !== conversation) throw gone();
+    return row;
+  }
+
+  async function store(row: AttachmentRow, bytes: Buffer): Promise<void> {
+    const partial = `${fileOf(row.id)}.part`;
+    const file = await open(partial, 'w', 0o600);
+    try {
+      await file.writeFile(bytes);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(partial, fileOf(row.id));
+  }
+
+  const area: CloudArea = {
+    name: 'attachments',
+    openRoutes(app) {
+      // The ticket's signature stands for the caller here.
+      app.put('/attachment-uploads/:attachment', async (c) => {
+        const id = c.req.param('attachment');
+        const { expires = '', signature: given = '' } = c.req.query();
+        if (!isSigned(id, Number(expires), given)) {
+          throw new CloudError(403, 'upload_expired', 'This upload is no longer allowed.');
+        }
+        const row = read.get(id) as AttachmentRow | undefined;
+        if (row?.status !== 'announced') throw gone();
+        const bytes = Buffer.from(await c.req.arrayBuffer());
+        const hash = createHash('sha256').update(bytes).digest('hex');
+        if (bytes.length !== row.size || hash !== row.content_hash) {
+          throw new CloudError(
+            400,
+            'content_mismatch',
+            'The file changed while it was sent.',
+            true,
+          );
+        }
+        await store(row, bytes);
+        return c.body(null, 204);
+      });
+    },
+    routes(app) {
+      const base = '/chat/conversations/:id/attachments';
+
+      app.get(base, (c) =>
+        c.json(
+          listOf(conversationId(c))
+            .filter((row) => row.status === 'ready')
+            .map(record),
+        ),
+      );
+
+      app.post(`${base}/preflight`, async (c) => {
+        const conversation = conversationId(c);
+        const { attachment_ids } = await readBody(c, preflightBody);
+        const known = listOf(conversation).filter((row) => row.status === 'ready');
+        const missing = attachment_ids.filter(
+          (given) => !known.some((row) => row.id === given || row.filename === given),
+        );
+        return c.json({
+          allowed: missing.length === 0,
+          message:
+            missing.length === 0
+              ? null
+              : 'An attachment is no longer available. Remove it and attach the file again.',
+          context_validated: true,
+        });
+      });
+
+      app.post(`${base}/uploads`, async (c) => {
+        const conversation = conversationId(c);
+        const body = await readBody(c, uploadBody);
+        const id = attachmentId.safeParse(c.req.header('X-Vostrel-Attachment-Id')).data;
+        if (!id) {
+          throw new CloudError(422, 'invalid_attachment_id', 'The attachment has no valid id.');
+        }
+        if (body.size > LARGEST_ATTACHMENT) {
+          throw new CloudError(413, 'attachment_too_large', 'File exceeds 10 MB limit');
+        }
+        const { userId } = c.get('caller');
+        const time = new Date(context.now()).toISOString();
+        const { filename, size, mime_type, content_hash } = body;
+        insert.run(id, conversation, userId, filename, size, mime_type, content_hash, time);
+        const row = read.get(id) as AttachmentRow;
+        if (
+          row.conversation_id !== conversation ||
+          row.uploaded_by !== userId ||
+          row.content_hash !== content_hash
+        ) {
+          throw new CloudError(409, 'attachment_id_taken', 'This attachment id is taken.');
+        }
+        const expires = context.now() + TICKET_LASTS;
+        const query = new URLSearchParams({
+          expires: String(expires),
+          signature: signature(id, expires),
+        });
+        return c.json({
+          attachment_id: id,
+          upload_url: `${context.address()}/attachment-uploads/${id}?${query}`,
+          method: 'PUT',
+          headers: { 'Content-Type': 'application/octet-stream' },
+        });
+      });
+
+      app.post(`${base}/uploads/:attachment/complete`, async (c) => {
+        const row = attachmentOf(c);
+        const body = await readBody(c, completeBody);
+        if (body.attachment_id !== row.id || body.content_hash !== row.content_hash) {
+          throw new CloudError(409, 'content_mismatch', 'This is another file than announced.');
+        }
+        if (row.status === 'announced') {
+          const arrived = await open(fileOf(row.id)).catch(() => null);
+          if (!arrived) {
+            throw new CloudError(409, 'upload_incomplete', 'The file has not arrived yet.', true);
+          }
+          await arrived.close();
+          ready.run(row.id);
+        }
+        return c.json(record({ ...row, status: 'ready' }));
+      });
+
+      app.get(`${base}/by-id/:attachment/content`, async (c) => {
+        const row = attachmentOf(c);
+        if (row.status !== 'ready') throw gone();
+        return c.body(new Uint8Array(await readFile(fileOf(row.id))), 200, {
+          'Content-Type': 'application/octet-stream',
+          'X-Content-Type-Options': 'nosniff',
+          'Content-Disposition': 'attachment',
+        });
+      });
+
+      app.delete(`${base}/:attachment`, async (c) => {
+        const row = attachmentOf(c);
+        const { userId } = c.get('caller');
+        const hosts = context.conversationRole(userId, row.conversation_id) === 'host';
+        if (!hosts && row.uploaded_by !== userId) {
+          throw new CloudError(403, 'not_yours', 'Only its sender and the host can remove it.');
+        }
+        remove.run(row.id);
+        await rm(fileOf(row.id), { force: true });
+        return c.body(null, 204);
+      });
+    },
+  };
+
+  return {
+    area,
+    forgetConversation(id) {
+      for (const row of listOf(id)) {
+        remove.run(row.id);
+        rm(fileOf(row.id), { force: true }).catch((error) =>
+          console.warn('[cloud] An attachment could not be removed:', error),
+        );
+      }
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { createHash } from 'node:crypto';
+import type { CloudContext } from '../area';
+import type { ConversationActors } from '../conversation-actor';
+import type { ProjectStore } from '../projects/project-store';
+import type { Account, Accounts } from '../sign-in/accounts';
+import type { ConversationRow, ConversationStore } from './conversation-store';
+
+export interface RecordServices {
+  context: CloudContext;
+  accounts: Accounts;
+  projects: ProjectStore;
+  conversations: ConversationStore;
+  actors: ConversationActors;
+}
+
+const parsed = (text: string | null) => (text === null ? null : JSON.parse(text));
+
+/** An address that changes with the picture; the picture itself comes from the chat's own endpoint. */
+const avatarAddress = (address: string, account: Account) =>
+  account.avatar_url
+    ? `${address}/avatars/${account.id}/${createHash('sha256').update(account.avatar_url).digest('hex').slice(0, 16)}`
+    : null;
+
+interface GitMetadata {
+  mode?: string;
+  worktree_path?: string | null;
+  resolved_project_path?: string | null;
+}
+
+/** Conversations as their readers see them. */
+export function createConversationRecords(services: RecordServices) {
+  const { context, accounts, projects, conversations, actors } = services;
+
+  function hostRuntime(row: ConversationRow, git: GitMetadata | undefined) {
+    const session = actors.runtimeOf(row.id);
+    const device = row.host_device_id
+      ? projects.device(row.host_id, row.host_device_id)
+      : session && projects.deviceOfRuntime(row.host_id, session.originRuntimeId);
+    if (!session && !device) return null;
+    const checkout = row.execution_binding_id ? projects.checkout(row.execution_binding_id) : null;
+    const worktree = git?.mode === 'worktree' ? git.worktree_path : null;
+    return {
+      location: 'local',
+      status: session ? 'connected' : 'offline',
+      device_id: device?.device_id ?? null,
+      runtime_id: session?.originRuntimeId ?? device?.origin_runtime_id ?? null,
+      runtime_generation: session?.generation ?? device?.runtime_generation ?? null,
+      workspace_path: worktree ?? git?.resolved_project_path ?? checkout?.local_path ?? null,
+    };
+  }
+
+  /** Everyone who takes part, the host first. */
+  function participants(row: ConversationRow): string[] {
+    const others = row.project_id
+      ? projects.members(row.project_id)
+      : conversations.collaborators(row.id);
+    return [...new Set([row.host_id, ...others.map((other) => other.account_id)])];
+  }
+
+  return {
+    participants,
+
+    record(row: ConversationRow, readerId: string) {
+      const activity = actors.activity(row.id);
+      const metadata = JSON.parse(row.metadata);
+      const shared = participants(row).length > 1;
+      const hosts = row.host_id === readerId;
+      const host = hosts ? null : accounts.byId(row.host_id);
+      const { lastMessageAt } = activity;
+      return {
+        id: row.id,
+        title: row.title,
+        status: row.status,
+        project_id: row.project_id,
+        user_id: row.host_id,
+        access_role: hosts ? 'host' : 'collaborator',
+        is_shared: shared,
+        shared_with_others: shared,
+        host_profile: host && {
+          user_id: host.id,
+          display_name: host.display_name ?? host.primary_email,
+          avatar_url: avatarAddress(context.address(), host),
+        },
+        host_runtime: hostRuntime(row, metadata.git),
+        // A prompt for a host who is away waits in the conversation.
+        runtime_access: {
+          placement: 'device',
+          can_submit: true,
+          available_actions: [],
+          block_reason: null,
+        },
+        lineage: { relationship: 'root', parent_conversation_id: null },
+        execution_binding_id: row.execution_binding_id,
+        model_selection: parsed(row.model_selection),
+        default_coding_executor: row.default_coding_executor,
+        permission_mode: row.permission_mode,
+        metadata,
+        last_user_prompt_preview: activity.lastPromptPreview,
+        last_message_at: lastMessageAt,
+        created_at: row.created_at,
+        updated_at:
+          lastMessageAt && lastMessageAt > row.updated_at ? lastMessageAt : row.updated_at,
+      };
+    },
+  };
+}
+
+export type ConversationRecords = ReturnType<typeof createConversationRecords>;

@@ -1,0 +1,312 @@
+import { createHash, createHmac, randomBytes, randomUUID } from 'node:crypto';
+import type { Context } from 'hono';
+import { z } from 'zod';
+import type { AccessChanges } from '../access-changes';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { readBody } from '../request-body';
+import type { Accounts } from '../sign-in/accounts';
+import type { ConversationRecords } from './conversation-records';
+import type { ConversationRow, ConversationStore } from './conversation-store';
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS share_links (
+    conversation_id TEXT PRIMARY KEY REFERENCES conversations (id) ON DELETE CASCADE,
+    seed TEXT NOT NULL,
+    token_digest TEXT NOT NULL UNIQUE
+  );
+  CREATE TABLE IF NOT EXISTS invite_allowlist (
+    id TEXT PRIMARY KEY,
+    conversation_id TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
+    email TEXT NOT NULL,
+    UNIQUE (conversation_id, email)
+  );
+  CREATE TABLE IF NOT EXISTS invitation_emails (
+    id TEXT PRIMARY KEY,
+    conversation_id TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
+    email TEXT NOT NULL,
+    message TEXT,
+    delivered INTEGER NOT NULL,
+    resend_available_at TEXT NOT NULL,
+    UNIQUE (conversation_id, email)
+  );
+  CREATE TABLE IF NOT EXISTS invitation_requests (
+    account_id TEXT NOT NULL,
+    idempotency_key TEXT NOT NULL,
+    answer TEXT NOT NULL,
+    asked_at INTEGER NOT NULL,
+    PRIMARY KEY (account_id, idempotency_key)
+  ) WITHOUT ROWID;
+`;
+
+const RESEND_AFTER = 60_000;
+const REQUESTS_KEPT_FOR = 24 * 60 * 60_000;
+
+const email = z.string().trim().toLowerCase().max(320).pipe(z.email());
+const emailsBody = z.object({ emails: z.array(email).min(1).max(100) });
+const notifyBody = emailsBody.extend({ message: z.string().max(5000).nullish() });
+
+interface EmailRow {
+  id: string;
+  email: string;
+  message: string | null;
+  delivered: number;
+  resend_available_at: string;
+}
+
+const emailRecord = (row: EmailRow) => ({
+  notification_id: row.id,
+  recipient_email_normalized: row.email,
+  status: row.delivered ? 'sent' : 'failed',
+  delivery_status: row.delivered ? 'delivered' : 'failed',
+  error_code: row.delivered ? null : 'email_not_sent',
+  error_message: row.delivered
+    ? null
+    : 'No e-mail leaves this computer. Copy the link and pass it on yourself.',
+  resend_available_at: row.resend_available_at,
+});
+
+export interface SharingServices {
+  context: CloudContext;
+  accounts: Accounts;
+  conversations: ConversationStore;
+  records: ConversationRecords;
+  access: AccessChanges;
+}
+
+/** Invitations to one chat that belongs to no project: by address, or by a link that still asks for one. */
+export function createSharing(services: SharingServices): CloudArea {
+  const { context, accounts, conversations, records, access } = services;
+  const { database } = context;
+  database.exec(TABLES);
+  const linkKey = context.keyFor('share-links');
+  const insertLink = database.prepare(
+    'INSERT INTO share_links (conversation_id, seed, token_digest) VALUES (?, ?, ?)',
+  );
+  const readLink = database.prepare('SELECT seed FROM share_links WHERE conversation_id = ?');
+  const linkOf = database.prepare('SELECT conversation_id FROM share_links WHERE token_digest = ?');
+  const allow = database.prepare(
+    'INSERT INTO invite_allowlist (id, conversation_id, email) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
+  );
+  const allowlist = database.prepare(
+    'SELECT id, email FROM invite_allowlist WHERE conversation_id = ? ORDER BY rowid',
+  );
+  const disallow = database.prepare(
+    'DELETE FROM invite_allowlist WHERE conversation_id = ? AND email = ?',
+  );
+  const saveEmail = database.prepare(
+    `INSERT INTO invitation_emails (id, conversation_id, email, message, delivered, resend_available_at)
+     VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (conversation_id, email) DO UPDATE SET
+       message = excluded.message, delivered = excluded.delivered, resend_available_at = excluded.resend_available_at`,
+  );
+  const emails = database.prepare(
+    'SELECT id, email, message, delivered, resend_available_at FROM invitation_emails WHERE conversation_id = ? ORDER BY rowid',
+  );
+  const knownAnswer = database.prepare(
+    'SELECT answer FROM invitation_requests WHERE account_id = ? AND idempotency_key = ?',
+  );
+  const keepAnswer = database.prepare(
+    'INSERT INTO invitation_requests (account_id, idempotency_key, answer, asked_at) VALUES (?, ?, ?, ?)',
+  );
+  const forgetAnswers = database.prepare('DELETE FROM invitation_requests WHERE asked_at < ?');
+
+  const allowedOn = (id: string) => allowlist.all(id) as { id: string; email: string }[];
+  const emailsOf = (id: string) => emails.all(id) as EmailRow[];
+
+  /** The link's secret can be made again from its seed, so only its digest is kept. */
+  const tokenFor = (id: string, seed: string) =>
+    createHmac('sha256', linkKey).update(`${id}:${seed}`).digest('base64url');
+  const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
+
+  function inviteUrl(id: string): string | null {
+    const link = readLink.get(id) as { seed: string } | undefined;
+    return link ? `${context.address()}/invite/${tokenFor(id, link.seed)}` : null;
+  }
+
+  function createOrReadUrl(id: string): string {
+    const known = inviteUrl(id);
+    if (known) return known;
+    const seed = randomBytes(16).toString('base64url');
+    const token = tokenFor(id, seed);
+    insertLink.run(id, seed, digestOf(token));
+    return `${context.address()}/invite/${token}`;
+  }
+
+  function hosted(c: Context<CloudEnvironment>): ConversationRow {
+    const id = c.req.param('id') ?? '';
+    const role = context.conversationRole(c.get('caller').userId, id);
+    const row = conversations.conversation(id);
+    if (!row || !role) {
+      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+    }
+    if (role !== 'host') {
+      throw new CloudError(403, 'host_only', 'Only the host can share this conversation.');
+    }
+    return row;
+  }
+
+  function shareable(c: Context<CloudEnvironment>): ConversationRow {
+    const row = hosted(c);
+    if (row.project_id) {
+      throw new CloudError(
+        409,
+        'shared_with_project',
+        'This conversation is shared with everyone in its project. Share the project instead.',
+      );
+    }
+    return row;
+  }
+
+  function join(row: ConversationRow, accountId: string) {
+    if (accountId === row.host_id || !conversations.addCollaborator(row.id, accountId)) return;
+    for (const userId of records.participants(row)) {
+      access.conversation(userId, row.id, 'granted');
+    }
+  }
+
+  function allowAddress(row: ConversationRow, address: string) {
+    allow.run(`allowed_${randomUUID()}`, row.id, address);
+    const account = accounts.byEmail(address);
+    if (account) join(row, account.id);
+    return account !== null;
+  }
+
+  function leave(row: ConversationRow, accountId: string) {
+    if (!conversations.removeCollaborator(row.id, accountId)) return;
+    access.conversation(accountId, row.id, 'revoked');
+    for (const userId of records.participants(row)) {
+      access.conversation(userId, row.id, 'granted');
+    }
+  }
+
+  function notify(row: ConversationRow, address: string, message: string | null): EmailRow {
+    const delivered = allowAddress(row, address);
+    const again = new Date(context.now() + RESEND_AFTER).toISOString();
+    saveEmail.run(`mail_${randomUUID()}`, row.id, address, message, delivered ? 1 : 0, again);
+    const saved = emailsOf(row.id).find((mail) => mail.email === address);
+    if (!saved) throw new Error('An invitation was not stored.');
+    return saved;
+  }
+
+  /** A request that is repeated with its key gets the first answer again. */
+  function once(c: Context<CloudEnvironment>, work: () => unknown): Response {
+    const key = c.req.header('Idempotency-Key');
+    const { userId } = c.get('caller');
+    const known = key && (knownAnswer.get(userId, key) as { answer: string } | undefined);
+    if (known) return c.json(JSON.parse(known.answer));
+    const answer = work();
+    if (key) {
+      forgetAnswers.run(context.now() - REQUESTS_KEPT_FOR);
+      keepAnswer.run(userId, key, JSON.stringify(answer), context.now());
+    }
+    return c.json(answer as Record<string, unknown>);
+  }
+
+  const collaborationOf = (row: ConversationRow) => ({
+    collaborators: (row.project_id ? [] : conversations.collaborators(row.id)).map((entry) => ({
+      id: entry.id,
+      user_id: entry.account_id,
+      email_normalized: accounts.byId(entry.account_id)?.primary_email ?? '',
+      status: 'active',
+    })),
+    allowlist: allowedOn(row.id).map((entry) => ({
+      id: entry.id,
+      email_normalized: entry.email,
+      status: 'active',
+    })),
+    share_link: readLink.get(row.id) ? { invite_url: inviteUrl(row.id) } : null,
+  });
+
+  const invited = (token: string) => {
+    const link = linkOf.get(digestOf(token)) as { conversation_id: string } | undefined;
+    return link ? conversations.conversation(link.conversation_id) : null;
+  };
+
+  return {
+    name: 'sharing',
+    routes(app) {
+      app.get('/chat/conversations/:id/collaboration', (c) => c.json(collaborationOf(hosted(c))));
+
+      app.post('/chat/conversations/:id/share-link', (c) =>
+        c.json({ invite_url: createOrReadUrl(shareable(c).id) }),
+      );
+
+      app.post('/chat/conversations/:id/invite-allowlist', async (c) => {
+        const row = shareable(c);
+        for (const address of (await readBody(c, emailsBody)).emails) allowAddress(row, address);
+        return c.json(collaborationOf(row));
+      });
+
+      app.delete('/chat/conversations/:id/invite-allowlist/:entry', (c) => {
+        const row = hosted(c);
+        const entry = allowedOn(row.id).find(({ id }) => id === c.req.param('entry'));
+        if (!entry) throw new CloudError(404, 'entry_not_found', 'This address is not invited.');
+        disallow.run(row.id, entry.email);
+        const account = accounts.byEmail(entry.email);
+        if (account) leave(row, account.id);
+        return c.json(collaborationOf(row));
+      });
+
+      app.delete('/chat/conversations/:id/collaborators/:user', (c) => {
+        const row = hosted(c);
+        const userId = c.req.param('user');
+        const account = accounts.byId(userId);
+        if (!conversations.collaborators(row.id).some((entry) => entry.account_id === userId)) {
+          throw new CloudError(404, 'collaborator_not_found', 'This person has no access.');
+        }
+        // Otherwise the link would let them in again.
+        if (account) disallow.run(row.id, account.primary_email);
+        leave(row, userId);
+        return c.json(collaborationOf(row));
+      });
+
+      app.get('/chat/conversations/:id/invitation-notifications', (c) =>
+        c.json(emailsOf(hosted(c).id).map(emailRecord)),
+      );
+
+      app.post('/chat/conversations/:id/invitation-notifications', async (c) => {
+        const row = shareable(c);
+        const body = await readBody(c, notifyBody);
+        return once(c, () => ({
+          results: [...new Set(body.emails)].map((address) =>
+            emailRecord(notify(row, address, body.message ?? null)),
+          ),
+        }));
+      });
+
+      app.post('/chat/conversations/:id/invitation-notifications/:mail/resend', (c) => {
+        const row = shareable(c);
+        return once(c, () => {
+          const mail = emailsOf(row.id).find(({ id }) => id === c.req.param('mail'));
+          if (!mail) throw new CloudError(404, 'email_not_found', 'This invitation is gone.');
+          if (Date.parse(mail.resend_available_at) > context.now()) {
+            throw new CloudError(429, 'resend_too_early', 'Wait a minute before sending it again.');
+          }
+          return emailRecord(notify(row, mail.email, mail.message));
+        });
+      });
+
+      app.get('/chat/invite/:token/preview', (c) => {
+        const row = invited(c.req.param('token'));
+        if (!row) throw new CloudError(404, 'invite_not_found', 'This share link is unavailable.');
+        return c.json({
+          title: row.title ?? 'Shared conversation',
+          host_display_name: accounts.byId(row.host_id)?.display_name ?? null,
+          status: 'active',
+        });
+      });
+
+      app.post('/chat/invite/:token/join', (c) => {
+        const row = invited(c.req.param('token'));
+        if (!row) throw new CloudError(404, 'invite_not_found', 'This share link is unavailable.');
+        const account = accounts.byId(c.get('caller').userId);
+        const known = account && context.conversationRole(account.id, row.id) !== null;
+        const allowed = allowedOn(row.id).some((entry) => entry.email === account?.primary_email);
+        if (!account || (!known && !allowed)) {
+          throw new CloudError(403, 'not_invited', 'You are not invited to this conversation.');
+        }
+        if (!known) join(row, account.id);
+        return c.json({ conversation_id: row.id });
+      });
+    },
+  };
+}

@@ -1,0 +1,94 @@
+import { z } from 'zod';
+import { CloudError } from '../area';
+import type { ConversationRecords } from './conversation-records';
+import type { ConversationStore, SectionKind, SectionPlace } from './conversation-store';
+
+/** The window's name for chats without a project. */
+const NO_PROJECT = 'none';
+const PINNED_GROUP = 'pinned';
+
+const groupOf = (key: string) => (key === NO_PROJECT ? '' : key);
+const keyOf = (group: string) => (group === '' ? NO_PROJECT : group);
+
+const cursorSchema = z.object({
+  kind: z.enum(['pinned', 'recent']),
+  group: z.string(),
+  activeAt: z.string(),
+  id: z.string(),
+});
+
+const writeCursor = (cursor: z.infer<typeof cursorSchema>) =>
+  Buffer.from(JSON.stringify(cursor)).toString('base64url');
+
+function readCursor(text: string): z.infer<typeof cursorSchema> {
+  try {
+    return cursorSchema.parse(JSON.parse(Buffer.from(text, 'base64url').toString()));
+  } catch {
+    throw new CloudError(422, 'invalid_cursor', 'This place in the list is unknown.');
+  }
+}
+
+export interface SidebarRequest {
+  expanded: string[];
+  pinnedProjectId: string | null;
+  limit: number;
+}
+
+export function createSidebar(conversations: ConversationStore, records: ConversationRecords) {
+  function section(
+    readerId: string,
+    kind: SectionKind,
+    group: string,
+    after: SectionPlace | null,
+    limit: number,
+  ) {
+    const { rows, total } = conversations.section(readerId, kind, group, after, limit + 1);
+    const page = rows.slice(0, limit);
+    const last = page.at(-1);
+    return {
+      kind: kind === 'pinned' ? 'pinned' : 'project',
+      // The pinned section names the project it was asked for, which may be none.
+      project_id: kind === 'pinned' ? group || null : keyOf(group),
+      items: page.map((row) => records.record(row, readerId)),
+      total,
+      next_cursor:
+        rows.length > limit && last
+          ? writeCursor({ kind, group, activeAt: last.active_at, id: last.id })
+          : null,
+    };
+  }
+
+  const counts = (readerId: string, groups: Iterable<string>) => {
+    const known = conversations.counts(readerId);
+    return Object.fromEntries(
+      [...new Set([...groups, ...known.keys()])].map((group) => [
+        keyOf(group),
+        known.get(group) ?? 0,
+      ]),
+    );
+  };
+
+  return {
+    read(readerId: string, { expanded, pinnedProjectId, limit }: SidebarRequest) {
+      const groups = [...new Set(expanded.filter((key) => key !== PINNED_GROUP).map(groupOf))];
+      return {
+        sections: [
+          section(readerId, 'pinned', pinnedProjectId ?? '', null, limit),
+          ...groups.map((group) => section(readerId, 'recent', group, null, limit)),
+        ],
+        visible_conversation_counts: counts(readerId, groups),
+      };
+    },
+
+    /** The next page of the one section that a cursor belongs to. */
+    proceed(readerId: string, cursor: string, limit: number) {
+      const { kind, group, activeAt, id } = readCursor(cursor);
+      return {
+        sections: [section(readerId, kind, group, { activeAt, id }, limit)],
+        visible_conversation_counts: counts(readerId, []),
+      };
+    },
+  };
+}
+
+export type Sidebar = ReturnType<typeof createSidebar>;

@@ -1,0 +1,125 @@
+import { z } from 'zod';
+
+export const modelSelectionSchema = z.object({
+  provider: z.enum(['anthropic', 'openai', 'google', 'openrouter']),
+  model_id: z.string().min(1).max(200),
+  effort: z.string().max(50).nullish(),
+});
+
+export type ModelSelection = z.output<typeof modelSelectionSchema>;
+export type ModelProvider = 'anthropic' | 'openai' | 'openrouter';
+
+export interface CatalogModel {
+  id: string;
+  provider: ModelProvider;
+  /** What the provider's own interface calls it. */
+  apiName: string;
+  label: string;
+  help: string;
+  efforts: string[];
+  defaultEffort: string | null;
+  /** Whether a ChatGPT subscription pays for it, too. */
+  codexSubscription: boolean;
+  /** Whether it is in the picker until the user says otherwise. */
+  shownAtFirst: boolean;
+}
+
+export const DEFAULT_MODEL = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' } as const;
+
+/** The model that the agent runtime brings along: it needs neither key nor network. */
+export const REHEARSAL_MODEL_ID = 'vostrel_rehearsal';
+
+const EFFORTS = ['low', 'medium', 'high'];
+const ALL_EFFORTS = [...EFFORTS, 'xhigh', 'max'];
+
+const openai = (id: string, apiName: string, label: string, help: string, shownAtFirst = true) => ({
+  id,
+  provider: 'openai' as const,
+  apiName,
+  label,
+  help,
+  efforts: [...EFFORTS, 'xhigh'],
+  defaultEffort: 'medium',
+  codexSubscription: true,
+  shownAtFirst,
+});
+
+const claude = (id: string, apiName: string, label: string, help: string, efforts: string[]) => ({
+  id,
+  provider: 'anthropic' as const,
+  apiName,
+  label,
+  help,
+  efforts,
+  defaultEffort: efforts.length > 0 ? 'high' : null,
+  codexSubscription: false,
+  shownAtFirst: true,
+});
+
+const routed = (id: string, apiName: string, label: string, help: string) => ({
+  id,
+  provider: 'openrouter' as const,
+  apiName,
+  label,
+  help,
+  efforts: EFFORTS,
+  defaultEffort: 'medium',
+  codexSubscription: false,
+  shownAtFirst: true,
+});
+
+export const MODEL_CATALOG: CatalogModel[] = [
+  openai(DEFAULT_MODEL.model_id, 'gpt-6.1-sol', 'GPT-6.1 Sol', 'Strong at long coding tasks.'),
+  openai('openai_gpt_6_1_terra', 'gpt-6.1-terra', 'GPT-6.1 Terra', 'Balanced speed and depth.'),
+  openai('openai_gpt_6_luna', 'gpt-6-luna', 'GPT-6 Luna', 'Fast and inexpensive.'),
+  openai('openai_gpt_5_5', 'gpt-5.5', 'GPT-5.5', 'The previous generation.', false),
+  claude(
+    'anthropic_claude_opus_5_5',
+    'claude-opus-5-5',
+    'Claude Opus 5.5',
+    'Strong at demanding engineering work.',
+    ALL_EFFORTS,
+  ),
+  claude(
+    'anthropic_claude_sonnet_5_5',
+    'claude-sonnet-5-5',
+    'Claude Sonnet 5.5',
+    'Balanced speed and depth.',
+    ALL_EFFORTS,
+  ),
+  claude(
+    'anthropic_claude_haiku_5_5',
+    'claude-haiku-5-5',
+    'Claude Haiku 5.5',
+    'Fast and inexpensive.',
+    [],
+  ),
+  routed(
+    'openrouter_gpt_6_1_sol',
+    'openai/gpt-6.1-sol',
+    'GPT-6.1 Sol',
+    'GPT-6.1 Sol, paid with OpenRouter credits.',
+  ),
+  routed(
+    'openrouter_claude_opus_5_5',
+    'anthropic/claude-opus-5.5',
+    'Claude Opus 5.5',
+    'Claude Opus 5.5, paid with OpenRouter credits.',
+  ),
+  {
+    id: REHEARSAL_MODEL_ID,
+    provider: 'openrouter',
+    apiName: REHEARSAL_MODEL_ID,
+    label: 'Rehearsal',
+    help: 'Follows plain instructions without a key or a network. For trying things out.',
+    efforts: [],
+    defaultEffort: null,
+    codexSubscription: false,
+    shownAtFirst: true,
+  },
+];
+
+/** What the providers call the catalog's models. */
+export const RESOLVED_MODEL_NAMES = Object.fromEntries(
+  MODEL_CATALOG.map(({ id, apiName }) => [id, apiName]),
+);

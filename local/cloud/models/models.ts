@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { type CloudArea, CloudError } from '../area';
+import { readBody } from '../request-body';
+import { readDesktopCredentials } from './desktop-credentials';
+import { modelSelectionSchema } from './model-catalog';
+import { CLASSIFIER, chooseModel, eligibleModels } from './model-routing';
+import { credentialReadiness, providerConfiguration } from './provider-configuration';
+
+const availabilityBody = z.object({ current_selection: modelSelectionSchema });
+const choiceBody = availabilityBody.extend({
+  prompt: z.string(),
+  classifier: z.string().nullish(),
+  attachment_filenames: z.array(z.unknown()).nullish(),
+});
+
+const NOTHING_ELIGIBLE = 'Auto has no eligible model. Connect a provider in Settings.';
+
+export interface ModelServices {
+  enabledModels(accountId: string): string[];
+}
+
+/** Which models there are, which of them the user's credentials reach, and which one suits a prompt. */
+export function createModels({ enabledModels }: ModelServices): CloudArea {
+  return {
+    name: 'models',
+    routes(app) {
+      app.get('/config/credentials/providers', (c) =>
+        c.json(providerConfiguration(readDesktopCredentials(c))),
+      );
+      app.get('/config/credentials/readiness', (c) =>
+        c.json(credentialReadiness(readDesktopCredentials(c))),
+      );
+      // The desktop looks for itself; these answer what it found.
+      app.on(
+        ['GET', 'POST'],
+        ['/config/credentials/machine/detect', '/config/credentials/machine/recheck'],
+        (c) => c.json(readDesktopCredentials(c).machine),
+      );
+
+      app.post('/config/model-routing/local-availability', async (c) => {
+        await readBody(c, availabilityBody);
+        const enabled = new Set(enabledModels(c.get('caller').userId));
+        const eligible = eligibleModels(readDesktopCredentials(c), enabled);
+        const available = eligible.length > 0;
+        const detail = available ? null : NOTHING_ELIGIBLE;
+        return c.json({
+          available,
+          funding_kind: available ? 'personal' : null,
+          eligible_model_ids: eligible.map((model) => model.id),
+          classifier_options: [{ id: CLASSIFIER, available, detail }],
+          detail,
+        });
+      });
+
+      app.post('/config/model-routing/local-choice', async (c) => {
+        const body = await readBody(c, choiceBody);
+        if (body.classifier && body.classifier !== CLASSIFIER) {
+          throw new CloudError(422, 'unknown_classifier', 'This way of choosing is unknown.');
+        }
+        const enabled = new Set(enabledModels(c.get('caller').userId));
+        const eligible = eligibleModels(readDesktopCredentials(c), enabled);
+        const attachments = body.attachment_filenames?.length ?? 0;
+        const choice = chooseModel(body.prompt, attachments, body.current_selection, eligible);
+        if (!choice) throw new CloudError(409, 'no_eligible_model', NOTHING_ELIGIBLE);
+        const { model, category, effort } = choice;
+        return c.json({
+          model_selection: { provider: model.provider, model_id: model.id, effort },
+          coding_executor: model.provider === 'anthropic' ? 'claude' : 'codex',
+          effort_level: effort,
+          category,
+          confidence: null,
+          funding_kind: 'personal',
+          funding_preference: 'personal',
+          billing_basis: 'personal_credential',
+          paid_price_comparison: null,
+          credential_provider: model.provider,
+          eligible_model_ids: eligible.map(({ id }) => id),
+          routing_classifier: CLASSIFIER,
+          decision_id: `route_${randomUUID()}`,
+        });
+      });
+    },
+  };
+}

@@ -1,0 +1,56 @@
+import type { Context } from 'hono';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from './area';
+
+const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
+
+/** What needs machines or programs that a service on one's own computer does not have: it says so. */
+export function createNotOffered(context: CloudContext): CloudArea {
+  const requireConversation = (c: Context<CloudEnvironment>) => {
+    if (!context.conversationRole(c.get('caller').userId, c.req.param('id') ?? '')) {
+      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+    }
+  };
+
+  return {
+    name: 'not-offered',
+    routes(app) {
+      app.get('/runtime-handoff/readiness', (c) =>
+        c.json({
+          ready: false,
+          worker_ready: false,
+          protocol_version: 3,
+          strict_actor_placement: true,
+          requires_user_auth: false,
+          repairing: false,
+          managed_forge_handoff: false,
+          reason: NO_SANDBOX,
+        }),
+      );
+      app.get('/runtime-handoff/:id/status', (c) => {
+        requireConversation(c);
+        throw new CloudError(404, 'handoff_not_found', 'This chat has no cloud sandbox.');
+      });
+      app.all('/runtime-handoff/:id/*', (c) => {
+        requireConversation(c);
+        throw new CloudError(409, 'cloud_runtime_unavailable', NO_SANDBOX);
+      });
+
+      app.post('/chat/document-previews/word', () => {
+        throw new CloudError(
+          501,
+          'word_preview_unavailable',
+          'Word documents cannot be previewed here. Open the file in its own application.',
+        );
+      });
+      app.post('/audio/transcribe', () => {
+        throw new CloudError(
+          501,
+          'transcription_unavailable',
+          'Speech cannot be turned into text here. Type your message instead.',
+        );
+      });
+      app.get('/deployments/capabilities', (c) => c.json({ lean_publish_enabled: false }));
+      app.get('/forge/custody', (c) => c.json({ enabled: false, push_base_url: null }));
+    },
+  };
+}

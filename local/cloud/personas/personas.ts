@@ -1,0 +1,173 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { type CloudArea, type CloudContext, CloudError } from '../area';
+import { readBody } from '../request-body';
+import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS personas (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts (id),
+    source TEXT NOT NULL,
+    cloned_from TEXT,
+    form TEXT NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS personas_by_account ON personas (account_id);
+  CREATE TABLE IF NOT EXISTS disabled_personas (
+    account_id TEXT NOT NULL REFERENCES accounts (id),
+    persona_id TEXT NOT NULL,
+    PRIMARY KEY (account_id, persona_id)
+  ) WITHOUT ROWID;
+`;
+
+const line = z.string().max(1000);
+const lines = z.array(line).max(200).default([]);
+const longText = z.string().max(20_000).default('');
+const form: z.ZodType<PersonaForm> = z.object({
+  name: line.min(1),
+  perspective: line.min(1),
+  focus_areas: lines,
+  signal_keywords: lines,
+  review_criteria: lines,
+  owns: lines,
+  does_not_own: lines,
+  expertise_description: longText,
+  review_methodology: longText,
+  example_feedback: z
+    .array(z.object({ issue: z.string().max(5000), suggestion: z.string().max(5000) }))
+    .max(100)
+    .default([]),
+});
+
+interface Persona {
+  id: string;
+  source: 'builtin' | 'custom' | 'cloned';
+  cloned_from: string | null;
+  form: PersonaForm;
+}
+
+interface PersonaRow extends Omit<Persona, 'form'> {
+  form: string;
+}
+
+const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, persona]) => ({
+  id: `builtin_${name}`,
+  source: 'builtin',
+  cloned_from: null,
+  form: persona,
+}));
+
+/** The reviewers of product requirement documents: those that come with the service, and each user's own. */
+export function createPersonas({ database }: CloudContext): CloudArea {
+  database.exec(TABLES);
+  const own = database.prepare(
+    'SELECT id, source, cloned_from, form FROM personas WHERE account_id = ? ORDER BY rowid',
+  );
+  const insert = database.prepare(
+    'INSERT INTO personas (id, account_id, source, cloned_from, form) VALUES (?, ?, ?, ?, ?)',
+  );
+  const update = database.prepare('UPDATE personas SET form = ? WHERE id = ?');
+  const remove = database.prepare('DELETE FROM personas WHERE id = ?');
+  const disabled = database.prepare(
+    'SELECT persona_id FROM disabled_personas WHERE account_id = ?',
+  );
+  const disable = database.prepare(
+    'INSERT INTO disabled_personas (account_id, persona_id) VALUES (?, ?) ON CONFLICT DO NOTHING',
+  );
+  const enable = database.prepare(
+    'DELETE FROM disabled_personas WHERE account_id = ? AND persona_id = ?',
+  );
+
+  const personasOf = (accountId: string): Persona[] => [
+    ...BUILT_IN,
+    ...(own.all(accountId) as PersonaRow[]).map((row) => ({ ...row, form: JSON.parse(row.form) })),
+  ];
+  const disabledFor = (accountId: string) =>
+    new Set((disabled.all(accountId) as { persona_id: string }[]).map((row) => row.persona_id));
+
+  function record(accountId: string, persona: Persona, off = disabledFor(accountId)) {
+    return {
+      ...persona.form,
+      id: persona.id,
+      source: persona.source,
+      enabled: !off.has(persona.id),
+      is_mutable: persona.source !== 'builtin',
+      cloned_from: persona.cloned_from ?? '',
+    };
+  }
+
+  function find(accountId: string, id: string): Persona {
+    const persona = personasOf(accountId).find((candidate) => candidate.id === id);
+    if (!persona) throw new CloudError(404, 'persona_not_found', 'This persona is gone.');
+    return persona;
+  }
+
+  function findOwn(accountId: string, id: string): Persona {
+    const persona = find(accountId, id);
+    if (persona.source === 'builtin') {
+      throw new CloudError(403, 'persona_built_in', 'Built-in personas cannot be changed.');
+    }
+    return persona;
+  }
+
+  function add(accountId: string, persona: Omit<Persona, 'id'>) {
+    const id = `persona_${randomUUID()}`;
+    const { source, cloned_from } = persona;
+    insert.run(id, accountId, source, cloned_from, JSON.stringify(persona.form));
+    return record(accountId, { ...persona, id });
+  }
+
+  return {
+    name: 'personas',
+    routes(app) {
+      app.get('/api/personas', (c) => {
+        const { userId } = c.get('caller');
+        const off = disabledFor(userId);
+        const all = personasOf(userId).map((persona) => record(userId, persona, off));
+        const enabledOnly = c.req.query('enabled_only') === 'true';
+        return c.json(enabledOnly ? all.filter(({ enabled }) => enabled) : all);
+      });
+      app.post('/api/personas', async (c) => {
+        const created = { source: 'custom' as const, cloned_from: null };
+        return c.json(add(c.get('caller').userId, { ...created, form: await readBody(c, form) }));
+      });
+      app.get('/api/personas/:id', (c) => {
+        const { userId } = c.get('caller');
+        return c.json(record(userId, find(userId, c.req.param('id'))));
+      });
+      app.put('/api/personas/:id', async (c) => {
+        const { userId } = c.get('caller');
+        const persona = findOwn(userId, c.req.param('id'));
+        const changed = await readBody(c, form);
+        update.run(JSON.stringify(changed), persona.id);
+        return c.json(record(userId, { ...persona, form: changed }));
+      });
+      app.delete('/api/personas/:id', (c) => {
+        const { userId } = c.get('caller');
+        const { id } = findOwn(userId, c.req.param('id'));
+        remove.run(id);
+        enable.run(userId, id);
+        return c.body(null, 204);
+      });
+      app.post('/api/personas/:id/clone', (c) => {
+        const { userId } = c.get('caller');
+        const original = find(userId, c.req.param('id'));
+        const name = `${original.form.name} (copy)`;
+        return c.json(
+          add(userId, {
+            source: 'cloned',
+            cloned_from: original.form.name,
+            form: { ...original.form, name },
+          }),
+        );
+      });
+      app.patch('/api/personas/:id/toggle', (c) => {
+        const { userId } = c.get('caller');
+        const persona = find(userId, c.req.param('id'));
+        if (disabledFor(userId).has(persona.id)) enable.run(userId, persona.id);
+        else disable.run(userId, persona.id);
+        return c.json(record(userId, persona));
+      });
+    },
+  };
+}

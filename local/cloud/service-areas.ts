@@ -1,0 +1,124 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { createAccessChanges } from './access-changes';
+import { createAvatars } from './account/avatars';
+import { createBilling } from './account/billing';
+import { createPreferences } from './account/preferences';
+import type { CloudArea, CloudContext } from './area';
+import { createAttachments } from './attachments/attachments';
+import { createConversationActors } from './conversation-actor';
+import { createConversationDirectory } from './conversations/conversation-directory';
+import { createConversationRecords } from './conversations/conversation-records';
+import { createConversationStore } from './conversations/conversation-store';
+import { createConversations } from './conversations/conversations';
+import { createInvitePage } from './conversations/invite-page';
+import { createSharing } from './conversations/sharing';
+import type { DataFolder } from './data-folder';
+import { createHostActions } from './host-actions';
+import { createModels } from './models/models';
+import { createNotOffered } from './not-offered';
+import { createPersonas } from './personas/personas';
+import { createProjectStore } from './projects/project-store';
+import { createProjects } from './projects/projects';
+import { createRealtime } from './realtime';
+import { createAccounts } from './sign-in/accounts';
+import { createSessions } from './sign-in/sessions';
+import { createSignIn } from './sign-in/sign-in';
+
+export interface AreaOptions {
+  data: DataFolder;
+  dataFolder: string;
+  address(): string;
+  pageOrigins: string[];
+  developmentLogin: boolean;
+  /** The scheme of the links that open the application. */
+  applicationScheme: string;
+  tokensExpiredBefore(): number;
+  /** Whether a message is lost on its way, for tests. */
+  skipsFrame(channel: string, message: Record<string, unknown>): boolean;
+}
+
+/** Puts the areas of the service together. The functions of the context use what is created after it. */
+export function createServiceAreas(options: AreaOptions) {
+  const { data, address } = options;
+  const { database, keyFor } = data;
+  const now = Date.now;
+
+  const accounts = createAccounts(database, now);
+  const sessions = createSessions({
+    database,
+    key: keyFor('access-tokens'),
+    now,
+    tokensExpiredBefore: options.tokensExpiredBefore,
+  });
+  const context: CloudContext = {
+    database,
+    now,
+    verifyAccessToken: sessions.verifyAccessToken,
+    keyFor,
+    publish(channel, message) {
+      if (!options.skipsFrame(channel, message)) realtime.publish(channel, message);
+      if (message.type === 'conversation.activity_changed') {
+        chats.nameAfterPrompt(String(message.conversation_id));
+      }
+    },
+    conversationRole: (userId, id) => conversations.role(userId, id),
+    projectRole: (userId, id) => projects.role(userId, id),
+    address,
+  };
+  const realtime = createRealtime(context);
+  const actors = createConversationActors(context, {
+    host: (id) => directory.host(id),
+    audience: (id) => directory.audience(id),
+    moveHost: (userId, id, checkoutId) => directory.moveHost(userId, id, checkoutId),
+    checkout: (id) => directory.checkout(id),
+  });
+
+  const projects = createProjectStore(database, now);
+  const conversations = createConversationStore(database, now);
+  const access = createAccessChanges(context, realtime.recheckAccess);
+  const services = { context, accounts, projects, conversations, actors, access };
+  const records = createConversationRecords(services);
+  const directory = createConversationDirectory(conversations, projects, records);
+  const attachments = createAttachments(context, options.dataFolder);
+  const chats = createConversations({
+    ...services,
+    records,
+    forget: attachments.forgetConversation,
+  });
+  const preferences = createPreferences(context);
+
+  const areas: CloudArea[] = [
+    createSignIn({
+      accounts,
+      sessions,
+      now,
+      address,
+      pageOrigins: options.pageOrigins,
+      developmentLogin: options.developmentLogin,
+      onSignedOut: realtime.disconnectSession,
+    }),
+    createInvitePage(options.applicationScheme),
+    realtime.area,
+    chats.area,
+    createSharing({ ...services, records }),
+    attachments.area,
+    actors.area,
+    createHostActions(context, { actors, directory, folder: options.dataFolder }),
+    createProjects({ ...services, chats }),
+    preferences.area,
+    createAvatars(accounts, conversations, context.conversationRole),
+    createModels(preferences),
+    createBilling(now),
+    createPersonas(context),
+    createNotOffered(context),
+  ];
+
+  return {
+    context,
+    areas,
+    /** Hands a websocket to the area it is meant for; false when there is none. */
+    handleUpgrade: (request: IncomingMessage, socket: Duplex, head: Buffer) =>
+      realtime.handleUpgrade(request, socket, head) || actors.handleUpgrade(request, socket, head),
+  };
+}
