@@ -27,6 +27,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 3,
+          // After the unit tests, which would take the processor from them.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

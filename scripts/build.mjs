@@ -1,8 +1,9 @@
 // Builds what the application runs: `node scripts/build.mjs [target …]`, all targets without a name.
 import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -22,11 +23,30 @@ function run(command, args) {
 
 const tool = (name) => join(root, 'node_modules', '.bin', name);
 
+const readOrNull = (path) => readFile(path).catch(() => null);
+
+/**
+ * Writes what changed, each file whole or not at all: another start may be reading them, and two may
+ * build at once.
+ */
+async function writeBundle({ outputFiles }) {
+  await Promise.all(
+    outputFiles.map(async ({ path, contents }) => {
+      if ((await readOrNull(path))?.equals(contents)) return;
+      await mkdir(dirname(path), { recursive: true });
+      const aside = `${path}.${process.pid}`;
+      await writeFile(aside, contents);
+      await rename(aside, path);
+    }),
+  );
+}
+
 /** Scripts that run in Node.js; packages stay outside the bundle. */
 async function bundleNode(entries) {
-  const { build } = await import('esbuild');
-  await build({
+  const esbuild = await import('esbuild');
+  const result = await esbuild.build({
     absWorkingDir: root,
+    write: false,
     entryPoints: entries,
     outdir: outputFolder,
     bundle: true,
@@ -40,13 +60,15 @@ async function bundleNode(entries) {
     loader: { '.png': 'dataurl' },
     logLevel: 'warning',
   });
+  await writeBundle(result);
 }
 
 /** Scripts that the shell puts into pages: one self-contained file each. */
 async function bundlePage(entries) {
-  const { build } = await import('esbuild');
-  await build({
+  const esbuild = await import('esbuild');
+  const result = await esbuild.build({
     absWorkingDir: root,
+    write: false,
     entryPoints: entries,
     outdir: outputFolder,
     bundle: true,
@@ -55,12 +77,45 @@ async function bundlePage(entries) {
     target: 'chrome120',
     logLevel: 'warning',
   });
+  await writeBundle(result);
 }
 
 function present(entries) {
   return Object.fromEntries(
     Object.entries(entries).filter(([, file]) => existsSync(join(root, file))),
   );
+}
+
+const windowFolder = join(outputFolder, 'renderer');
+const WINDOW_SOURCES = [
+  'app/renderer',
+  'app/bridge',
+  'app/features',
+  'app/shared',
+  'app/shell/page',
+  'build',
+  'package-lock.json',
+  'scripts/build.mjs',
+];
+
+/** Names, sizes and times of all files: the window's build takes seconds, looking takes none. */
+async function digestOfWindowSources() {
+  const files = await Promise.all(
+    WINDOW_SOURCES.map((name) => join(root, name)).map(async (path) => {
+      if (!(await stat(path)).isDirectory()) return [path];
+      const entries = await readdir(path, { withFileTypes: true, recursive: true });
+      return entries
+        .filter((entry) => entry.isFile())
+        .map(({ parentPath, name }) => join(parentPath, name));
+    }),
+  );
+  const lines = await Promise.all(
+    files.flat().map(async (path) => {
+      const { size, mtimeMs } = await stat(path);
+      return `${relative(root, path)} ${size} ${mtimeMs}`;
+    }),
+  );
+  return createHash('sha256').update(lines.sort().join('\n')).digest('hex');
 }
 
 const targets = {
@@ -89,24 +144,37 @@ const targets = {
     await chmod(join(outputFolder, 'local', 'agent-runtime.js'), 0o755);
   },
   async window() {
-    await run(tool('vite'), [
-      'build',
-      '--config',
-      'app/renderer/vite.config.ts',
-      '--logLevel',
-      'warn',
-    ]);
+    const digest = await digestOfWindowSources();
+    const stamp = join(windowFolder, '.made-from');
+    if (String(await readOrNull(stamp)) === digest) return;
+    // Made aside: a build that fails or runs beside another leaves the last good one in place.
+    const aside = `${windowFolder}.${process.pid}`;
+    try {
+      const options = ['--outDir', aside, '--emptyOutDir', '--logLevel', 'warn'];
+      await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options]);
+      await writeFile(join(aside, '.made-from'), digest);
+      await rm(windowFolder, { recursive: true, force: true });
+      await rename(aside, windowFolder);
+    } finally {
+      await rm(aside, { recursive: true, force: true });
+    }
   },
 };
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const names = process.argv.slice(2);
-  for (const name of names.length > 0 ? names : Object.keys(targets)) {
+export async function build(names = Object.keys(targets)) {
+  for (const name of names) {
     const target = targets[name];
     if (!target) {
-      console.error(`No build target "${name}". Targets: ${Object.keys(targets).join(', ')}.`);
-      process.exit(1);
+      throw new Error(`No build target "${name}". Targets: ${Object.keys(targets).join(', ')}.`);
     }
     await target();
   }
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const names = process.argv.slice(2);
+  await build(names.length > 0 ? names : undefined).catch((error) => {
+    console.error(error.message);
+    process.exit(1);
+  });
 }

@@ -1,0 +1,35 @@
+// Installs what is missing on this machine: the first step of `npm start` and `npm test`. It uses
+// nothing but Node.js, since it brings everything else.
+import { dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { arePackagesInstalled, installPackages } from './setup/packages.mjs';
+import { installPrograms, missingPrograms } from './setup/programs.mjs';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const OLDEST_NODE = [20, 19];
+
+function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major > OLDEST_NODE[0] || (major === OLDEST_NODE[0] && minor >= OLDEST_NODE[1])) return;
+  throw new Error(
+    `Node.js ${OLDEST_NODE.join('.')} or newer is needed; this is ${process.versions.node}.`,
+  );
+}
+
+/** Says what it does, and nothing when all is there; ends the process when something stays away. */
+export function setUp({ withTests = false } = {}) {
+  try {
+    checkNode();
+    const missing = missingPrograms({ withTests });
+    if (missing.length > 0) installPrograms(missing, { withTests });
+    if (!arePackagesInstalled(root)) {
+      console.log('Installing the packages of the lock file.');
+      installPackages(root);
+    }
+  } catch (error) {
+    console.error(error.message);
+    process.exit(1);
+  }
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) setUp({ withTests: true });

@@ -1,0 +1,160 @@
+// Which programs of the system are missing, and how do they get here?
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
+import { delimiter, isAbsolute, join } from 'node:path';
+
+/** Servers lie where a user's PATH does not always reach. */
+const SERVER_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/homebrew/bin'];
+
+const onLinux = process.platform === 'linux';
+const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+/**
+ * `names`: any of these programs will do. `packages`: what a package manager calls it; a manager
+ * without an entry does not have it. `purpose`: who needs it, "everyone" or "tests"; what only tests
+ * need may stay away, and they say so.
+ */
+const PROGRAMS = [
+  {
+    title: 'Chromium',
+    names: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'],
+    paths: [
+      '/Applications/Chromium.app/Contents/MacOS/Chromium',
+      '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    ],
+    setting: 'VOSTREL_CHROMIUM',
+    packages: { apt: 'chromium', dnf: 'chromium', pacman: 'chromium', brew: 'google-chrome' },
+  },
+  {
+    title: 'git',
+    names: ['git'],
+    packages: { apt: 'git', dnf: 'git', pacman: 'git', brew: 'git' },
+  },
+  {
+    title: 'nats-server',
+    names: ['nats-server'],
+    packages: { apt: 'nats-server', pacman: 'nats-server', brew: 'nats-server' },
+  },
+  {
+    title: 'a file chooser (zenity or kdialog)',
+    names: ['zenity', 'kdialog'],
+    packages: { apt: 'zenity', dnf: 'zenity', pacman: 'zenity' },
+    isNeeded: () => onLinux && hasDisplay(),
+  },
+  {
+    title: 'xdg-open',
+    names: ['xdg-open'],
+    packages: { apt: 'xdg-utils', dnf: 'xdg-utils', pacman: 'xdg-utils' },
+    isNeeded: () => onLinux && hasDisplay(),
+  },
+  {
+    title: 'gnome-keyring',
+    names: ['gnome-keyring-daemon'],
+    packages: { apt: 'gnome-keyring', dnf: 'gnome-keyring', pacman: 'gnome-keyring' },
+    purpose: 'tests',
+    isNeeded: () => onLinux,
+  },
+  {
+    title: 'a D-Bus session',
+    names: ['dbus-run-session'],
+    packages: { apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
+    purpose: 'tests',
+    isNeeded: () => onLinux,
+  },
+];
+
+const MANAGERS = [
+  {
+    name: 'apt',
+    program: 'apt-get',
+    prepare: ['apt-get', 'update', '-qq'],
+    install: ['apt-get', 'install', '-y', '-qq', '--no-install-recommends'],
+  },
+  { name: 'dnf', program: 'dnf', install: ['dnf', 'install', '-y', '-q'] },
+  { name: 'pacman', program: 'pacman', install: ['pacman', '-S', '--needed', '--noconfirm'] },
+  { name: 'brew', program: 'brew', install: ['brew', 'install'], isUsers: true },
+];
+
+function isExecutable(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function isInPath(name) {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(isAbsolute);
+  const files = process.platform === 'win32' ? [`${name}.exe`, `${name}.cmd`] : [name];
+  return [...folders, ...SERVER_FOLDERS].some((folder) =>
+    files.some((file) => isExecutable(join(folder, file))),
+  );
+}
+
+const isThere = ({ names, paths = [], setting }) =>
+  Boolean(setting && process.env[setting]) || names.some(isInPath) || paths.some(isExecutable);
+
+export function missingPrograms({ withTests }) {
+  return PROGRAMS.filter(
+    (program) =>
+      (withTests || program.purpose !== 'tests') &&
+      (program.isNeeded?.() ?? true) &&
+      !isThere(program),
+  );
+}
+
+const run = (command, errors = 'inherit') =>
+  spawnSync(command[0], command.slice(1), {
+    // Their many lines would bury ours; what goes wrong comes through.
+    stdio: ['ignore', 'ignore', errors],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  }).status === 0;
+
+/** How to get the manager's permission without asking for a password; null when that can't be had. */
+function permission({ isUsers }) {
+  if (isUsers || process.getuid?.() === 0) return [];
+  return run(['sudo', '-n', 'true'], 'ignore') ? ['sudo', '-n'] : null;
+}
+
+const titles = (programs) => programs.map(({ title }) => title).join(', ');
+
+/** Installs what it may; fails with the command to run when something needed stays away. */
+export function installPrograms(programs, options) {
+  const manager = MANAGERS.find(({ program }) => isInPath(program));
+  const packages = programs.flatMap(({ packages }) => packages[manager?.name] ?? []);
+  if (manager && packages.length > 0) {
+    const prefix = permission(manager);
+    if (prefix) {
+      console.log(`Installing ${packages.join(', ')} with ${manager.program}.`);
+      if (manager.prepare) run([...prefix, ...manager.prepare]);
+      run([...prefix, ...manager.install, ...packages]);
+    }
+  }
+  const missing = missingPrograms(options);
+  const needed = missing.filter(({ purpose }) => purpose !== 'tests');
+  if (needed.length > 0) throw new Error(howToInstall(needed, manager));
+  if (missing.length > 0) {
+    console.log(`Without ${titles(missing)}, the tests that need it are skipped.`);
+  }
+}
+
+function howToInstall(programs, manager) {
+  const known = programs.filter(({ packages }) => manager && packages[manager.name]);
+  const others = programs.filter((program) => !known.includes(program));
+  const lines = [`Missing: ${titles(programs)}.`];
+  if (known.length > 0) {
+    const command = [
+      ...(manager.isUsers ? [] : ['sudo']),
+      ...manager.install.filter((part) => !part.startsWith('-q')),
+      ...known.map(({ packages }) => packages[manager.name]),
+    ];
+    lines.push(`Install with: ${command.join(' ')}`);
+  }
+  if (others.length > 0) {
+    lines.push(`Install ${titles(others)} by hand, so that the PATH reaches it.`);
+  }
+  const setting = programs.find((program) => program.setting)?.setting;
+  if (setting) lines.push(`A browser that lies elsewhere is named by its path in ${setting}.`);
+  return lines.join('\n');
+}
