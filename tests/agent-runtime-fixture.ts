@@ -219,7 +219,7 @@ export class StartedRuntime {
   }
 
   async configure(
-    service: LoopbackService,
+    service: { address: string },
     options: Partial<ConfigureRuntimeRequest> & { paths?: string[] } = {},
   ): Promise<void> {
     const { paths = [], ...request } = options;
@@ -237,7 +237,7 @@ export class StartedRuntime {
     await this.call('replaceProjectPaths', { projectPaths: paths, generation: 1 });
     await vi.waitFor(async () => {
       const status = await this.call('getRuntimeStatus', {});
-      expect(status).toMatchObject({ backendSessionPhase: 5, runtimeId: 'runtime-1' });
+      expect(status.backendSessionPhase).toBe(5);
     });
   }
 

@@ -245,11 +245,14 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
     const report = await service.ending('m1');
     expect(report).toMatchObject({ status: 'completed', error: null });
     expect(await readFile(join(project, 'greeting.txt'), 'utf8')).toBe('Welcome, you.\n');
-    expect(report.units.at(-1)?.data).toMatchObject({
-      kind: 'markdown',
-      scope: 'final',
-      data: { content: 'The greeting is friendlier now.' },
-    });
+    expect(report.units.map(({ data }) => data)).toMatchObject([
+      { kind: 'assistant_trace' },
+      { kind: 'markdown', scope: 'final', data: { content: 'The greeting is friendlier now.' } },
+      {
+        kind: 'diff',
+        data: { file_diffs: [{ path: 'greeting.txt', additions: 1, deletions: 1 }] },
+      },
+    ]);
     expect(JSON.stringify(report.units[0])).toContain('I change.');
 
     expect(providers.requests).toHaveLength(4);

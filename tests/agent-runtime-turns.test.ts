@@ -43,7 +43,8 @@ const blocks = (report: TurnReport) =>
   report.units.map(({ data }) => data as unknown as ShownBlock);
 const calls = (report: TurnReport) =>
   blocks(report).flatMap(({ groups = [] }) => groups.flatMap(({ tool_calls }) => tool_calls));
-const answer = (report: TurnReport) => blocks(report).at(-1)?.data?.content ?? '';
+const answer = (report: TurnReport) =>
+  blocks(report).findLast(({ kind }) => kind === 'markdown')?.data?.content ?? '';
 
 /** Ended processes whose parent is gone can stay listed where nobody collects them. */
 function isAlive(pid: number): boolean {
@@ -92,6 +93,10 @@ describe('a turn', () => {
     ]);
     expect(answer(report)).toContain('Exit code 3.');
     expect(answer(report)).toContain('notes/a.txt:1:bye');
+    expect(blocks(report).at(-1)).toMatchObject({
+      kind: 'diff',
+      data: { file_diffs: [{ path: 'notes/a.txt', additions: 1, deletions: 0 }] },
+    });
 
     expect(service.reports[0]).toMatchObject({ revision: 1, status: 'streaming', units: [] });
     const streamed = service.events.flatMap((event) =>
@@ -161,6 +166,7 @@ describe('a turn', () => {
       'user_steer',
       'assistant_trace',
       'markdown',
+      'diff',
     ]);
     expect(await readFile(join(project, 'steered.txt'), 'utf8')).toBe('yes\n');
     expect(service.received).toContainEqual(

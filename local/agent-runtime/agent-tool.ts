@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { ChangedFiles } from './changed-files';
 import { ToolRefusal } from './contained-path';
 import type { OfferedTool } from './model';
 import type { Reach } from './permission-rules';
@@ -21,6 +22,7 @@ export interface ToolUse {
   folder: string;
   signal: AbortSignal;
   timeline: TurnTimeline;
+  changes: ChangedFiles;
 }
 
 export interface ToolCallView {

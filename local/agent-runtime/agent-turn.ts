@@ -1,5 +1,6 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
 import { type AgentTool, shorten, type ToolAnswer, type ToolCallView } from './agent-tool';
+import type { ChangedFiles } from './changed-files';
 import { ToolRefusal } from './contained-path';
 import type { AgentModel, RequestedToolCall } from './model';
 import type { PermissionRequests } from './permission-requests';
@@ -17,6 +18,7 @@ export interface AgentTurn {
   tools: AgentTool[];
   permissions: PermissionRequests;
   timeline: TurnTimeline;
+  changes: ChangedFiles;
   signal: AbortSignal;
   /** The messages with which the user steered since the last step. */
   takeSteering(): { content: string; text: string }[];
@@ -60,7 +62,7 @@ async function runWithPermission(
   view: ToolCallView,
   shown: ShownCall,
 ): Promise<ToolAnswer> {
-  const { conversationId, folder, signal, timeline } = turn;
+  const { conversationId, folder, signal, timeline, changes } = turn;
   const waiting = setTimeout(() => {
     shown.status_text = 'Waiting for permission';
     turn.onChange();
@@ -85,7 +87,8 @@ async function runWithPermission(
     shown.status = 'canceled';
     return { text: 'The user did not allow this.', summary: 'not allowed', failed: true };
   }
-  return await tool.run(call.input, { conversationId, callId: call.id, folder, signal, timeline });
+  const use = { conversationId, callId: call.id, folder, signal, timeline, changes };
+  return await tool.run(call.input, use);
 }
 
 async function runCall(

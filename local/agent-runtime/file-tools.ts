@@ -111,8 +111,10 @@ const writeFile = defineTool({
     reach: 'project',
     subject: 'Changes to files of this project',
   }),
-  async run({ file_path, content }, { folder }) {
+  async run({ file_path, content }, { folder, changes }) {
+    const before = await readText(folder, file_path).catch(() => '');
     const path = await writeText(folder, file_path, content);
+    changes.note(path, before);
     return { text: `Wrote ${path}.`, summary: `${countLines(content)} lines` };
   },
 });
@@ -133,7 +135,7 @@ const editFile = defineTool({
     reach: 'project',
     subject: 'Changes to files of this project',
   }),
-  async run({ file_path, old_text, new_text, replace_all }, { folder }) {
+  async run({ file_path, old_text, new_text, replace_all }, { folder, changes }) {
     const text = await readText(folder, file_path);
     const parts = text.split(old_text);
     const found = parts.length - 1;
@@ -142,6 +144,7 @@ const editFile = defineTool({
       throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
     }
     const path = await writeText(folder, file_path, parts.join(new_text));
+    changes.note(path, text);
     const added = countLines(new_text) * found;
     return {
       text: `Replaced ${found} ${found === 1 ? 'passage' : 'passages'} in ${path}.`,

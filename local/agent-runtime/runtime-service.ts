@@ -145,7 +145,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       }
       throw new RuntimeFailure('unavailable', 'sidecar_backend_unavailable', 'transient_retryable');
     });
-    return { cancelledToolCalls: stopped?.toolCalls ?? 0 };
+    return { cancelledToolCalls: stopped?.calls ?? 0 };
   }
 
   const watchEvents: LocalRuntimeServiceServer['watchEvents'] = (call) => {

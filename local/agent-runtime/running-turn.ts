@@ -1,0 +1,270 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ModelMessage } from 'ai';
+import type {
+  ConversationCommand,
+  RuntimeToService,
+  ServiceToRuntime,
+  TurnError,
+} from '../runtime-link';
+import { agentInstructions } from './agent-instructions';
+import type { AgentTool } from './agent-tool';
+import { runAgentTurn } from './agent-turn';
+import { AttachmentsTooLarge, readAttachments } from './attachments';
+import { ChangedFiles } from './changed-files';
+import { type ChosenModel, chooseModel } from './choose-model';
+import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
+import { readConversation } from './conversation-record';
+import type { Credentials } from './credentials';
+import type { EventStream } from './event-stream';
+import { LiveAnswer } from './live-answer';
+import { readModelSelection } from './model';
+import type { PermissionRequests } from './permission-requests';
+import type { ProjectPaths } from './project-paths';
+import { promptText } from './prompt-text';
+import { TurnReporter } from './turn-reporter';
+import { type ShownCall, TurnTimeline } from './turn-timeline';
+
+export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
+export type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
+
+/** What every turn works with. */
+export interface TurnSurroundings {
+  send(message: RuntimeToService): boolean;
+  events: EventStream;
+  requests: CloudRequests;
+  credentials: Credentials;
+  permissions: PermissionRequests;
+  paths: ProjectPaths;
+  /** The tools that work in the conversation's folder. */
+  folderTools: AgentTool[];
+  /** The tools that the desktop runs, as they are offered now. */
+  desktopTools(): AgentTool[];
+  log(message: string): void;
+}
+
+/** A tool that does not end at once when it is told to must not keep the user waiting. */
+const STOP_PATIENCE_MS = 2_000;
+const LONGEST_MEMORY = 400_000;
+/** Providers do not say how much a model holds; most hold at least this. */
+const USUAL_CONTEXT_WINDOW = 200_000;
+
+class StoppedTurn extends Error {
+  constructor(readonly reason: StopReason) {
+    super(`The turn was ${reason}.`);
+  }
+}
+
+function pastMessages(history: TurnStart['history']): ModelMessage[] {
+  const messages: ModelMessage[] = [];
+  let length = 0;
+  for (const { prompt, answer } of history.toReversed()) {
+    length += prompt.length + answer.length;
+    if (length > LONGEST_MEMORY) break;
+    messages.unshift(
+      { role: 'user', content: prompt || '(no text)' },
+      { role: 'assistant', content: answer || '(no answer)' },
+    );
+  }
+  return messages;
+}
+
+function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
+  if (failure instanceof AttachmentsTooLarge) {
+    return {
+      code: 'attachment_payload_limit_exceeded',
+      message: 'The attached files are larger than 30 MB together. Send fewer or smaller files.',
+      retryable: false,
+    };
+  }
+  if (failure instanceof CloudRefusal || failure instanceof CloudUnreachable) {
+    return {
+      code: 'runtime_unavailable',
+      message: 'Vostrel could not read what this turn needs from its service. Try again.',
+      retryable: true,
+      suggested_action: 'retry',
+    };
+  }
+  return (
+    chosen?.describeFailure(failure) ?? {
+      code: 'actor_workflow_failed',
+      message: 'The response could not be completed. Try again.',
+      retryable: true,
+    }
+  );
+}
+
+/** One turn of an agent, from the service's order to its last report. */
+export class RunningTurn {
+  readonly commandId: string;
+  readonly reporter: TurnReporter;
+  readonly #start: TurnStart;
+  readonly #around: TurnSurroundings;
+  readonly #timeline: TurnTimeline;
+  readonly #live = new LiveAnswer((event) => this.#tell(event));
+  readonly #changes = new ChangedFiles();
+  readonly #controller = new AbortController();
+  readonly #steering: ConversationCommand[] = [];
+  readonly #runningCalls = new Set<string>();
+  #folder: string | null = null;
+  #chosen: ChosenModel | null = null;
+
+  constructor(start: TurnStart, around: TurnSurroundings) {
+    const { command_id, conversation_id } = start.command;
+    this.commandId = command_id;
+    this.#start = start;
+    this.#around = around;
+    this.#timeline = new TurnTimeline(command_id);
+    this.reporter = new TurnReporter(
+      { conversation_id, command_id },
+      () => this.#timeline.units(),
+      (report) => around.send({ type: 'turn.report', report }),
+    );
+  }
+
+  get runningCalls(): number {
+    return this.#runningCalls.size;
+  }
+
+  steer(command: ConversationCommand): void {
+    const known = this.#steering.some(({ command_id }) => command_id === command.command_id);
+    if (!known) this.#steering.push(command);
+  }
+
+  stop(reason: StopReason): void {
+    this.#controller.abort(new StoppedTurn(reason));
+  }
+
+  /** Never fails: whatever happens becomes the last report. */
+  async run(before: Promise<void> | undefined, checkoutState: unknown): Promise<void> {
+    const { signal } = this.#controller;
+    this.reporter.begin();
+    await before;
+    const stopped = new Promise<never>((_, reject) => {
+      const giveUp = () =>
+        sleep(STOP_PATIENCE_MS, undefined, { ref: false }).then(() => reject(signal.reason));
+      signal.addEventListener('abort', giveUp, { once: true });
+    });
+    try {
+      const refusal = await Promise.race([this.#work(checkoutState), stopped]);
+      await this.#finish(refusal ? 'failed' : 'completed', refusal);
+    } catch (failure) {
+      if (signal.reason instanceof StoppedTurn) {
+        await this.#finish(signal.reason.reason, null);
+        return;
+      }
+      const error = failureOf(failure, this.#chosen);
+      this.#around.log(
+        `turn ${this.commandId} failed: ${error.code}: ${(failure as Error)?.message}`,
+      );
+      await this.#finish('failed', error);
+    }
+  }
+
+  async #finish(
+    status: 'completed' | 'failed' | StopReason,
+    error: TurnError | null,
+  ): Promise<void> {
+    this.#live.flush();
+    this.#timeline.finish(status === 'interrupted' ? 'steered' : status);
+    const diffs = this.#folder ? await this.#changes.diffs(this.#folder) : [];
+    if (diffs.length > 0) this.#timeline.show('diff', { file_diffs: diffs, undo_manifest: [] });
+    this.reporter.finish(status, this.#timeline.units(error), error, {});
+  }
+
+  /** Does the turn; answers with an error where it cannot even begin. */
+  async #work(checkoutState: unknown): Promise<TurnError | null> {
+    const { requests, credentials, permissions, paths, folderTools, desktopTools } = this.#around;
+    const { command, history } = this.#start;
+    const { signal } = this.#controller;
+    const conversation = await readConversation(requests, command.conversation_id, signal);
+    permissions.setMode(command.conversation_id, conversation.permissionMode);
+    this.#folder = conversation.folder ? await paths.find(conversation.folder) : null;
+
+    const selection = readModelSelection(command.metadata.model_selection);
+    const chosen = chooseModel(
+      selection ?? conversation.modelSelection,
+      credentials.current.providerKeys,
+    );
+    if ('code' in chosen) return chosen;
+    this.#chosen = chosen;
+
+    const names = command.metadata.attachment_filenames;
+    const attachments = await readAttachments(
+      requests,
+      command.conversation_id,
+      Array.isArray(names) ? names.map(String) : [],
+      signal,
+    );
+    const text = promptText(command, chosen.rehearsal ? undefined : checkoutState);
+    await runAgentTurn({
+      conversationId: command.conversation_id,
+      folder: this.#folder ?? '',
+      instructions: agentInstructions(this.#folder, new Date()),
+      messages: [
+        ...pastMessages(history),
+        {
+          role: 'user',
+          content: attachments.length > 0 ? [{ type: 'text', text }, ...attachments] : text,
+        },
+      ],
+      model: chosen.model,
+      tools: [...(this.#folder ? folderTools : []), ...desktopTools()],
+      permissions,
+      timeline: this.#timeline,
+      changes: this.#changes,
+      signal,
+      takeSteering: () => this.#takeSteering(),
+      onText: (words) => this.#live.write(words),
+      onNarration: () => this.#live.clear(),
+      onCall: (call) => this.#showCall(call),
+      onContext: (tokens) => this.#showContext(tokens),
+      onChange: () => this.reporter.changed(),
+    });
+    return null;
+  }
+
+  #takeSteering(): { content: string; text: string }[] {
+    const { command_id, conversation_id } = this.#start.command;
+    return this.#steering.splice(0).map((command) => {
+      this.#around.send({
+        type: 'turn.steered',
+        conversation_id,
+        command_id,
+        steering_command_id: command.command_id,
+      });
+      return { content: command.content, text: promptText(command) };
+    });
+  }
+
+  #showCall(call: ShownCall): void {
+    if (call.status === 'running') this.#runningCalls.add(call.tool_call_id);
+    else this.#runningCalls.delete(call.tool_call_id);
+    this.#tell({
+      type: 'timeline.block',
+      op: 'tool_call',
+      block_id: null,
+      block: null,
+      group: null,
+      tool_call: { ...call },
+    });
+    this.reporter.changed();
+  }
+
+  #showContext(tokens: number): void {
+    this.#tell({
+      type: 'context.usage',
+      estimate: { total_tokens: tokens, context_window_tokens: USUAL_CONTEXT_WINDOW },
+      compacted: false,
+      turn_revision: null,
+    });
+  }
+
+  /** The service's channel reaches every window, the host's too; only without it the desktop is told here. */
+  #tell(content: { type: string } & Record<string, unknown>): void {
+    const { conversation_id } = this.#start.command;
+    const event = { ...content, conversation_id, message_id: this.#start.assistant_message_id };
+    if (!this.#around.send({ type: 'conversation.event', conversation_id, event })) {
+      this.#around.events.emit(event);
+    }
+  }
+}

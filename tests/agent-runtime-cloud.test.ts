@@ -1,0 +1,127 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { StartedRuntime } from './agent-runtime-fixture';
+
+interface Projection {
+  commands: {
+    state: string;
+    command: { content: string };
+    snapshot: { status: string; units: { data: Record<string, unknown> }[] } | null;
+  }[];
+}
+
+const CLOUD_PROGRAM = join(import.meta.dirname, '../dist/release/local/cloud.js');
+const ORIGIN = 'a-desktop';
+
+let folder: string;
+let project: string;
+let cloud: ChildProcess;
+let address: string;
+let runtime: StartedRuntime;
+let token: string;
+
+async function request<Answer>(method: string, path: string, body?: unknown): Promise<Answer> {
+  const response = await fetch(address + path, {
+    method,
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+    body: body === undefined ? undefined : JSON.stringify(body),
+  });
+  if (!response.ok) throw new Error(`${path}: ${response.status} ${await response.text()}`);
+  return (await response.json()) as Answer;
+}
+
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'runtime-cloud-')));
+  project = join(folder, 'project');
+  await mkdir(project);
+  cloud = spawn(
+    process.execPath,
+    [CLOUD_PROGRAM, '--data', join(folder, 'data'), '--mode', 'test'],
+    {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    },
+  );
+  if (!cloud.stdout) throw new Error('The service has no output.');
+  const [line] = await once(createInterface({ input: cloud.stdout }), 'line');
+  address = JSON.parse(line).address;
+  token = '';
+  const session = await request<{ access_token: string; user: { id: string } }>(
+    'POST',
+    '/auth/dev-login',
+    { profile: 'host' },
+  );
+  token = session.access_token;
+  runtime = await StartedRuntime.start();
+  await runtime.configure(
+    { address },
+    {
+      accessToken: token,
+      accountId: session.user.id,
+      originRuntimeId: ORIGIN,
+      paths: [project],
+    },
+  );
+});
+afterEach(async () => {
+  await runtime?.stop();
+  const ended = once(cloud, 'exit');
+  cloud.kill();
+  await ended;
+  await rm(folder, { recursive: true, force: true });
+});
+
+it('works in the folder that the service names, and its turn is in the record', async () => {
+  const status = await runtime.call('getRuntimeStatus', {});
+  await request('PUT', '/projects/devices/device-1', {
+    suggested_name: 'Desk',
+    platform: 'linux',
+    origin_runtime_id: ORIGIN,
+    runtime_generation: status.runtimeGeneration,
+  });
+  const opened = await request<{ id: string; checkout_binding_id: string }>('POST', '/projects', {
+    name: 'Project',
+    checkout: {
+      device_id: 'device-1',
+      local_path: project,
+      realpath_key: `path:${project}`,
+      git_remote_fingerprint: 'none',
+      git_root_fingerprint: 'none',
+      checkout_kind: 'primary',
+      origin_runtime_id: ORIGIN,
+    },
+    repository: null,
+  });
+  const { id } = await request<{ id: string }>('POST', '/chat/conversations', {
+    project_id: opened.id,
+    checkout_binding_id: opened.checkout_binding_id,
+    model_selection: { provider: 'anthropic', model_id: 'a-model' },
+    permission_mode: 'full_access',
+  });
+
+  const submit = () =>
+    runtime.submit(id, 'm1', 'write a.txt: from the runtime\nrun echo x >> n.txt');
+  const [first, second] = await Promise.all([submit(), submit()]);
+  expect(second).toEqual(first);
+  const command = await vi.waitFor(
+    async () => {
+      const path = `/agents/conversation-actors/${id}/projection?limit=5`;
+      const { commands } = await request<Projection>('GET', path);
+      expect(commands[0]?.state).toBe('processed');
+      return commands[0];
+    },
+    { timeout: 10_000 },
+  );
+  expect(command?.snapshot?.status).toBe('completed');
+  expect(command?.snapshot?.units.map(({ data }) => data.kind)).toEqual([
+    'assistant_trace',
+    'markdown',
+    'diff',
+  ]);
+  expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('from the runtime\n');
+  expect(await readFile(join(project, 'n.txt'), 'utf8')).toBe('x\n');
+});
