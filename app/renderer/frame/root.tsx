@@ -1,9 +1,16 @@
 import { ThemeRoot } from '../kit';
+import { AuthProvider } from '../session/auth-provider';
+import { AuthGate } from '../sign-in/auth-gate';
+import { SignedInPage } from './signed-in-page';
 
 export function Root() {
   return (
     <ThemeRoot>
-      <h1>Vostrel</h1>
+      <AuthProvider>
+        <AuthGate>
+          <SignedInPage />
+        </AuthGate>
+      </AuthProvider>
     </ThemeRoot>
   );
 }

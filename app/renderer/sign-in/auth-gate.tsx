@@ -1,0 +1,62 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { AppLoader } from '../kit';
+import { useAuth } from '../session/auth-provider';
+import type { AuthStatus } from '../session/auth-session';
+import { errorForLog, logStructured } from '../session/structured-log';
+import { CloudUnreachableScreen } from './cloud-unreachable-screen';
+import { LoginPage } from './login-page';
+import { applyPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
+
+type Surface = 'splash' | 'recovery' | 'login' | 'app';
+
+const RECOVERY_AFTER_MS = 8000;
+
+export function gateSurface(status: AuthStatus, isLongUnknown: boolean): Surface {
+  if (status === 'unknown') return isLongUnknown ? 'recovery' : 'splash';
+  return status === 'authenticated' ? 'app' : 'login';
+}
+
+function useIsLongUnknown(status: AuthStatus): boolean {
+  const [isLong, setIsLong] = useState(false);
+  useEffect(() => {
+    if (status !== 'unknown') return;
+    const timer = setTimeout(() => setIsLong(true), RECOVERY_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      setIsLong(false);
+    };
+  }, [status]);
+  return isLong;
+}
+
+/** Shows the application to whoever is signed in, and to everyone else the way in. */
+export function AuthGate({ children }: { children: ReactNode }) {
+  const { status } = useAuth();
+  const surface = gateSurface(status, useIsLongUnknown(status));
+
+  useEffect(() => {
+    logStructured('[auth-gate] Surface changed', { surface, status });
+  }, [surface, status]);
+
+  useEffect(() => {
+    if (status !== 'authenticated') return;
+    applyPendingDiagnosticsOptIn().catch((error) => {
+      logStructured(
+        '[auth-gate] Could not grant diagnostics consent from sign-in',
+        { error: errorForLog(error) },
+        'warn',
+      );
+    });
+  }, [status]);
+
+  switch (surface) {
+    case 'splash':
+      return <AppLoader authIntro />;
+    case 'recovery':
+      return <CloudUnreachableScreen />;
+    case 'login':
+      return <LoginPage />;
+    case 'app':
+      return children;
+  }
+}

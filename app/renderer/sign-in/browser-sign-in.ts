@@ -1,0 +1,61 @@
+import { useEffect, useRef, useState } from 'react';
+import { type AuthErrorProvider, parseAuthLoginError } from '../../shared/auth-error';
+import { formatAuthLoginError } from '../../shared/auth-login-error-message';
+import { withDeadline } from '../../shared/deadline';
+import { useAuth } from '../session/auth-provider';
+import { platformCapabilities } from '../session/platform-capabilities';
+import { clearPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
+import { readUrlLoginError } from './url-login-error';
+
+interface SignInState {
+  startingProvider: AuthErrorProvider | null;
+  error: string | null;
+  notice: string | null;
+}
+
+const BROWSER_OPEN_TIMEOUT_MS = 10_000;
+const BROWSER_NOT_OPENED = 'Could not open the browser. Please try again.';
+const GO_ON_IN_BROWSER = 'Complete sign-in in your browser, then return to Vostrel.';
+
+const IDLE: SignInState = { startingProvider: null, error: null, notice: null };
+
+/** Starts sign-ins in the browser and says how they go. */
+export function useBrowserSignIn() {
+  const { startLogin } = useAuth();
+  const [state, setState] = useState<SignInState>(() => ({ ...IDLE, error: readUrlLoginError() }));
+  // What an earlier attempt still has to say is no longer of interest.
+  const latestAttempt = useRef(0);
+
+  const fail = (error: string) => {
+    clearPendingDiagnosticsOptIn();
+    setState({ ...IDLE, error });
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one subscription for the whole life
+  useEffect(
+    () =>
+      window.DesktopBridge?.auth?.onLoginError((error) => {
+        latestAttempt.current++;
+        fail(formatAuthLoginError(parseAuthLoginError(error)));
+      }),
+    [],
+  );
+
+  const start = async (provider: AuthErrorProvider) => {
+    const attempt = ++latestAttempt.current;
+    setState({ ...IDLE, startingProvider: provider });
+    try {
+      await withDeadline(() => startLogin(provider), BROWSER_OPEN_TIMEOUT_MS, BROWSER_NOT_OPENED);
+      const isInPage = platformCapabilities().auth.inPageSignIn !== null;
+      if (attempt === latestAttempt.current && !isInPage) {
+        setState({ ...IDLE, notice: GO_ON_IN_BROWSER });
+      }
+    } catch (error) {
+      if (attempt === latestAttempt.current) {
+        fail(error instanceof Error ? error.message : 'Failed to start login');
+      }
+    }
+  };
+
+  return { ...state, start };
+}

@@ -1,0 +1,34 @@
+import type { ReactNode } from 'react';
+import { Button } from '../kit';
+
+export interface LoginProviderButtonProps {
+  onClick: () => void;
+  disabled: boolean;
+  loading: boolean;
+  label: string;
+  icon: ReactNode;
+  loadingLabel?: string;
+}
+
+export function LoginProviderButton({
+  onClick,
+  disabled,
+  loading,
+  label,
+  icon,
+  loadingLabel = 'Opening browser…',
+}: LoginProviderButtonProps) {
+  return (
+    <Button
+      variant="outline"
+      size="lg"
+      className="login-button"
+      disabled={disabled}
+      aria-busy={loading}
+      onClick={onClick}
+    >
+      {icon}
+      {loading ? loadingLabel : label}
+    </Button>
+  );
+}

@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { authApi, type LoginProviders } from '../session/auth-api';
+import { errorForLog, logStructured } from '../session/structured-log';
+import { API_BASE_URL } from '../session/window-settings';
+
+interface ProviderList extends LoginProviders {
+  isLoaded: boolean;
+  isUnavailable: boolean;
+}
+
+const NONE: ProviderList = { google: false, github: false, isLoaded: true, isUnavailable: false };
+
+/** The sign-ins that the service offers; nobody is asked where none can be used. */
+export function useLoginProviders(isNeeded: boolean): ProviderList {
+  const [list, setList] = useState<ProviderList>({ ...NONE, isLoaded: !isNeeded });
+
+  useEffect(() => {
+    if (!isNeeded) return;
+    const apiBaseUrl = API_BASE_URL;
+    logStructured('[login] getProviders:start', { apiBaseUrl });
+    authApi.getProviders().then(
+      (payload) => {
+        logStructured('[login] getProviders:success', { apiBaseUrl, payload });
+        setList({ ...NONE, google: payload.google, github: payload.github });
+      },
+      (error) => {
+        const details = { apiBaseUrl, error: errorForLog(error) };
+        logStructured('[login] getProviders:error', details, 'warn');
+        setList({ ...NONE, isUnavailable: true });
+      },
+    );
+  }, [isNeeded]);
+
+  return list;
+}

@@ -1,0 +1,80 @@
+import { type PointerEvent, useEffect, useMemo } from 'react';
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+interface Motion {
+  position: Point;
+  velocity: Point;
+}
+
+const REST: Point = { x: 0.5, y: 0.44 };
+const GAIN = 0.16;
+const DAMPING = 0.68;
+const REST_THRESHOLD = 0.0005;
+
+/** One frame of the spring that pulls the light to the pointer; `isAtRest` once it has arrived. */
+export function stepSpotlight(
+  { position, velocity }: Motion,
+  target: Point,
+): Motion & { isAtRest: boolean } {
+  const move = (axis: keyof Point) => {
+    const speed = (velocity[axis] + (target[axis] - position[axis]) * GAIN) * DAMPING;
+    return { speed, place: position[axis] + speed };
+  };
+  const [x, y] = [move('x'), move('y')];
+  const distance = Math.abs(target.x - x.place) + Math.abs(target.y - y.place);
+  const speed = Math.abs(x.speed) + Math.abs(y.speed);
+  if (distance < REST_THRESHOLD && speed < REST_THRESHOLD) {
+    return { position: target, velocity: { x: 0, y: 0 }, isAtRest: true };
+  }
+  return {
+    position: { x: x.place, y: y.place },
+    velocity: { x: x.speed, y: y.speed },
+    isAtRest: false,
+  };
+}
+
+const clampToBox = (fraction: number) => Math.min(Math.max(fraction, 0), 1);
+
+function createSpotlight() {
+  let motion: Motion = { position: REST, velocity: { x: 0, y: 0 } };
+  let target = REST;
+  let frame = 0;
+
+  const animate = (page: HTMLElement) => {
+    const { isAtRest, ...next } = stepSpotlight(motion, target);
+    motion = next;
+    page.style.setProperty('--login-pointer-x', `${motion.position.x * 100}%`);
+    page.style.setProperty('--login-pointer-y', `${motion.position.y * 100}%`);
+    frame = isAtRest ? 0 : requestAnimationFrame(() => animate(page));
+  };
+  const moveTo = (page: HTMLElement, point: Point) => {
+    target = point;
+    if (!frame) frame = requestAnimationFrame(() => animate(page));
+  };
+
+  return {
+    moveSpotlight({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>) {
+      const { left, top, width, height } = currentTarget.getBoundingClientRect();
+      moveTo(currentTarget, {
+        x: clampToBox((clientX - left) / width),
+        y: clampToBox((clientY - top) / height),
+      });
+    },
+    resetSpotlight: ({ currentTarget }: PointerEvent<HTMLElement>) => moveTo(currentTarget, REST),
+    stop() {
+      cancelAnimationFrame(frame);
+      frame = 0;
+    },
+  };
+}
+
+/** Handlers for the page whose light follows the pointer. */
+export function useLoginSpotlight() {
+  const spotlight = useMemo(createSpotlight, []);
+  useEffect(() => spotlight.stop, [spotlight]);
+  return spotlight;
+}

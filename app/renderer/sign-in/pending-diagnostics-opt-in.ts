@@ -1,0 +1,61 @@
+import {
+  parseStoredRecord,
+  readStored,
+  windowStorage,
+  writeStored,
+} from '../navigation/window-storage';
+
+/** What the user chose on the login page, kept while the sign-in goes on in the browser. */
+export interface DiagnosticsChoice {
+  share: boolean;
+  /** Chosen by hand, not merely left as it was offered. */
+  explicit: boolean;
+}
+
+type PendingDiagnosticsOptIn = DiagnosticsChoice & { startedAt: number };
+
+const KEY = 'vostrel.pendingDiagnosticsOptIn';
+const VALID_FOR_MS = 600_000;
+
+const store = (pending: PendingDiagnosticsOptIn | null) =>
+  writeStored(windowStorage('sessionStorage'), KEY, pending && JSON.stringify(pending));
+
+function read(): PendingDiagnosticsOptIn | null {
+  const { share, explicit, startedAt } =
+    parseStoredRecord(readStored(windowStorage('sessionStorage'), KEY)) ?? {};
+  const isWhole =
+    typeof share === 'boolean' && typeof explicit === 'boolean' && typeof startedAt === 'number';
+  return isWhole ? { share, explicit, startedAt } : null;
+}
+
+export const recordPendingDiagnosticsOptIn = (share: boolean, explicit: boolean) =>
+  store({ share, explicit, startedAt: Date.now() });
+
+export function updatePendingDiagnosticsOptIn(changes: Partial<DiagnosticsChoice>): void {
+  const pending = read();
+  if (pending) store({ ...pending, ...changes });
+}
+
+export const clearPendingDiagnosticsOptIn = () => store(null);
+
+export function takePendingDiagnosticsOptIn(): DiagnosticsChoice | null {
+  const pending = read();
+  store(null);
+  if (!pending || Date.now() - pending.startedAt > VALID_FOR_MS) return null;
+  return { share: pending.share, explicit: pending.explicit };
+}
+
+/** An earlier refusal yields only to a choice that the user has made by hand. */
+export function shouldGrantDiagnosticsConsent(state: unknown, explicit: boolean): boolean {
+  if (state === 'allowed') return false;
+  return state === 'denied' || state === 'denied_pending_sync' ? explicit : true;
+}
+
+export async function applyPendingDiagnosticsOptIn(): Promise<void> {
+  const diagnostics = window.DesktopBridge?.diagnostics;
+  if (!diagnostics) return;
+  const choice = takePendingDiagnosticsOptIn();
+  if (!choice?.share) return;
+  const { state } = await diagnostics.getConsent();
+  if (shouldGrantDiagnosticsConsent(state, choice.explicit)) await diagnostics.setConsent(true);
+}
