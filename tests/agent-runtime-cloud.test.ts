@@ -25,10 +25,15 @@ let address: string;
 let runtime: StartedRuntime;
 let token: string;
 
-async function request<Answer>(method: string, path: string, body?: unknown): Promise<Answer> {
+async function request<Answer>(
+  method: string,
+  path: string,
+  body?: unknown,
+  as = token,
+): Promise<Answer> {
   const response = await fetch(address + path, {
     method,
-    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${as}` },
     body: body === undefined ? undefined : JSON.stringify(body),
   });
   if (!response.ok) throw new Error(`${path}: ${response.status} ${await response.text()}`);
@@ -50,11 +55,7 @@ beforeEach(async () => {
   const [line] = await once(createInterface({ input: cloud.stdout }), 'line');
   address = JSON.parse(line).address;
   token = '';
-  const session = await request<{ access_token: string; user: { id: string } }>(
-    'POST',
-    '/auth/dev-login',
-    { profile: 'host' },
-  );
+  const session = await signIn('host');
   token = session.access_token;
   runtime = await StartedRuntime.start();
   await runtime.configure(
@@ -75,7 +76,14 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-it('works in the folder that the service names, and its turn is in the record', async () => {
+async function signIn(
+  profile: string,
+): Promise<{ access_token: string; user: { id: string; primary_email: string } }> {
+  return await request('POST', '/auth/dev-login', { profile });
+}
+
+/** A conversation in the project, whose work is done on this desktop. */
+async function newConversation(): Promise<string> {
   const status = await runtime.call('getRuntimeStatus', {});
   await request('PUT', '/projects/devices/device-1', {
     suggested_name: 'Desk',
@@ -102,20 +110,28 @@ it('works in the folder that the service names, and its turn is in the record', 
     model_selection: { provider: 'anthropic', model_id: 'a-model' },
     permission_mode: 'full_access',
   });
+  return id;
+}
 
-  const submit = () =>
-    runtime.submit(id, 'm1', 'write a.txt: from the runtime\nrun echo x >> n.txt');
-  const [first, second] = await Promise.all([submit(), submit()]);
-  expect(second).toEqual(first);
-  const command = await vi.waitFor(
+async function processed(conversationId: string) {
+  return await vi.waitFor(
     async () => {
-      const path = `/agents/conversation-actors/${id}/projection?limit=5`;
+      const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
       const { commands } = await request<Projection>('GET', path);
       expect(commands[0]?.state).toBe('processed');
       return commands[0];
     },
     { timeout: 10_000 },
   );
+}
+
+it('works in the folder that the service names, and its turn is in the record', async () => {
+  const id = await newConversation();
+  const submit = () =>
+    runtime.submit(id, 'm1', 'write a.txt: from the runtime\nrun echo x >> n.txt');
+  const [first, second] = await Promise.all([submit(), submit()]);
+  expect(second).toEqual(first);
+  const command = await processed(id);
   expect(command?.snapshot?.status).toBe('completed');
   expect(command?.snapshot?.units.map(({ data }) => data.kind)).toEqual([
     'assistant_trace',
@@ -124,4 +140,25 @@ it('works in the folder that the service names, and its turn is in the record', 
   ]);
   expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('from the runtime\n');
   expect(await readFile(join(project, 'n.txt'), 'utf8')).toBe('x\n');
+});
+
+it('runs the prompt of a collaborator, which comes from the service alone', async () => {
+  const id = await newConversation();
+  const guest = await signIn('collaborator');
+  const { project_id } = await request<{ project_id: string }>('GET', `/chat/conversations/${id}`);
+  const email = guest.user.primary_email;
+  await request('POST', `/projects/${project_id}/members`, { email });
+  const [invitation] = await request<{ invitation_id: string }[]>(
+    'GET',
+    '/projects/invitations/notifications',
+    undefined,
+    guest.access_token,
+  );
+  const accept = `/projects/invitations/${invitation?.invitation_id}/accept`;
+  await request('POST', accept, {}, guest.access_token);
+  const commands = `/agents/conversation-actors/${id}/commands`;
+  const command = { command_id: 'g1', kind: 'send', content: 'write guest.txt: hello' };
+  await request('POST', commands, { command }, guest.access_token);
+  await processed(id);
+  expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 });
