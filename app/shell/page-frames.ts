@@ -6,9 +6,7 @@ export interface CarriedValue extends PackedValue {
   attachments?: (string | number)[];
 }
 
-export interface PageBounds {
-  x: number;
-  y: number;
+export interface PageSizes {
   width: number;
   height: number;
   /** How much wider and higher the window is than its page. */
@@ -19,7 +17,7 @@ export interface PageBounds {
 /** What the page's surroundings tell the shell; no script of the document can say it. */
 export type PageNotice =
   | { name: 'focus'; isFocused: boolean }
-  | { name: 'bounds'; bounds: PageBounds }
+  | { name: 'sizes'; sizes: PageSizes }
   | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
   /** A way out of the page that makes no request, and was held back. */
   | { name: 'navigation'; url: string }

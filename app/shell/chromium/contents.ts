@@ -192,7 +192,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       returnByValue: true,
     });
     if (exceptionDetails) {
-      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      const [line = ''] = (exceptionDetails.exception?.description ?? '').split('\n');
+      throw new Error(line.replace(/^\w*Error: /, '') || exceptionDetails.text);
     }
     return result.value as Result;
   }

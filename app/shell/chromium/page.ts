@@ -50,6 +50,14 @@ const wrapScripts = (scripts: string[], road: string) => `(() => {
 ${scripts.map((script) => `try {\n${script}\n} catch (error) { console.error(error); }`).join('\n')}
 })();`;
 
+/** As requests name it: in full, and without the fragment. */
+function documentAddress(url: string): string {
+  if (!URL.canParse(url)) return url;
+  const address = new URL(url);
+  address.hash = '';
+  return address.href;
+}
+
 /** The page of one application window. It outlives the browser: a load brings its window back. */
 export class ChromiumPage extends ChromiumContents<PageEvents> implements PageContents, HostPage {
   readonly kind = 'page';
@@ -88,16 +96,17 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   override async load(url: string): Promise<void> {
-    this.expected.add(url);
+    const document = documentAddress(url);
+    this.expected.add(document);
     try {
       await super.load(url);
     } finally {
-      this.expected.delete(url);
+      this.expected.delete(document);
     }
   }
 
   override reload(): void {
-    const url = this.url();
+    const url = documentAddress(this.url());
     this.expected.add(url);
     const stopWaiting = this.on('navigated', () => {
       stopWaiting();

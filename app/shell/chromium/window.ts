@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
-import type { PageBounds, PageNotice } from '../page-frames';
+import type { PageNotice, PageSizes } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
 import type { OverlayView, Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window';
@@ -37,8 +37,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   readonly contents: ChromiumPage;
   private hosting: Promise<ProtocolSession> | null = null;
   private place: Place | null = null;
-  private area: PageBounds;
+  private area: PageSizes & { x: number; y: number };
   private minimum: { width: number; height: number };
+  /** The page's size in a window that has just opened. */
+  private wanted: { width: number; height: number } | null = null;
   private fixedSize: { width: number; height: number } | null = null;
   private isMaximizable = true;
   private isFullScreenable = true;
@@ -91,6 +93,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (this.visible || this.destroyed) return;
     this.visible = true;
     this.emit('show');
+    this.focus();
   }
 
   focus(): void {
@@ -196,6 +199,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       height: this.area.height,
     });
     const { session, startPage } = opened;
+    this.wanted = { width: this.area.width, height: this.area.height };
     if (this.destroyed) {
       closeTarget(session);
       throw new Error('The window is closed.');
@@ -232,15 +236,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   private arrange(bounds: Protocol.Browser.Bounds, parent: Rectangle | undefined): void {
     const { width, height } = this.area;
     if (parent) {
-      this.order({
-        left: Math.round(parent.x + (parent.width - width) / 2),
-        top: Math.round(parent.y + (parent.height - height) / 2),
-        width,
-        height,
-      });
-    } else if (bounds.width !== width || bounds.height !== height) {
-      this.order({ width, height });
+      this.area.x = Math.round(parent.x + (parent.width - width) / 2);
+      this.area.y = Math.round(parent.y + (parent.height - height) / 2);
+      this.order({ left: this.area.x, top: this.area.y, width, height });
+      return;
     }
+    this.area.x = bounds.left ?? 0;
+    this.area.y = bounds.top ?? 0;
+    if (bounds.width !== width || bounds.height !== height) this.order({ width, height });
   }
 
   private applyTheme(session: ProtocolSession): void {
@@ -277,25 +280,22 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.hosting = null;
     place.leave();
     this.changeFocus(false);
-    // Closing the last window ends the browser in peace; whatever else ends it is a crash.
-    const ending = await Promise.race([
-      browser.ended(),
-      new Promise<null>((resolve) => setTimeout(resolve, 1000, null).unref()),
-    ]);
-    if (this.destroyed) return;
-    if (ending !== null && ending !== 0) {
-      const isSignal = typeof ending === 'string';
-      this.contents.lose(isSignal ? 'killed' : 'crashed', isSignal ? 0 : ending);
+    // A browser that ends takes its pipe along; when only the window closes, it says so first.
+    if (session.connection.isClosed) {
+      const ending = await browser.ended();
+      if (this.destroyed) return;
+      const isCrash = typeof ending === 'number' && ending !== 0;
+      this.contents.lose(isCrash ? 'crashed' : 'killed', isCrash ? ending : 0);
+      // Someone has loaded a page into the window again, or closed it for good.
+      if (this.hosting || this.destroyed) return;
     }
-    // Someone has loaded a page into it again.
-    if (this.hosting || this.destroyed) return;
     if (this.isHeldBack('close-requested')) this.contents.load(this.contents.url()).catch(() => {});
     else this.destroy();
   }
 
   private hear(notice: PageNotice): void {
     if (notice.name === 'focus') this.changeFocus(notice.isFocused);
-    if (notice.name === 'bounds') void this.follow(notice.bounds);
+    if (notice.name === 'sizes') void this.follow(notice.sizes);
   }
 
   private changeFocus(isFocused: boolean): void {
@@ -305,26 +305,40 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (isFocused && this.child) this.child.focus();
   }
 
-  private async follow(next: PageBounds): Promise<void> {
+  private async follow(sizes: PageSizes): Promise<void> {
     const before = this.area;
+    const place = await this.readPlace();
+    if (this.destroyed || !place || this.isMinimized()) return;
+    const next = { ...sizes, x: place.left ?? before.x, y: place.top ?? before.y };
+    const { wanted } = this;
+    this.wanted = null;
+    if (wanted && (wanted.width !== next.width || wanted.height !== next.height)) {
+      // Only now is it known how much the window's own frame takes away from the page.
+      this.area = { ...next, ...wanted };
+      this.order({
+        width: wanted.width + next.frameWidth,
+        height: wanted.height + next.frameHeight,
+      });
+      return;
+    }
     this.area = next;
-    await this.readState();
-    if (this.destroyed) return;
     if (before.x !== next.x || before.y !== next.y) this.emit('move');
     if (before.width !== next.width || before.height !== next.height) this.emit('resize');
     this.settle();
   }
 
-  private async readState(): Promise<void> {
+  private async readPlace(): Promise<Protocol.Browser.Bounds | null> {
     const { place } = this;
-    if (!place) return;
+    if (!place) return null;
     try {
       const { bounds } = await place.session.connection.send('Browser.getWindowBounds', {
         windowId: place.windowId,
       });
       this.windowState = bounds.windowState ?? 'normal';
+      return bounds;
     } catch {
       // The window went meanwhile.
+      return null;
     }
   }
 

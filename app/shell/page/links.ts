@@ -64,7 +64,7 @@ export function guardLinks(connection: PageConnection): void {
   });
   // Closing the window raises a question, which the main process answers; a reload must not.
   window.addEventListener('beforeunload', (event) => {
-    if (!isLeaving) event.preventDefault();
+    if (!isLeaving && navigator.userActivation.hasBeenActive) event.preventDefault();
   });
 
   // A file or link dropped beside its place would replace the page.

@@ -1,25 +1,21 @@
-import type { PageBounds } from '../page-frames';
+import type { PageSizes } from '../page-frames';
 import type { PageConnection } from './connection';
 
-/** Tells the main process where the window is and whether it has the focus. */
+/** Tells the main process when the window may have changed its size, place or focus. */
 export function reportWindow(connection: PageConnection): void {
-  let lastBounds = '';
-  const reportBounds = () => {
-    const bounds: PageBounds = {
-      x: window.screenX,
-      y: window.screenY,
+  const reportSizes = () => {
+    const sizes: PageSizes = {
       width: window.innerWidth,
       height: window.innerHeight,
       frameWidth: window.outerWidth - window.innerWidth,
       frameHeight: window.outerHeight - window.innerHeight,
     };
-    const text = JSON.stringify(bounds);
-    if (text === lastBounds) return;
-    lastBounds = text;
-    connection.notify({ name: 'bounds', bounds });
+    connection.notify({ name: 'sizes', sizes });
   };
 
-  let wasFocused: boolean | null = null;
+  // A new document takes the focus over from the last one a little later, and says nothing before.
+  let wasFocused = document.hasFocus();
+  if (wasFocused) connection.notify({ name: 'focus', isFocused: true });
   const reportFocus = () => {
     const isFocused = document.hasFocus();
     if (isFocused === wasFocused) return;
@@ -27,15 +23,14 @@ export function reportWindow(connection: PageConnection): void {
     connection.notify({ name: 'focus', isFocused });
   };
 
-  reportBounds();
-  reportFocus();
-  window.addEventListener('resize', reportBounds);
+  reportSizes();
+  window.addEventListener('resize', reportSizes);
   // A move raises nothing, but the pointer comes back into the page after it.
-  document.addEventListener('mouseenter', reportBounds);
+  document.addEventListener('mouseenter', reportSizes);
   window.addEventListener('focus', () => {
     reportFocus();
-    reportBounds();
+    reportSizes();
   });
   // A frame inside the page may have taken the focus: then the window still has it.
-  window.addEventListener('blur', () => setTimeout(reportFocus));
+  window.addEventListener('blur', () => setTimeout(reportFocus, 50));
 }

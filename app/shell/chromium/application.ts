@@ -1,0 +1,99 @@
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { ApplicationEvents, SecondLaunch, ShellApplication } from '../application';
+import { Emitter } from '../emitter';
+
+export interface ApplicationFacts {
+  isPackaged: boolean;
+  version: string;
+  applicationFolder: string;
+  resourcesFolder: string;
+}
+
+export interface ApplicationParts
+  extends Pick<ShellApplication, 'registerLinkScheme' | 'isLinkSchemeHandler'> {
+  acquireLock: (
+    userDataFolder: string,
+    onSecondLaunch: (launch: SecondLaunch) => void,
+  ) => Promise<boolean>;
+  /** Whatever windows need before the first can open. */
+  prepare: () => Promise<void>;
+  /** Closes windows and browsers. */
+  close: () => Promise<void>;
+}
+
+/** A browser that does not end in this time is left to the end of its pipe. */
+const CLOSING_MS = 8000;
+
+function applicationDataFolder(): string {
+  const home = homedir();
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
+  if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData', 'Roaming');
+  return process.env.XDG_CONFIG_HOME || join(home, '.config');
+}
+
+export class ChromiumApplication extends Emitter<ApplicationEvents> implements ShellApplication {
+  readonly isPackaged: boolean;
+  readonly version: string;
+  readonly applicationFolder: string;
+  readonly resourcesFolder: string;
+  readonly applicationDataFolder = applicationDataFolder();
+  name = 'Application';
+  userDataFolder = '';
+  private readonly ready: Promise<void>;
+  private isEnding = false;
+
+  constructor(
+    facts: ApplicationFacts,
+    private readonly parts: ApplicationParts,
+  ) {
+    super();
+    this.isPackaged = facts.isPackaged;
+    this.version = facts.version;
+    this.applicationFolder = facts.applicationFolder;
+    this.resourcesFolder = facts.resourcesFolder;
+    // Begun now, so that it costs the start nothing; whoever waits hears of a failure.
+    this.ready = parts.prepare();
+    this.ready.catch(() => {});
+  }
+
+  homeFolder = homedir;
+  whenReady = () => this.ready;
+
+  acquireInstanceLock(): Promise<boolean> {
+    return this.parts.acquireLock(this.userDataFolder, (launch) =>
+      this.emit('second-launch', launch),
+    );
+  }
+
+  quit(): void {
+    if (!this.isEnding && !this.isHeldBack('quit-requested')) this.exit(0);
+  }
+
+  exit(code: number): void {
+    if (this.isEnding) return;
+    this.isEnding = true;
+    const patience = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
+    Promise.race([this.parts.close(), patience])
+      .catch((error) => console.error('[shell] The browsers did not close:', error))
+      .finally(() => process.exit(code));
+  }
+
+  relaunch(): void {
+    process.once('exit', () => {
+      spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+        detached: true,
+        stdio: 'inherit',
+      }).unref();
+    });
+  }
+
+  registerLinkScheme: ShellApplication['registerLinkScheme'] = (...args) =>
+    this.parts.registerLinkScheme(...args);
+  isLinkSchemeHandler: ShellApplication['isLinkSchemeHandler'] = (scheme) =>
+    this.parts.isLinkSchemeHandler(scheme);
+
+  /** The main process is the plain script runtime itself. */
+  scriptRuntime = () => ({ executable: process.execPath, environment: {} });
+}
