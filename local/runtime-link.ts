@@ -55,6 +55,11 @@ export type RuntimeToService =
        * is not yet stored. All others of this runtime have died.
        */
       running: { conversation_id: string; command_id: string }[];
+      /**
+       * SHA-256, in lower-case hexadecimal, of the proof with which this computer's desktop speaks for
+       * the runtime (header `X-Vostrel-Runtime-Token`). It holds as long as this link does.
+       */
+      proof_digest?: string;
     }
   /**
    * The first report of a turn (streaming, no units yet) goes out before its agent does anything: a turn

@@ -10,6 +10,7 @@ import { PermissionRequests } from './permission-requests';
 import { ProjectPaths } from './project-paths';
 import { ProjectTasks } from './project-tasks';
 import { PromptSubmission } from './prompt-submission';
+import { RuntimeProof } from './runtime-proof';
 import { searchTool } from './search-tool';
 import { createShellTools } from './shell-tools';
 import { wireframeTools } from './wireframe-tools';
@@ -32,8 +33,7 @@ export class AgentRuntime {
     ...createShellTools(this.tasks),
     ...wireframeTools,
   ];
-  /** Tells this process from an earlier one of the same session. */
-  readonly processEpoch = crypto.randomUUID();
+  readonly proof = new RuntimeProof();
   originRuntimeId = '';
   #requestedVersion = -1;
 
@@ -43,6 +43,7 @@ export class AgentRuntime {
     this.requests = new CloudRequests(this.credentials, requestCredentials);
     this.session = new CloudSession({
       credentials: this.credentials,
+      proofDigest: this.proof.digest,
       running: () => this.turns.running(),
       onChange: () => this.#sessionChanged(),
       onMessage: (message: ServiceToRuntime) => this.turns.receive(message),

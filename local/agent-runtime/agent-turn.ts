@@ -7,7 +7,7 @@ import type { PermissionRequests } from './permission-requests';
 import type { ShownCall, TurnTimeline } from './turn-timeline';
 
 const MOST_STEPS = 200;
-const EXCERPT = 4_000;
+const EXCERPT = 2_000;
 
 export interface AgentTurn {
   conversationId: string;

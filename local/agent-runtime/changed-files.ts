@@ -9,7 +9,9 @@ export interface FileDiff {
   patch_omitted?: boolean;
 }
 
-const LARGEST_PATCH = 100_000;
+const LARGEST_PATCH = 50_000;
+/** The record of a turn is sent whole with each change; a long review belongs into the changes panel. */
+const PATCHES_TOGETHER = 150_000;
 /** Very different versions of a large file are not worth the time it takes to match them. */
 const DIFF_TIME_MS = 200;
 
@@ -47,10 +49,14 @@ export class ChangedFiles {
 
   async diffs(folder: string): Promise<FileDiff[]> {
     const diffs: FileDiff[] = [];
+    let room = PATCHES_TOGETHER;
     for (const [path, before] of this.#before) {
       const after = await readText(folder, path).catch(() => '');
       const diff = diffOf(path, before, after);
-      if (diff) diffs.push(diff);
+      if (!diff) continue;
+      const { patch = '', ...counts } = diff;
+      room -= patch.length;
+      diffs.push(room < 0 ? { ...counts, patch_omitted: true } : diff);
     }
     return diffs;
   }

@@ -25,6 +25,7 @@ export interface SessionState {
 
 export interface CloudSessionOptions {
   credentials: Credentials;
+  proofDigest: string;
   /** The turns that this process still answers for. */
   running(): { conversation_id: string; command_id: string }[];
   onChange(): void;
@@ -35,6 +36,7 @@ export interface CloudSessionOptions {
 const FIRST_DELAY_MS = 250;
 const LONGEST_DELAY_MS = 15_000;
 const HEARTBEAT_MS = 15_000;
+const REPLACED = 4001;
 
 function readMessage(data: unknown): ServiceToRuntime | null {
   try {
@@ -158,6 +160,7 @@ export class CloudSession {
         type: 'register',
         origin_runtime_id: originRuntimeId,
         running: this.#options.running(),
+        proof_digest: this.#options.proofDigest,
       };
       socket.send(JSON.stringify(register));
     });
@@ -188,9 +191,12 @@ export class CloudSession {
     });
     // The close event follows and says what happens next.
     socket.on('error', () => {});
-    socket.on('close', () => {
+    socket.on('close', (code) => {
       clearInterval(heartbeat);
-      if (current()) this.#later('connection_lost');
+      if (!current()) return;
+      // Another process of the same desktop took over; fighting for the place would help neither.
+      if (code === REPLACED) this.#refused('runtime_replaced', false, version);
+      else this.#later('connection_lost');
     });
   }
 

@@ -126,8 +126,9 @@ export class RunningTurn {
   }
 
   steer(command: ConversationCommand): void {
-    const known = this.#steering.some(({ command_id }) => command_id === command.command_id);
-    if (!known) this.#steering.push(command);
+    const { command_id } = command;
+    const waits = this.#steering.some((waiting) => waiting.command_id === command_id);
+    if (!waits && !this.reporter.steeredBy.includes(command_id)) this.#steering.push(command);
   }
 
   stop(reason: StopReason): void {
@@ -226,6 +227,7 @@ export class RunningTurn {
   #takeSteering(): { content: string; text: string }[] {
     const { command_id, conversation_id } = this.#start.command;
     return this.#steering.splice(0).map((command) => {
+      this.reporter.steeredBy.push(command.command_id);
       this.#around.send({
         type: 'turn.steered',
         conversation_id,

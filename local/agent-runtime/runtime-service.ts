@@ -160,11 +160,11 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
   return {
     getRuntimeStatus: unary('GetRuntimeStatus', status),
     getRepositoryRuntimeProof: unary('GetRepositoryRuntimeProof', () => ({
-      proof: '',
+      proof: session.ready ? runtime.proof.value : '',
       runtimeId: session.state.runtimeId,
       runtimeGeneration: session.state.generation,
-      processEpoch: runtime.processEpoch,
-      expiresAt: '',
+      processEpoch: runtime.proof.processEpoch,
+      expiresAt: runtime.proof.expiresAt(),
       repositoryClientAvailable: false,
     })),
     describeTools: unary('DescribeTools', () => ({

@@ -13,6 +13,8 @@ export interface ReportedTurn {
 /** Tells the service how a turn stands, and keeps the last word until the service has stored it. */
 export class TurnReporter {
   readonly turn: ReportedTurn;
+  /** The steering messages that the agent has read. */
+  readonly steeredBy: string[] = [];
   readonly #send: (report: TurnReport) => boolean;
   readonly #units: () => MessageUnit[];
   #last: TurnReport | null = null;
@@ -70,7 +72,15 @@ export class TurnReporter {
     metadata: Record<string, unknown> = {},
   ): void {
     this.#revision++;
-    this.#last = { ...this.turn, revision: this.#revision, status, units, error, metadata };
+    this.#last = {
+      ...this.turn,
+      revision: this.#revision,
+      status,
+      units,
+      error,
+      metadata,
+      steering_command_ids: [...this.steeredBy],
+    };
     const size = JSON.stringify(units).length;
     this.#pauseMs = Math.min(Math.max(SHORTEST_PAUSE_MS, size / BYTES_PER_MS), LONGEST_PAUSE_MS);
     this.#send(this.#last);
