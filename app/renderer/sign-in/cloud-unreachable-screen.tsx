@@ -36,8 +36,8 @@ export function CloudUnreachableScreen() {
           key="retry"
           size="lg"
           className="login-button"
-          disabled={isRetrying}
-          onClick={() => void retry()}
+          aria-disabled={isRetrying}
+          onClick={isRetrying ? undefined : () => void retry()}
         >
           {isRetrying ? 'Retrying…' : 'Retry'}
         </Button>,

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { AuthErrorProvider } from '../../shared/auth-error';
-import { Button, ErrorBanner } from '../kit';
+import { Button, ErrorBanner, GitHubLogo, GoogleLogo } from '../kit';
 import { inviteDeepLinkUrl } from '../navigation/invite-deep-link';
 import { routeInviteToken } from '../navigation/route-history';
 import { useAuth } from '../session/auth-provider';
@@ -16,11 +16,10 @@ import {
   recordPendingDiagnosticsOptIn,
   updatePendingDiagnosticsOptIn,
 } from './pending-diagnostics-opt-in';
-import { GitHubMark, GoogleMark } from './provider-marks';
 
 const SIGN_INS: { provider: AuthErrorProvider; label: string; icon: ReactNode }[] = [
-  { provider: 'github', label: 'Continue with GitHub', icon: <GitHubMark /> },
-  { provider: 'google', label: 'Continue with Google', icon: <GoogleMark /> },
+  { provider: 'github', label: 'Continue with GitHub', icon: <GitHubLogo size={18} /> },
+  { provider: 'google', label: 'Continue with Google', icon: <GoogleLogo size={18} /> },
 ];
 
 function useDiagnosticsChoice() {

@@ -23,9 +23,10 @@ export function LoginProviderButton({
       variant="outline"
       size="lg"
       className="login-button"
-      disabled={disabled}
+      // Not `disabled`, which would take the focus from whoever has just pressed it.
+      aria-disabled={disabled}
       aria-busy={loading}
-      onClick={onClick}
+      onClick={disabled ? undefined : onClick}
     >
       {icon}
       {loading ? loadingLabel : label}
