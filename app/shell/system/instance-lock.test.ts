@@ -1,0 +1,78 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm, symlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+
+let folder: string;
+let program: string;
+const started: ChildProcess[] = [];
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'instance-lock-'));
+  program = join(folder, 'start.mjs');
+  await build({
+    stdin: {
+      contents: `
+        import { createInstanceLock } from './instance-lock';
+        const say = (word) => console.log(JSON.stringify(word));
+        const lock = createInstanceLock((launch) => say(launch));
+        const isAlone = await lock.acquire(process.argv[2]);
+        say(isAlone);
+        if (isAlone) setInterval(() => {}, 1000);`,
+      resolveDir: import.meta.dirname,
+    },
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+});
+
+afterAll(async () => {
+  for (const child of started) child.kill('SIGKILL');
+  await rm(folder, { recursive: true });
+});
+
+/** A start of the application: `says` gives what it reports, one word after the other. */
+function start(userDataFolder: string, ...more: string[]) {
+  const child = spawn(process.execPath, [program, userDataFolder, ...more], {
+    cwd: folder,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  started.push(child);
+  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+  return { child, says: async () => JSON.parse((await lines.next()).value ?? 'null') };
+}
+
+it('lets exactly one of many starts win, also over the socket of a killed one', async () => {
+  const userDataFolder = join(folder, 'contested');
+  for (let round = 0; round < 3; round++) {
+    const starts = Array.from({ length: 8 }, () => start(userDataFolder));
+    const answers = await Promise.all(starts.map(({ says }) => says()));
+    // The winner may hear of the others before it hears that it has won.
+    const losers = answers.filter((answer) => answer === false);
+    expect(losers).toHaveLength(7);
+    const winner = starts[answers.findIndex((answer) => answer !== false)]?.child;
+    winner?.kill('SIGKILL');
+    await once(winner as ChildProcess, 'exit');
+  }
+});
+
+it('hands the command line to the first, by whatever name the folder goes', async () => {
+  const link = join(folder, 'link');
+  await symlink(folder, link);
+  const first = start(folder);
+  expect(await first.says()).toBe(true);
+  expect(await start(join(folder, 'another')).says()).toBe(true);
+
+  const second = start(link, 'vostrel-dev://auth/return?"x"');
+  expect(await second.says()).toBe(false);
+  expect(await first.says()).toEqual({
+    arguments: [program, link, 'vostrel-dev://auth/return?"x"'],
+    workingFolder: folder,
+  });
+});
