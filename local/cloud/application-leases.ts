@@ -22,27 +22,39 @@ export function createApplicationLeases(onDeserted?: () => void) {
   }
 
   watch();
+
+  /** Answers how to give the lease back; doing so again changes nothing. */
+  function take(): () => void {
+    let holds = true;
+    held += 1;
+    watch();
+    return () => {
+      if (!holds) return;
+      holds = false;
+      held -= 1;
+      watch();
+    };
+  }
+
   return {
+    take,
     routes(app: Hono<CloudEnvironment>) {
       app.get('/lease', (c) => {
         c.header('Content-Type', 'application/x-ndjson');
         return stream(c, async (answer) => {
-          held += 1;
-          watch();
-          let end = () => {};
+          const giveBack = take();
+          const { socket } = c.env.incoming;
           const ended = new Promise<void>((resolve) => {
-            end = resolve;
+            socket.once('close', () => resolve());
+            answer.onAbort(resolve);
+            if (socket.destroyed) resolve();
           });
-          c.env.incoming.socket.once('close', end);
-          answer.onAbort(end);
           // Some clients give up on an answer that stays silent for minutes.
           const signs = setInterval(() => void answer.write('{}\n'), SIGN_OF_LIFE_MS);
           await answer.write('{"lease":"held"}\n');
-          if (c.env.incoming.socket.destroyed) end();
           await ended;
           clearInterval(signs);
-          held -= 1;
-          watch();
+          giveBack();
         });
       });
     },

@@ -1,7 +1,12 @@
 import type { IncomingMessage } from 'node:http';
-import type { MiddlewareHandler } from 'hono';
+import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
-import { type CloudContext, type CloudEnvironment, CloudError } from './area';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type ConversationRole,
+} from './area';
 
 export const RELEASE_ORIGIN = 'https://app.vostrel.localhost';
 
@@ -59,4 +64,28 @@ export function requireCaller(context: CloudContext): MiddlewareHandler<CloudEnv
     c.set('caller', caller);
     await next();
   };
+}
+
+/** A body says its length beforehand, so that none is read that is too long. */
+export function limitBody(limitFor: (path: string) => number): MiddlewareHandler<CloudEnvironment> {
+  return async (c, next) => {
+    if (c.req.header('Transfer-Encoding')) {
+      throw new CloudError(411, 'length_required', 'The request does not say how long it is.');
+    }
+    if (Number(c.req.header('Content-Length') ?? 0) > limitFor(c.req.path)) {
+      throw new CloudError(413, 'request_too_large', 'The request is too large.');
+    }
+    await next();
+  };
+}
+
+/** The conversation that the path names as ":id", once the caller is known to take part in it. */
+export function requireParticipant(
+  context: Pick<CloudContext, 'conversationRole'>,
+  c: Context<CloudEnvironment>,
+): { id: string; role: ConversationRole } {
+  const id = c.req.param('id') ?? '';
+  const role = context.conversationRole(c.get('caller').userId, id);
+  if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+  return { id, role };
 }

@@ -2,13 +2,13 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
 import { createApplicationLeases } from './application-leases';
 import { type CloudEnvironment, CloudError } from './area';
 import { LARGEST_ATTACHMENT } from './attachments/attachments';
 import {
   answerPages,
   isRefusedSource,
+  limitBody,
   RELEASE_ORIGIN,
   refuseForeignSources,
   requireCaller,
@@ -78,15 +78,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     app.use(faults.strike);
     faults.routes(app);
   }
-  const limited = (maxSize: number) =>
-    bodyLimit({
-      maxSize,
-      onError: () => {
-        throw new CloudError(413, 'request_too_large', 'The request is too large.');
-      },
-    });
-  const limits = { file: limited(LARGEST_ATTACHMENT), json: limited(JSON_BYTES) };
-  app.use((c, next) => limits[FILE_PATHS.test(c.req.path) ? 'file' : 'json'](c, next));
+  app.use(limitBody((path) => (FILE_PATHS.test(path) ? LARGEST_ATTACHMENT : JSON_BYTES)));
   app.get('/health', (c) =>
     c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),
   );

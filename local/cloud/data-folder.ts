@@ -23,40 +23,58 @@ async function readOrNull(path: string): Promise<string | null> {
 }
 
 /**
- * Opens the folder for this process alone: the database's own lock keeps a second one out, and the
- * system lifts it when this process ends, however it ends.
+ * Keeps a second process out of the folder. The lock is a transaction that stays open: the system ends it
+ * with this process, however that ends.
  */
+function lockFolder(folder: string): { release(): void } {
+  const lock = new Database(join(folder, 'lock.db'));
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+  } catch (error) {
+    lock.close();
+    throw (error as { code?: string }).code === 'SQLITE_BUSY' ? new DataFolderInUse() : error;
+  }
+  return {
+    release() {
+      lock.exec('ROLLBACK');
+      lock.close();
+    },
+  };
+}
+
+async function readKey(folder: string): Promise<Buffer> {
+  const path = join(folder, 'signing-key');
+  let text = await readOrNull(path);
+  if (text === null) {
+    text = randomBytes(32).toString('base64url');
+    await writePrivateFileAtomically(path, text);
+  }
+  const key = Buffer.from(text, 'base64url');
+  if (key.length !== 32) throw new Error(`The signing key in ${path} is damaged.`);
+  return key;
+}
+
 export async function openDataFolder(folder: string): Promise<DataFolder> {
   await ensurePrivateDirectory(folder);
-  const database = new Database(join(folder, 'cloud.db'));
+  const lock = lockFolder(folder);
   try {
-    database.pragma('locking_mode = EXCLUSIVE');
+    const key = await readKey(folder);
+    const database = new Database(join(folder, 'cloud.db'));
     database.pragma('journal_mode = WAL');
     database.pragma('synchronous = FULL');
     database.pragma('foreign_keys = ON');
-    // The lock is taken with the first write.
-    database.exec('BEGIN EXCLUSIVE; CREATE TABLE IF NOT EXISTS installation (id); COMMIT');
+    return {
+      database,
+      keyFor: (purpose) => new Uint8Array(hkdfSync('sha256', key, '', purpose, 32)),
+      close() {
+        database.close();
+        lock.release();
+      },
+    };
   } catch (error) {
-    database.close();
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') throw new DataFolderInUse();
+    lock.release();
     throw error;
   }
-  const keyFile = join(folder, 'signing-key');
-  let key = await readOrNull(keyFile);
-  if (key === null) {
-    key = randomBytes(32).toString('base64url');
-    await writePrivateFileAtomically(keyFile, key);
-  }
-  const master = Buffer.from(key, 'base64url');
-  if (master.length !== 32) {
-    database.close();
-    throw new Error(`The signing key in ${keyFile} is damaged.`);
-  }
-  return {
-    database,
-    keyFor: (purpose) => new Uint8Array(hkdfSync('sha256', master, '', purpose, 32)),
-    close: () => database.close(),
-  };
 }
 
 const portFile = (folder: string) => join(folder, 'port');

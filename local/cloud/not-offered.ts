@@ -1,16 +1,10 @@
-import type { Context } from 'hono';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from './area';
+import { type CloudArea, type CloudContext, CloudError } from './area';
+import { requireParticipant } from './caller-checks';
 
 const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
 
 /** What needs machines or programs that a service on one's own computer does not have: it says so. */
 export function createNotOffered(context: CloudContext): CloudArea {
-  const requireConversation = (c: Context<CloudEnvironment>) => {
-    if (!context.conversationRole(c.get('caller').userId, c.req.param('id') ?? '')) {
-      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-    }
-  };
-
   return {
     name: 'not-offered',
     routes(app) {
@@ -27,11 +21,11 @@ export function createNotOffered(context: CloudContext): CloudArea {
         }),
       );
       app.get('/runtime-handoff/:id/status', (c) => {
-        requireConversation(c);
+        requireParticipant(context, c);
         throw new CloudError(404, 'handoff_not_found', 'This chat has no cloud sandbox.');
       });
       app.all('/runtime-handoff/:id/*', (c) => {
-        requireConversation(c);
+        requireParticipant(context, c);
         throw new CloudError(409, 'cloud_runtime_unavailable', NO_SANDBOX);
       });
 

@@ -107,7 +107,7 @@ export function createServiceAreas(options: AreaOptions) {
     createHostActions(context, { actors, directory, folder: options.dataFolder }),
     createProjects({ ...services, chats }),
     preferences.area,
-    createAvatars(accounts, conversations, context.conversationRole),
+    createAvatars(accounts, conversations, context),
     createModels(preferences),
     createBilling(now),
     createPersonas(context),

@@ -1,5 +1,6 @@
 import type { Context } from 'hono';
-import { type CloudArea, type CloudEnvironment, CloudError } from '../area';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { Accounts } from '../sign-in/accounts';
 
@@ -9,7 +10,7 @@ export const AVATAR = /^data:(image\/[a-z0-9.+-]+);base64,([A-Za-z0-9+/]+=*)$/;
 export function createAvatars(
   accounts: Accounts,
   conversations: ConversationStore,
-  conversationRole: (userId: string, conversationId: string) => string | null,
+  context: Pick<CloudContext, 'conversationRole'>,
 ): CloudArea {
   function picture(c: Context<CloudEnvironment>, accountId: string) {
     const [, type, data] = AVATAR.exec(accounts.byId(accountId)?.avatar_url ?? '') ?? [];
@@ -25,12 +26,8 @@ export function createAvatars(
     routes(app) {
       app.get('/auth/me/avatar', (c) => picture(c, c.get('caller').userId));
       app.get('/chat/conversations/:id/host-avatar', (c) => {
-        const id = c.req.param('id');
-        const host = conversations.conversation(id)?.host_id;
-        if (!host || !conversationRole(c.get('caller').userId, id)) {
-          throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-        }
-        return picture(c, host);
+        const { id } = requireParticipant(context, c);
+        return picture(c, conversations.conversation(id)?.host_id ?? '');
       });
     },
   };

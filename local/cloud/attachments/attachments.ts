@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 
 export const LARGEST_ATTACHMENT = 10 * 1024 * 1024;
@@ -103,16 +104,8 @@ export function createAttachments(
     );
   }
 
-  function conversationId(c: Context<CloudEnvironment>): string {
-    const id = c.req.param('id') ?? '';
-    if (!context.conversationRole(c.get('caller').userId, id)) {
-      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-    }
-    return id;
-  }
-
   function attachmentOf(c: Context<CloudEnvironment>): AttachmentRow {
-    const conversation = conversationId(c);
+    const { id: conversation } = requireParticipant(context, c);
     const row = read.get(c.req.param('attachment') ?? '') as AttachmentRow | undefined;
     if (row?.conversation_id !== conversation) throw gone();
     return row;
@@ -161,14 +154,14 @@ export function createAttachments(
 
       app.get(base, (c) =>
         c.json(
-          listOf(conversationId(c))
+          listOf(requireParticipant(context, c).id)
             .filter((row) => row.status === 'ready')
             .map(record),
         ),
       );
 
       app.post(`${base}/preflight`, async (c) => {
-        const conversation = conversationId(c);
+        const { id: conversation } = requireParticipant(context, c);
         const { attachment_ids } = await readBody(c, preflightBody);
         const known = listOf(conversation).filter((row) => row.status === 'ready');
         const missing = attachment_ids.filter(
@@ -185,7 +178,7 @@ export function createAttachments(
       });
 
       app.post(`${base}/uploads`, async (c) => {
-        const conversation = conversationId(c);
+        const { id: conversation } = requireParticipant(context, c);
         const body = await readBody(c, uploadBody);
         const id = attachmentId.safeParse(c.req.header('X-Vostrel-Attachment-Id')).data;
         if (!id) {

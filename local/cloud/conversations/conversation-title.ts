@@ -4,7 +4,7 @@ const LONGEST = 60;
 export function titleFromPrompt(prompt: string): string | null {
   const line = prompt
     .split('\n')
-    .map((text) => text.replace(/^[#>*\s-]+/, '').trim())
+    .map((text) => text.replace(/^[#>\s-]+|[*`]+/g, '').trim())
     .find((text) => text !== '');
   if (!line) return null;
   const text = line.replace(/\s+/g, ' ');

@@ -2,6 +2,7 @@ import type { Context } from 'hono';
 import { z } from 'zod';
 import type { AccessChanges } from '../access-changes';
 import { type CloudArea, type CloudEnvironment, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
 import { modelSelectionSchema } from '../models/model-catalog';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
@@ -122,11 +123,8 @@ export function createConversations(services: ConversationServices) {
   }
 
   function conversationOf(c: Context<CloudEnvironment>): ConversationRow {
-    const id = c.req.param('id') ?? '';
-    const row = conversations.conversation(id);
-    if (!row || !context.conversationRole(c.get('caller').userId, id)) {
-      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-    }
+    const row = conversations.conversation(requireParticipant(context, c).id);
+    if (!row) throw new Error('A conversation has a role but no record.');
     return row;
   }
 

@@ -3,6 +3,7 @@ import type { Context } from 'hono';
 import { z } from 'zod';
 import type { AccessChanges } from '../access-changes';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { Accounts } from '../sign-in/accounts';
 import type { ConversationRecords } from './conversation-records';
@@ -132,13 +133,9 @@ export function createSharing(services: SharingServices): CloudArea {
   }
 
   function hosted(c: Context<CloudEnvironment>): ConversationRow {
-    const id = c.req.param('id') ?? '';
-    const role = context.conversationRole(c.get('caller').userId, id);
+    const { id, role } = requireParticipant(context, c);
     const row = conversations.conversation(id);
-    if (!row || !role) {
-      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-    }
-    if (role !== 'host') {
+    if (!row || role !== 'host') {
       throw new CloudError(403, 'host_only', 'Only the host can share this conversation.');
     }
     return row;

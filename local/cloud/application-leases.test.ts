@@ -1,0 +1,26 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createApplicationLeases } from './application-leases';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it('ends the service a minute after its last application', () => {
+  const onDeserted = vi.fn();
+  const leases = createApplicationLeases(onDeserted);
+  vi.advanceTimersByTime(59_000);
+  const [first, second] = [leases.take(), leases.take()];
+  vi.advanceTimersByTime(3_600_000);
+  first();
+  first();
+  vi.advanceTimersByTime(3_600_000);
+  expect(onDeserted).not.toHaveBeenCalled();
+  second();
+  vi.advanceTimersByTime(59_000);
+  expect(onDeserted).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1_000);
+  expect(onDeserted).toHaveBeenCalledOnce();
+});

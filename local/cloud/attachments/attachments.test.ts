@@ -1,0 +1,80 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { startTestService, type TestCaller, type TestService } from '../test-service';
+
+let service: TestService;
+let host: TestCaller;
+let base: string;
+
+beforeAll(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+  const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+  base = `/chat/conversations/${id}/attachments`;
+});
+afterAll(() => service.close());
+
+const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
+
+async function announce(bytes: Uint8Array, size = bytes.length) {
+  const attachment_id = `att_${randomUUID().replaceAll('-', '')}`;
+  const content_hash = sha256(bytes);
+  const response = await host.request(
+    'POST',
+    `${base}/uploads`,
+    { filename: 'notes.txt', size, mime_type: 'text/plain', content_hash },
+    { 'X-Vostrel-Attachment-Id': attachment_id },
+  );
+  const ticket = (await response.json()) as {
+    attachment_id: string;
+    upload_url: string;
+    method: string;
+    headers: Record<string, string>;
+  };
+  const complete = () =>
+    host.request('POST', `${base}/uploads/${attachment_id}/complete`, {
+      attachment_id,
+      content_hash,
+    });
+  const send = (body: Uint8Array, url = ticket.upload_url) =>
+    fetch(url, { method: ticket.method, headers: ticket.headers, body: new Uint8Array(body) });
+  return { status: response.status, ticket, complete, send };
+}
+
+describe('an attachment', () => {
+  it('arrives whole, stays over a restart and can be taken back', async () => {
+    // The window takes files up to this size and no larger ones.
+    const bytes = new Uint8Array(10 * 1024 * 1024).fill(7);
+    const { ticket, complete, send } = await announce(bytes);
+    expect((await complete()).status).toBe(409);
+    expect((await send(bytes)).ok).toBe(true);
+    expect(await (await complete()).json()).toMatchObject({
+      attachment_id: ticket.attachment_id,
+      status: 'ready',
+      size: bytes.length,
+      content_hash: sha256(bytes),
+    });
+    await service.restart();
+    const content = `${base}/by-id/${ticket.attachment_id}/content`;
+    const read = new Uint8Array(await (await host.request('GET', content)).arrayBuffer());
+    expect(sha256(read)).toBe(sha256(bytes));
+    const check = () =>
+      host.json<{ allowed: boolean }>('POST', `${base}/preflight`, {
+        attachment_ids: [ticket.attachment_id],
+      });
+    expect((await check()).allowed).toBe(true);
+    await host.json('DELETE', `${base}/${ticket.attachment_id}`);
+    expect((await check()).allowed).toBe(false);
+    expect((await host.request('GET', content)).status).toBe(404);
+  });
+
+  it('is refused when it is another file, too large, or nobody allowed it', async () => {
+    const bytes = new TextEncoder().encode('hello');
+    const { ticket, send } = await announce(bytes);
+    expect((await send(new TextEncoder().encode('hullo'))).status).toBe(400);
+    const forged = new URL(ticket.upload_url);
+    forged.searchParams.set('expires', String(Date.now() + 1e9));
+    expect((await send(bytes, forged.href)).status).toBe(403);
+    expect((await announce(bytes, 10 * 1024 * 1024 + 1)).status).toBe(413);
+  });
+});

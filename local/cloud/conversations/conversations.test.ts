@@ -1,0 +1,242 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import {
+  checkoutFacts,
+  connectRuntime,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../test-service';
+import { titleFromPrompt } from './conversation-title';
+import { snippetAround } from './search-snippet';
+
+let service: TestService;
+let host: TestCaller;
+let guest: TestCaller;
+
+beforeAll(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+  guest = await service.signIn('collaborator');
+});
+afterAll(() => service.close());
+
+interface Chat {
+  id: string;
+  title: string | null;
+  project_id: string | null;
+}
+interface SidebarAnswer {
+  sections: {
+    kind: string;
+    project_id: string | null;
+    items: Chat[];
+    total: number;
+    next_cursor: string | null;
+  }[];
+  visible_conversation_counts: Record<string, number>;
+}
+
+async function newProject(name: string, count: number) {
+  const checkout = checkoutFacts('laptop', name);
+  const project = await host.json<{ id: string; checkout_binding_id: string }>(
+    'POST',
+    '/projects',
+    { name, checkout },
+  );
+  const chats: string[] = [];
+  for (let n = 0; n < count; n += 1) {
+    const chat = await host.json<Chat>('POST', '/chat/conversations', {
+      project_id: project.id,
+      checkout_binding_id: project.checkout_binding_id,
+    });
+    chats.unshift(chat.id);
+  }
+  return { id: project.id, chats };
+}
+
+const ids = (section: { items: Chat[] } | undefined) => section?.items.map((item) => item.id);
+const say = (caller: TestCaller, chat: string, command_id: string, content: string) =>
+  caller.json('POST', `/agents/conversation-actors/${chat}/commands`, {
+    command: { command_id, kind: 'send', content },
+  });
+
+describe('the sidebar', () => {
+  it('pages each section with its own cursor and counts every group', async () => {
+    const shop = await newProject('shop', 5);
+    const empty = await newProject('empty', 0);
+    const read = (query: string) => host.json<SidebarAnswer>('GET', `/chat/sidebar?${query}`);
+
+    const first = await read(
+      `limit=2&expanded_project_id=${shop.id}&expanded_project_id=${empty.id}&expanded_project_id=none`,
+    );
+    expect(first.sections.map((section) => [section.kind, section.project_id])).toEqual([
+      ['pinned', null],
+      ['project', shop.id],
+      ['project', empty.id],
+      ['project', 'none'],
+    ]);
+    expect(first.visible_conversation_counts).toEqual({ [shop.id]: 5, [empty.id]: 0, none: 0 });
+    expect(first.sections[1]).toMatchObject({ total: 5 });
+
+    const seen = [...(ids(first.sections[1]) ?? [])];
+    let cursor = first.sections[1]?.next_cursor;
+    while (cursor) {
+      const next: SidebarAnswer = await read(`limit=2&cursor=${cursor}`);
+      expect(next.sections).toHaveLength(1);
+      expect(next.sections[0]).toMatchObject({ kind: 'project', project_id: shop.id, total: 5 });
+      seen.push(...(ids(next.sections[0]) ?? []));
+      cursor = next.sections[0]?.next_cursor;
+    }
+    expect(seen).toEqual(shop.chats);
+    expect((await host.request('GET', '/chat/sidebar?cursor=broken')).status).toBe(422);
+  });
+
+  it('moves a pinned chat between its lists, and a chat that is spoken to to the top', async () => {
+    const { id, chats } = await newProject('pins', 3);
+    const [, middle, oldest] = chats;
+    const pin = (pinned: boolean) =>
+      host.json<SidebarAnswer>('PUT', `/chat/conversations/${middle}/pin`, {
+        pinned,
+        expanded_project_ids: [id],
+        pinned_project_id: id,
+      });
+    const pinned = await pin(true);
+    expect(pinned.sections[0]).toMatchObject({ kind: 'pinned', project_id: id, total: 1 });
+    expect(ids(pinned.sections[0])).toEqual([middle]);
+    expect(ids(pinned.sections[1])).toEqual([chats[0], oldest]);
+    expect(pinned.visible_conversation_counts[id]).toBe(3);
+
+    await say(host, String(oldest), 'wake', 'Fix the **login** page\nand more');
+    const after = await pin(false);
+    expect(ids(after.sections[0])).toEqual([]);
+    expect(ids(after.sections[1])).toEqual([oldest, chats[0], middle]);
+    expect(after.sections[1]?.items[0]).toMatchObject({
+      title: 'Fix the login page',
+      last_user_prompt_preview: expect.stringContaining('Fix the'),
+    });
+  });
+
+  it('leaves archived chats to the list of archived ones', async () => {
+    const { id, chats } = await newProject('archive', 2);
+    await host.json('PATCH', `/chat/conversations/${chats[0]}`, { status: 'archived' });
+    const list = (query: string) =>
+      host.json<{ conversations: Chat[]; total: number }>('GET', `/chat/conversations?${query}`);
+    expect(await list(`status=archived&project_id=${id}`)).toMatchObject({
+      conversations: [{ id: chats[0] }],
+      total: 1,
+    });
+    expect((await list(`project_id=${id}&limit=1`)).total).toBe(2);
+    const sidebar = await host.json<SidebarAnswer>(
+      'GET',
+      `/chat/sidebar?expanded_project_id=${id}`,
+    );
+    expect(ids(sidebar.sections[1])).toEqual([chats[1]]);
+  });
+});
+
+describe('a conversation', () => {
+  it('keeps the other keys of its metadata, within the limit', async () => {
+    const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
+    const patch = (metadata: unknown) =>
+      host.request('PATCH', `/chat/conversations/${id}/metadata`, { metadata });
+    await patch({ git: { branch: 'main', mode: 'local' }, pull_request: { number: 1 } });
+    const merged = await (await patch({ git: { branch: 'next' }, pull_request: null })).json();
+    expect(merged).toMatchObject({ id, metadata: { git: { branch: 'next' } } });
+    expect((merged as { metadata: object }).metadata).toEqual({ git: { branch: 'next' } });
+    // Six characters each, as the desktops count them.
+    expect((await patch({ worktrees: 'ä'.repeat(2700) })).status).toBe(200);
+    expect((await patch({ worktrees: 'ä'.repeat(2800) })).status).toBe(422);
+  });
+
+  it('is found by its title and by what was said, with the words marked', async () => {
+    const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
+    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
+    await say(host, id, 'search', 'Please look for the Quokka exhibit');
+    runtime.close();
+    await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Quokka plans' });
+    const find = (caller: TestCaller, query: string) =>
+      caller.request('POST', '/chat/search', { query });
+    const { results } = (await (await find(host, ' quokka ')).json()) as {
+      results: { match: { kind: string; snippet: string; highlights: unknown[] } }[];
+    };
+    expect(results.map(({ match }) => match.kind)).toEqual(['title', 'message']);
+    expect(results[1]?.match).toMatchObject({
+      snippet: 'Please look for the Quokka exhibit',
+      highlights: [{ start: 20, end: 26 }],
+    });
+    expect(await (await find(guest, 'quokka')).json()).toEqual({ results: [] });
+    expect((await find(host, 'q')).status).toBe(422);
+    expect((await find(host, 'q'.repeat(257))).status).toBe(422);
+  });
+
+  it('is shared by address or link, and only until that is taken back', async () => {
+    const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
+    const base = `/chat/conversations/${id}`;
+    const { invite_url } = await host.json<{ invite_url: string }>('POST', `${base}/share-link`);
+    const token = invite_url.split('/').at(-1);
+    expect(await (await fetch(invite_url)).text()).toContain(`vostrel-dev://invite/${token}`);
+    expect(await guest.json('GET', `/chat/invite/${token}/preview`)).toMatchObject({
+      host_display_name: 'Host',
+      status: 'active',
+    });
+    const join = () => guest.request('POST', `/chat/invite/${token}/join`);
+    const refused = await join();
+    expect(refused.status).toBe(403);
+    expect(await refused.text()).toContain('not invited');
+
+    const send = () =>
+      host.json<{ results: unknown[] }>(
+        'POST',
+        `${base}/invitation-notifications`,
+        { emails: ['Collaborator@vostrel.localhost', 'else@example.com'], message: 'Hi' },
+        { 'Idempotency-Key': 'invite-email:1' },
+      );
+    const sent = await send();
+    expect(sent.results).toMatchObject([
+      { recipient_email_normalized: 'collaborator@vostrel.localhost', status: 'sent' },
+      { status: 'failed', error_code: 'email_not_sent' },
+    ]);
+    expect(await send()).toEqual(sent);
+    expect(await guest.json('GET', base)).toMatchObject({
+      access_role: 'collaborator',
+      is_shared: true,
+      host_profile: { display_name: 'Host' },
+    });
+    expect(await (await join()).json()).toEqual({ conversation_id: id });
+
+    const { allowlist } = await host.json<{
+      allowlist: { id: string; email_normalized: string }[];
+    }>('GET', `${base}/collaboration`);
+    const entry = allowlist.find(({ email_normalized }) => email_normalized.startsWith('collab'));
+    await host.json('DELETE', `${base}/invite-allowlist/${entry?.id}`);
+    expect((await guest.request('GET', base)).status).toBe(404);
+    expect((await join()).status).toBe(403);
+  });
+});
+
+describe('snippets', () => {
+  it('mark the words in code points, whatever their case and width', () => {
+    const marked = (text: string, words: string) => {
+      const { snippet, highlights } = snippetAround(text, words);
+      const points = [...snippet];
+      return highlights.map(({ start, end }) => points.slice(start, end).join(''));
+    };
+    expect(marked('😀😀 Straße und STRASSE', 'straße')).toEqual(['Straße']);
+    expect(marked('İstanbul, then istanbul', 'istanbul')).toEqual(['istanbul']);
+    expect(marked(`${'x '.repeat(300)}a+b (c) ${'y '.repeat(300)}`, 'A+B (c)')).toEqual([
+      'a+b (c)',
+    ]);
+    expect(snippetAround('plain', 'missing')).toEqual({ snippet: 'plain', highlights: [] });
+  });
+});
+
+describe('the title of a chat', () => {
+  it.each([
+    ['\n\n## Fix the build\nIt fails', 'Fix the build'],
+    ['   \n- \n', null],
+    [
+      'Explain how the scheduler decides which of the waiting jobs is started next, please',
+      'Explain how the scheduler decides which of the waiting jobs…',
+    ],
+  ])('is made of %j', (prompt, title) => expect(titleFromPrompt(prompt)).toBe(title));
+});

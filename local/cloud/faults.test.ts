@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Fault } from './faults';
+import { listen, startTestService, type TestCaller, type TestService } from './test-service';
+
+let service: TestService;
+let host: TestCaller;
+
+beforeAll(async () => {
+  service = await startTestService();
+});
+beforeEach(async () => {
+  host = await service.signIn('host');
+  await host.json('DELETE', '/test/faults');
+});
+afterAll(() => service.close());
+
+const cause = (fault: Fault) => host.json('POST', '/test/faults', fault);
+const newChat = () => host.request('POST', '/chat/conversations', {});
+const countChats = async () =>
+  (await host.json<{ total: number }>('GET', '/chat/conversations')).total;
+
+describe('faults on demand', () => {
+  it('answer late or with a status, as often as asked', async () => {
+    await cause({ kind: 'status', status: 503, path: '/chat/conversations', times: 1 });
+    expect((await newChat()).status).toBe(503);
+    expect((await newChat()).status).toBe(200);
+    await cause({ kind: 'late', milliseconds: 150, path: '/projects', method: 'GET' });
+    const started = performance.now();
+    await host.json('GET', '/projects/capabilities');
+    expect(performance.now() - started).toBeGreaterThan(140);
+  });
+
+  it('drop the connection before or after the work is done', async () => {
+    const before = await countChats();
+    await cause({ kind: 'drop-before', path: '/chat/conversations', method: 'POST', times: 1 });
+    await expect(newChat()).rejects.toThrow();
+    expect(await countChats()).toBe(before);
+    await cause({ kind: 'drop-after', path: '/chat/conversations', method: 'POST', times: 1 });
+    await expect(newChat()).rejects.toThrow();
+    expect(await countChats()).toBe(before + 1);
+  });
+
+  it('expire the tokens of everybody, who can then renew them', async () => {
+    await cause({ kind: 'expire-tokens' });
+    expect((await host.request('GET', '/auth/me')).status).toBe(401);
+    const renewed = await service.signIn('host');
+    expect((await renewed.request('GET', '/auth/me')).status).toBe(200);
+  });
+
+  it('lose a message', async () => {
+    const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+    const { heard, close } = await listen(service, host, `chat:conversation:${id}`);
+    const rename = (title: string) => host.json('PATCH', `/chat/conversations/${id}`, { title });
+    await cause({ kind: 'skip-frame', channel: `chat:conversation:${id}` });
+    await rename('lost');
+    await rename('heard');
+    await vi.waitFor(() => expect(heard.map(({ title }) => title)).toEqual(['heard']));
+    close();
+  });
+});

@@ -1,0 +1,127 @@
+import { Hono } from 'hono';
+import { describe, expect, it } from 'vitest';
+import type { CloudEnvironment } from '../area';
+import { failureAnswer } from '../failure-answer';
+import { MODEL_CATALOG } from './model-catalog';
+import { categoryOf } from './model-routing';
+import { createModels } from './models';
+
+const app = new Hono<CloudEnvironment>();
+app.onError(failureAnswer);
+app.use(async (c, next) => {
+  c.set('caller', { userId: 'ann', sessionId: 's' });
+  await next();
+});
+createModels({ enabledModels: () => MODEL_CATALOG.map((model) => model.id) }).routes?.(app);
+
+const header = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
+const key = (rest = {}) => ({ validation_status: 'valid', redacted_label: '••1', ...rest });
+const machine = (codex = {}, claude = {}) =>
+  header({ claude: { detected: false, ...claude }, codex: { detected: false, ...codex } });
+
+async function ask<Answer>(path: string, headers: Record<string, string>, body?: unknown) {
+  const response = await app.request(path, {
+    method: body ? 'POST' : 'GET',
+    headers,
+    body: JSON.stringify(body),
+  });
+  return (await response.json()) as Answer;
+}
+
+describe('readiness', () => {
+  it.each([
+    ['nothing', {}, undefined, { ready: false, source: 'none' }],
+    [
+      'an invalid key',
+      { openai: key({ validation_status: 'invalid' }) },
+      undefined,
+      { ready: false, source: 'none' },
+    ],
+    ['a key', { openai: key() }, undefined, { ready: true, source: 'account-openai' }],
+    [
+      'a sign-in on the machine alone',
+      {},
+      machine({}, { detected: true, valid: true }),
+      { ready: false, source: 'none' },
+    ],
+    [
+      'a ChatGPT subscription',
+      {},
+      machine({ subscription_connected: true }),
+      { ready: true, source: 'machine-codex' },
+    ],
+    [
+      'a header nobody can read',
+      { openai: key() },
+      '%%%',
+      { ready: true, source: 'account-openai' },
+    ],
+  ])('with %s', async (_, providers, machineState, expected) => {
+    const answer = await ask<Record<string, unknown>>('/config/credentials/readiness', {
+      'X-Vostrel-Provider-State': header(providers),
+      ...(machineState ? { 'X-Vostrel-Machine-State': machineState } : {}),
+    });
+    expect({ ready: answer.conversation_ready, source: answer.active_coding_source }).toEqual(
+      expected,
+    );
+    expect(answer).toMatchObject({
+      machine: { codex: { subscription_connected: expect.any(Boolean) } },
+    });
+  });
+
+  it('marks the models that a key does not reach', async () => {
+    const { model_catalog } = await ask<{
+      model_catalog: { model_id: string; provider: string; available: boolean }[];
+    }>('/config/credentials/providers', {
+      'X-Vostrel-Provider-State': header({
+        openai: key({ available_model_ids: ['gpt-6.1-terra'] }),
+        anthropic: key({ available_model_ids: null }),
+      }),
+    });
+    const available = (provider: string) =>
+      model_catalog.filter((model) => model.provider === provider && model.available);
+    expect(available('openai').map((model) => model.model_id)).toEqual(['openai_gpt_6_1_terra']);
+    expect(available('anthropic')).toHaveLength(3);
+  });
+});
+
+describe('Auto', () => {
+  const current_selection = { provider: 'anthropic', model_id: 'anthropic_claude_sonnet_5_5' };
+  const choose = (prompt: string, headers: Record<string, string>) =>
+    ask<Record<string, unknown>>('/config/model-routing/local-choice', headers, {
+      prompt,
+      current_selection,
+      classifier: 'jev',
+    });
+  const withKeys = {
+    'X-Vostrel-Provider-State': header({ anthropic: key(), openai: key() }),
+  };
+
+  it('suits the model to the prompt, with the provider in use', async () => {
+    expect(await choose('Redesign the whole billing system', withKeys)).toMatchObject({
+      model_selection: { model_id: 'anthropic_claude_opus_5_5', effort: 'high' },
+      coding_executor: 'claude',
+      credential_provider: 'anthropic',
+      routing_classifier: 'jev',
+    });
+    expect(await choose('What does this file do?', withKeys)).toMatchObject({
+      model_selection: { model_id: 'anthropic_claude_haiku_5_5', effort: null },
+    });
+  });
+
+  it('says when no key reaches any model', async () => {
+    const path = '/config/model-routing/local-availability';
+    expect(await ask(path, {}, { current_selection })).toMatchObject({ available: false });
+    expect(await ask(path, withKeys, { current_selection })).toMatchObject({ available: true });
+    expect(await choose('Hello', {})).toMatchObject({ error_code: 'no_eligible_model' });
+  });
+
+  it.each([
+    ['What is a monad?', 0, 'question'],
+    ['Fix the typo in the header', 0, 'change'],
+    ['Look at this', 1, 'change'],
+    [`${'and so on '.repeat(200)}`, 0, 'project'],
+  ])('reads the work out of %.30s', (prompt, attachments, category) =>
+    expect(categoryOf(prompt, attachments)).toBe(category),
+  );
+});

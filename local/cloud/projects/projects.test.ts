@@ -1,0 +1,191 @@
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import {
+  checkoutFacts,
+  connectRuntime,
+  listen,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../test-service';
+
+let service: TestService;
+let host: TestCaller;
+let guest: TestCaller;
+
+beforeAll(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+  guest = await service.signIn('collaborator');
+});
+afterAll(() => service.close());
+
+interface Project {
+  id: string;
+  name: string;
+  path: string | null;
+  checkout_binding_id: string;
+  repository_full_name: string | null;
+}
+
+const on = (device: string) => ({ 'X-Vostrel-Device-Id': device });
+const repository = (full_name: string) => ({
+  provider: 'github',
+  provider_host: 'github.com',
+  provider_repository_id: '7',
+  repository_full_name: full_name,
+  repository_owner_id: null,
+  default_branch: 'main',
+  visibility: 'private',
+  canonical_clone_url_hash: 'sha256:0',
+});
+const open = (caller: TestCaller, device: string, name: string, more = {}) =>
+  caller.json<Project>('POST', '/projects', {
+    name,
+    checkout: checkoutFacts(device, name),
+    repository: null,
+    ...more,
+  });
+
+async function join(project: Project) {
+  await host.json('POST', `/projects/${project.id}/members`, {
+    email: 'collaborator@vostrel.localhost',
+  });
+  const [invitation] = await guest.json<{ invitation_id: string; status: string }[]>(
+    'GET',
+    '/projects/invitations/notifications',
+  );
+  expect(invitation).toMatchObject({
+    project_name: project.name,
+    invited_by: 'Host',
+    status: 'pending',
+  });
+  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+}
+
+describe('a project', () => {
+  it('is the same one whenever its folder comes back', async () => {
+    const first = await open(host, 'laptop', 'shop', { project_origin: 'new' });
+    expect(first.id).toMatch(/^proj_[0-9a-f]{12}$/);
+    expect(first).toMatchObject({
+      path: '/home/shop',
+      project_origin: 'new',
+      shareable: true,
+      access_role: 'owner',
+    });
+    const again = await open(host, 'laptop', 'another name', {
+      checkout: checkoutFacts('laptop', 'shop'),
+      repository: repository('ann/shop'),
+    });
+    expect(again).toMatchObject({
+      id: first.id,
+      name: 'shop',
+      checkout_binding_id: first.checkout_binding_id,
+      repository_full_name: 'ann/shop',
+    });
+    // A look-up that failed says nothing about the repository.
+    expect((await open(host, 'laptop', 'shop')).repository_full_name).toBe('ann/shop');
+    expect((await open(host, 'desk', 'shop')).id).not.toBe(first.id);
+  });
+
+  it('has the path of the computer that asks', async () => {
+    const { id } = await open(host, 'laptop', 'paths', { repository: repository('ann/paths') });
+    const read = (headers = {}, query = '?local_view=true') =>
+      host.json<Project>('GET', `/projects/${id}${query}`, undefined, headers);
+    expect(await read(on('laptop'))).toMatchObject({
+      path: '/home/paths',
+      can_download_project: false,
+      can_link_existing_folder: false,
+    });
+    expect(await read(on('desk'))).toMatchObject({
+      path: null,
+      checkout_binding_id: null,
+      can_download_project: true,
+      can_link_existing_folder: true,
+    });
+    expect((await read()).path).toBeNull();
+    expect((await read({}, '')).path).toBe('/home/paths');
+    expect(await host.json('GET', '/projects/devices/laptop/checkouts')).toContainEqual(
+      expect.objectContaining({ project_id: id, local_path: '/home/paths' }),
+    );
+  });
+
+  it('takes no folder that belongs to another project', async () => {
+    await open(host, 'laptop', 'taken');
+    const { id } = await open(host, 'laptop', 'linking');
+    const link = (folder: string) =>
+      host.request('POST', `/chat/conversations/project-checkouts/${id}`, {
+        checkout: checkoutFacts('laptop', folder),
+        repository: null,
+      });
+    const refused = await link('taken');
+    expect(refused.status).toBe(409);
+    expect(await refused.json()).toMatchObject({
+      error: { message: 'This folder is already linked to taken.' },
+    });
+    expect(await (await link('free')).json()).toMatchObject({
+      id: expect.any(String),
+      project_id: id,
+      device_id: 'laptop',
+      origin_runtime_id: 'runtime-of-laptop',
+      local_path: '/home/free',
+    });
+  });
+
+  it('lets a member work on the host’s desktop until the membership ends', async () => {
+    const project = await open(host, 'laptop', 'shared');
+    const { heard, close } = await listen(service, guest, `chat:user:${guest.id}`);
+    await join(project);
+    expect(await guest.json('GET', '/projects?local_view=true')).toMatchObject([
+      { id: project.id, access_role: 'member', path: null, shareable: true },
+    ]);
+
+    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
+    const chat = await guest.json<{ id: string }>('POST', '/chat/conversations', {
+      project_id: project.id,
+      permission_mode: 'full_access',
+    });
+    expect(chat).toMatchObject({
+      access_role: 'collaborator',
+      user_id: host.id,
+      execution_binding_id: null,
+      permission_mode: 'ask_first',
+      host_runtime: {
+        location: 'local',
+        status: 'connected',
+        device_id: 'laptop',
+        runtime_id: 'runtime-of-laptop',
+      },
+    });
+    runtime.close();
+
+    await host.json('DELETE', `/projects/${project.id}/members/${guest.id}`);
+    expect((await guest.request('GET', `/chat/conversations/${chat.id}`)).status).toBe(404);
+    await vi.waitFor(() => {
+      const changes = heard.filter(({ type }) => type === 'project.access_changed');
+      expect(changes.map(({ action }) => action)).toEqual(['granted', 'granted', 'revoked']);
+    });
+    close();
+  });
+
+  it('keeps the chats of a member who leaves', async () => {
+    const project = await open(host, 'laptop', 'leaving');
+    await join(project);
+    const { id: binding } = await guest.json<{ id: string }>(
+      'POST',
+      `/chat/conversations/project-checkouts/${project.id}`,
+      { checkout: checkoutFacts('guest-laptop', 'leaving') },
+    );
+    const chat = await guest.json<{ id: string }>('POST', '/chat/conversations', {
+      project_id: project.id,
+      checkout_binding_id: binding,
+    });
+    expect(chat).toMatchObject({ access_role: 'host', user_id: guest.id });
+    await guest.json('DELETE', `/projects/${project.id}/membership`);
+    expect(await host.json('GET', `/chat/conversations/${chat.id}`)).toMatchObject({
+      access_role: 'host',
+      user_id: host.id,
+      execution_binding_id: project.checkout_binding_id,
+    });
+    expect(await guest.json('GET', '/projects/devices/guest-laptop/checkouts')).toEqual([]);
+  });
+});

@@ -1,0 +1,126 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Centrifuge } from 'centrifuge';
+import WebSocket from 'ws';
+import { ORIGIN_RUNTIME_HEADER, RUNTIME_LINK_PATH } from '../runtime-link';
+import { type CloudService, startCloudService } from './cloud-service';
+import type { Profile } from './sign-in/accounts';
+
+/** One signed-in profile: requests in its name. */
+export interface TestCaller {
+  id: string;
+  token: string;
+  request(
+    method: string,
+    path: string,
+    body?: unknown,
+    headers?: Record<string, string>,
+  ): Promise<Response>;
+  /** The JSON of a successful answer. */
+  json<Answer = Record<string, never>>(
+    method: string,
+    path: string,
+    body?: unknown,
+    headers?: Record<string, string>,
+  ): Promise<Answer>;
+}
+
+export interface TestService {
+  address: string;
+  signIn(profile: Profile): Promise<TestCaller>;
+  restart(): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** The whole service in this process, on a folder of its own. */
+export async function startTestService(): Promise<TestService> {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'cloud-'));
+  const start = () => startCloudService({ dataFolder, runMode: 'test', faults: true });
+  let running: CloudService = await start();
+  const { address } = running;
+
+  return {
+    address,
+    async signIn(profile) {
+      const answer = await fetch(`${address}/auth/dev-login`, {
+        method: 'POST',
+        body: JSON.stringify({ profile }),
+      });
+      const session = (await answer.json()) as { user: { id: string }; access_token: string };
+      const request: TestCaller['request'] = (method, path, body, headers) =>
+        fetch(address + path, {
+          method,
+          headers: { Authorization: `Bearer ${session.access_token}`, ...headers },
+          body: body === undefined ? undefined : JSON.stringify(body),
+        });
+      return {
+        id: session.user.id,
+        token: session.access_token,
+        request,
+        async json<Answer>(...request_: Parameters<TestCaller['request']>) {
+          const response = await request(...request_);
+          if (!response.ok) throw new Error(`${response.status} ${await response.text()}`);
+          return (response.status === 204 ? null : await response.json()) as Answer;
+        },
+      };
+    },
+    async restart() {
+      await running.close();
+      running = await start();
+      if (running.address !== address) throw new Error('The address changed.');
+    },
+    async close() {
+      await running.close();
+      await rm(dataFolder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** What a desktop says of a folder; the name stands for everything about it. */
+export const checkoutFacts = (device: string, folder: string) => ({
+  device_id: device,
+  local_path: `/home/${folder}`,
+  realpath_key: `path:/home/${folder}`,
+  git_remote_fingerprint: `sha256:remote-${folder}`,
+  git_root_fingerprint: `sha256:root-${folder}`,
+  checkout_kind: 'unknown',
+  origin_runtime_id: `runtime-of-${device}`,
+});
+
+/** An agent runtime that takes turns and never reports: enough for a host who is there. */
+export async function connectRuntime(
+  { address }: TestService,
+  caller: TestCaller,
+  originRuntimeId: string,
+): Promise<WebSocket> {
+  const socket = new WebSocket(address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
+    headers: { Authorization: `Bearer ${caller.token}`, [ORIGIN_RUNTIME_HEADER]: originRuntimeId },
+  });
+  await new Promise((resolve, reject) => {
+    socket.on('open', resolve);
+    socket.on('error', reject);
+  });
+  const registered = new Promise((resolve) => socket.once('message', resolve));
+  socket.send(
+    JSON.stringify({ type: 'register', origin_runtime_id: originRuntimeId, running: [] }),
+  );
+  await registered;
+  return socket;
+}
+
+/** Everything that a channel brings from now on, heard with the official client. */
+export async function listen({ address }: TestService, caller: TestCaller, channel: string) {
+  const client = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
+    websocket: WebSocket,
+    getToken: async () =>
+      (await caller.json<{ token: string }>('POST', '/auth/centrifugo-token')).token,
+  });
+  const heard: Record<string, unknown>[] = [];
+  const subscription = client.newSubscription(channel);
+  subscription.on('publication', ({ data }) => heard.push(data));
+  subscription.subscribe();
+  client.connect();
+  await subscription.ready(5000);
+  return { heard, close: () => client.disconnect() };
+}

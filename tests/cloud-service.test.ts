@@ -1,0 +1,138 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { get } from 'node:http';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import WebSocket from 'ws';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const program = join(root, 'dist', 'release', 'local', 'cloud.js');
+
+let folder: string;
+const started: ChildProcess[] = [];
+
+beforeAll(() =>
+  promisify(execFile)(process.execPath, [join(root, 'scripts', 'build.mjs'), 'local']),
+);
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'cloud-'));
+});
+afterEach(async () => {
+  for (const child of started.splice(0)) await end(child, 'SIGKILL');
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function end(child: ChildProcess, signal: NodeJS.Signals) {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const ended = once(child, 'exit');
+  child.kill(signal);
+  await ended;
+}
+
+async function start(...options: string[]) {
+  const child = spawn(process.execPath, [program, '--data', folder, ...options], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  started.push(child);
+  const [line] = await once(createInterface(child.stdout), 'line');
+  return { child, ...(JSON.parse(line) as { address: string; already_running: boolean }) };
+}
+
+async function signIn(address: string) {
+  const answer = await fetch(`${address}/auth/dev-login`, {
+    method: 'POST',
+    body: JSON.stringify({ profile: 'host' }),
+  });
+  return (await answer.json()) as { access_token: string; refresh_token: string };
+}
+
+describe('the cloud service', () => {
+  it('serves one folder once, always at the same address', async () => {
+    const first = await start('--mode', 'test');
+    const others = await Promise.all([start('--mode', 'test'), start()]);
+    expect(others.map(({ address, already_running }) => [address, already_running])).toEqual([
+      [first.address, true],
+      [first.address, true],
+    ]);
+    await end(first.child, 'SIGTERM');
+    expect(first.child.exitCode).toBe(0);
+    expect(await start('--mode', 'test')).toMatchObject({
+      address: first.address,
+      already_running: false,
+    });
+    expect((await stat(join(folder, 'signing-key'))).mode & 0o777).toBe(0o600);
+  });
+
+  it('has everything that it acknowledged after a kill', async () => {
+    const { child, address } = await start('--mode', 'test');
+    const session = await signIn(address);
+    const headers = { Authorization: `Bearer ${session.access_token}` };
+    const post = (path: string, body: unknown) =>
+      fetch(address + path, { method: 'POST', headers, body: JSON.stringify(body) });
+    const chat = (await (await post('/chat/conversations', {})).json()) as { id: string };
+
+    // Chats are created as fast as they come while the process is killed.
+    const acknowledged = [chat.id];
+    const creating = Array.from({ length: 8 }, async () => {
+      for (;;) {
+        const answer = await post('/chat/conversations', {}).catch(() => null);
+        const made = (await answer?.json().catch(() => null)) as { id: string } | null;
+        if (!made) return;
+        acknowledged.push(made.id);
+        if (acknowledged.length === 60) child.kill('SIGKILL');
+      }
+    });
+    await Promise.all(creating);
+    expect(acknowledged.length).toBeGreaterThanOrEqual(60);
+
+    expect((await start('--mode', 'test')).address).toBe(address);
+    for (const id of acknowledged) {
+      const answer = await fetch(`${address}/chat/conversations/${id}`, { headers });
+      expect(answer.status, id).toBe(200);
+    }
+    const renewed = await post('/auth/refresh', { refresh_token: session.refresh_token });
+    expect(renewed.status).toBe(200);
+  });
+
+  it('refuses other names, foreign websockets and faults outside tests', async () => {
+    const { address } = await start();
+    const { port } = new URL(address);
+    const statusFor = (host: string) =>
+      new Promise<number | undefined>((resolve, reject) => {
+        const request = get({ port, host: '127.0.0.1', path: '/health', headers: { Host: host } });
+        request.on('response', (response) => {
+          response.resume();
+          resolve(response.statusCode);
+        });
+        request.on('error', reject);
+      });
+    expect(await statusFor(`127.0.0.1:${port}`)).toBe(200);
+    expect(await statusFor(`rebound.example:${port}`)).toBe(403);
+
+    const refusal = (origin: string) =>
+      new Promise<string>((resolve) => {
+        const socket = new WebSocket(`ws://127.0.0.1:${port}/connection/websocket`, { origin });
+        socket.on('open', () => {
+          socket.close();
+          resolve('open');
+        });
+        socket.on('error', (error) => resolve(error.message));
+      });
+    expect(await refusal('https://evil.example')).toContain('403');
+    expect(await refusal('https://app.vostrel.localhost')).toBe('open');
+
+    expect((await signIn(address)).access_token).toBeUndefined();
+    const child = spawn(process.execPath, [program, '--data', `${folder}/other`, '--faults']);
+    started.push(child);
+    expect(await once(child, 'exit')).toEqual([1, null]);
+  });
+});
+
+afterAll(() => {
+  for (const child of started) child.kill('SIGKILL');
+});
