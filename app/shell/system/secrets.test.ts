@@ -1,0 +1,104 @@
+import { execFile, spawnSync } from 'node:child_process';
+import { mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+
+const run = promisify(execFile);
+const hasKeyring = ['gnome-keyring-daemon', 'dbus-run-session'].every(
+  (program) => spawnSync(program, ['--version']).status === 0,
+);
+
+let folder: string;
+let programs: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'secrets-'));
+  await Promise.all(['run', 'data', 'one', 'two'].map((name) => mkdir(join(folder, name), 0o700)));
+  // Beside the packages, one of which is a binary.
+  await mkdir('dist', { recursive: true });
+  programs = await mkdtemp(join('dist', 'secrets-'));
+  await build({
+    stdin: {
+      contents: `
+        import { createSecrets } from './secrets';
+        const [folder, action, value] = process.argv.slice(2);
+        const secrets = createSecrets();
+        await secrets.open(folder);
+        try {
+          console.log(action === 'seal'
+            ? Buffer.from(secrets.seal(value)).toString('hex')
+            : secrets.unseal(Buffer.from(value, 'hex')));
+        } catch (error) {
+          console.log(error.message);
+        }
+        process.exit();`,
+      resolveDir: import.meta.dirname,
+    },
+    outfile: join(programs, 'secrets.mjs'),
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+  });
+});
+
+afterAll(async () => {
+  await rm(folder, { recursive: true });
+  await rm(programs, { recursive: true });
+});
+
+const call = (user: string, action: 'seal' | 'unseal', value: string) =>
+  `"${process.execPath}" "${programs}/secrets.mjs" "${join(folder, user)}" ${action} "${value}"`;
+
+/** The lines that a shell script prints in a D-Bus session of its own, or in none. */
+async function lines(script: string, keyring?: 'unlocked' | 'locked'): Promise<string[]> {
+  const start = {
+    unlocked: 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null; ',
+    locked: 'gnome-keyring-daemon --start --components=secrets >/dev/null; ',
+  };
+  const shell = ['sh', '-c', (keyring ? start[keyring] : '') + script] as const;
+  const [program, ...parameters] = keyring ? ['dbus-run-session', '--', ...shell] : shell;
+  const { stdout } = await run(program as string, parameters, {
+    env: {
+      PATH: process.env.PATH,
+      HOME: folder,
+      XDG_RUNTIME_DIR: join(folder, 'run'),
+      XDG_DATA_HOME: join(folder, 'data'),
+    },
+  });
+  return stdout.trim().split('\n');
+}
+
+const LOCKED = 'The key store of this computer is locked or does not answer. Try again later.';
+
+it('keeps its key in a private file where the system has no store', async () => {
+  const [sealed = ''] = await lines(call('one', 'seal', 'grüße'));
+  expect(await lines(call('one', 'unseal', sealed))).toEqual(['grüße']);
+  expect((await stat(join(folder, 'one', 'secret-key'))).mode & 0o777).toBe(0o600);
+  const changed = sealed.slice(0, -2) + (sealed.endsWith('00') ? '01' : '00');
+  expect(await lines(call('one', 'unseal', changed))).not.toEqual(['grüße']);
+  expect(await lines(call('two', 'unseal', sealed))).not.toEqual(['grüße']);
+});
+
+it.skipIf(!hasKeyring)(
+  'keeps its key in the system, and makes no other while it is locked',
+  async () => {
+    const [fromFile = ''] = await lines(call('one', 'seal', 'older'));
+    await rm(join(folder, 'two'), { recursive: true });
+    const first = `${call('one', 'seal', 'a')} & ${call('two', 'seal', 'b')}; wait`;
+    const sealed = await lines(first, 'unlocked');
+    const both = sealed.map((text) => call('two', 'unseal', text)).join('; ');
+    // Both starts found or made the same key, although neither was there before the other.
+    expect((await lines(both, 'unlocked')).sort()).toEqual(['a', 'b']);
+    expect(await readdir(join(folder, 'two')).catch(() => [])).toEqual([]);
+    expect(await lines(call('one', 'unseal', fromFile), 'unlocked')).toEqual(['older']);
+
+    expect(await lines(`${both}; ${call('two', 'seal', 'c')}`, 'locked')).toEqual(
+      Array(3).fill(LOCKED),
+    );
+    expect((await lines(both, 'unlocked')).sort()).toEqual(['a', 'b']);
+  },
+);
