@@ -51,17 +51,17 @@ export async function startCloudService(options: CloudServiceOptions) {
   const data = await openDataFolder(options.dataFolder);
   const faults = createFaults(Date.now);
   const leases = createApplicationLeases(options.onDeserted);
-  const pageOrigins = [RELEASE_ORIGIN];
-  if (options.runMode !== 'production' && options.developmentOrigin) {
-    pageOrigins.push(options.developmentOrigin);
-  }
+  const { developmentOrigin } = options;
+  const browserOrigins =
+    options.runMode !== 'production' && developmentOrigin ? [developmentOrigin] : [];
+  const pageOrigins = [RELEASE_ORIGIN, ...browserOrigins];
   let port = 0;
 
   const { context, areas, handleUpgrade } = createServiceAreas({
     data,
     dataFolder: options.dataFolder,
     address: () => `http://127.0.0.1:${port}`,
-    pageOrigins,
+    browserOrigins,
     developmentLogin: options.runMode !== 'production',
     applicationScheme: options.applicationScheme ?? 'vostrel-dev',
     tokensExpiredBefore: faults.tokensExpiredBefore,

@@ -29,7 +29,8 @@ export interface AreaOptions {
   data: DataFolder;
   dataFolder: string;
   address(): string;
-  pageOrigins: string[];
+  /** Pages that have no desktop application around them and sign in on their own. */
+  browserOrigins: string[];
   developmentLogin: boolean;
   /** The scheme of the links that open the application. */
   applicationScheme: string;
@@ -94,7 +95,7 @@ export function createServiceAreas(options: AreaOptions) {
       sessions,
       now,
       address,
-      pageOrigins: options.pageOrigins,
+      browserOrigins: options.browserOrigins,
       developmentLogin: options.developmentLogin,
       onSignedOut: realtime.disconnectSession,
     }),

@@ -184,3 +184,43 @@ describe('a session', () => {
     expect((await refresh(session.refresh_token)).status).toBe(401);
   });
 });
+
+describe('a page of the development server in a browser', () => {
+  const origin = 'http://127.0.0.1:5174';
+
+  it('signs in with a fragment and stays signed in with a cookie', async () => {
+    const dataFolder = await mkdtemp(join(tmpdir(), 'cloud-'));
+    const development = await startCloudService({
+      dataFolder,
+      runMode: 'development',
+      developmentOrigin: origin,
+    });
+    const send = (path: string, body: unknown, cookie = '') =>
+      fetch(development.address + path, {
+        method: 'POST',
+        headers: { Origin: origin, Cookie: cookie },
+        body: JSON.stringify(body),
+      });
+    const start = (return_to: string) =>
+      send('/auth/oauth/start', { provider: 'google', client_kind: 'web', return_to });
+    expect((await start('https://evil.example/')).status).toBe(400);
+    expect((await start('https://app.vostrel.localhost/')).status).toBe(400);
+
+    const { authorization_url } = (await (await start(`${origin}/chat`)).json()) as {
+      authorization_url: string;
+    };
+    const chosen = await choose(authorization_url, 'host', development.address);
+    const target = new URL(chosen.headers.get('location') ?? '');
+    expect(target.origin + target.pathname).toBe(`${origin}/chat`);
+    expect([...new URLSearchParams(target.hash.slice(1)).keys()]).toEqual([
+      'access_token',
+      'expires_in',
+    ]);
+    const cookie = chosen.headers.get('set-cookie') ?? '';
+    expect(cookie).toMatch(/HttpOnly.*SameSite=Strict/);
+    const renewed = await send('/auth/refresh', undefined, cookie.split(';')[0]);
+    expect(Object.keys((await renewed.json()) as object)).toEqual(['access_token', 'expires_in']);
+    await development.close();
+    await rm(dataFolder, { recursive: true, force: true });
+  });
+});

@@ -102,7 +102,7 @@ export interface SignInOptions {
   now(): number;
   address(): string;
   /** Web pages that may sign in with a cookie. */
-  pageOrigins: string[];
+  browserOrigins: string[];
   /** Whether a named profile may sign in without a click. */
   developmentLogin: boolean;
   onSignedOut(sessionId: string): void;
@@ -125,7 +125,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
     const returnTo = desktop
       ? desktopCallback(body.electron_callback_url)
       : parseAddress(body.return_to);
-    if (!returnTo || (!desktop && !options.pageOrigins.includes(returnTo.origin))) {
+    if (!returnTo || (!desktop && !options.browserOrigins.includes(returnTo.origin))) {
       throw new CloudError(
         400,
         'invalid_callback',
