@@ -1,19 +1,19 @@
 import type { ServiceToRuntime } from '../runtime-link';
-import { CloudRequests } from './cloud-requests';
-import { CloudSession } from './cloud-session';
-import { ConversationTurns } from './conversation-turns';
+import { CloudRequests } from './cloud/cloud-requests';
+import { CloudSession } from './cloud/cloud-session';
+import { PromptSubmission } from './cloud/prompt-submission';
+import { RuntimeProof } from './cloud/runtime-proof';
 import { Credentials } from './credentials';
-import { DesktopTools } from './desktop-tools';
 import { EventStream } from './event-stream';
-import { fileTools } from './file-tools';
-import { PermissionRequests } from './permission-requests';
-import { ProjectPaths } from './project-paths';
-import { ProjectTasks } from './project-tasks';
-import { PromptSubmission } from './prompt-submission';
-import { RuntimeProof } from './runtime-proof';
-import { searchTool } from './search-tool';
-import { createShellTools } from './shell-tools';
-import { wireframeTools } from './wireframe-tools';
+import { DesktopTools } from './tools/desktop-tools';
+import { fileTools } from './tools/file-tools';
+import { ProjectPaths } from './tools/project-paths';
+import { ProjectTasks } from './tools/project-tasks';
+import { searchTool } from './tools/search-tool';
+import { createShellTools } from './tools/shell-tools';
+import { wireframeTools } from './tools/wireframe-tools';
+import { ConversationTurns } from './turns/conversation-turns';
+import { PermissionRequests } from './turns/permission-requests';
 
 /** Everything that lives as long as this process, wired once. */
 export class AgentRuntime {

@@ -12,15 +12,15 @@ import {
   type UpdateRuntimeCredentialsRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { AgentRuntime } from './agent-runtime';
-import { CloudRefusal } from './cloud-requests';
-import type { SessionPhase } from './cloud-session';
-import { draftCommitMessage, draftPullRequest } from './drafts';
+import { CloudRefusal } from './cloud/cloud-requests';
+import type { SessionPhase } from './cloud/cloud-session';
 import type { Strike } from './faults';
-import { readPermissionMode } from './permission-rules';
-import { validateProviderKey } from './provider-key';
+import { draftCommitMessage, draftPullRequest } from './models/drafts';
+import { validateProviderKey } from './models/provider-key';
 import { observePullRequest } from './pull-request-state';
 import { isServiceError, RuntimeFailure, serviceErrorOf } from './runtime-failure';
-import { previewWireframe } from './wireframe-tools';
+import { previewWireframe } from './tools/wireframe-tools';
+import { readPermissionMode } from './turns/permission-rules';
 
 const READY = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_READY;
 const STOPPING = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_STOPPING;

@@ -1,4 +1,4 @@
-import type { MessageUnit, TurnError } from '../runtime-link';
+import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
 export type BlockStatus = 'running' | 'completed' | 'canceled' | 'steered' | 'failed';

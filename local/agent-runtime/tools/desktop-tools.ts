@@ -1,10 +1,10 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { EventStream } from '../event-stream';
+import { reachOfDesktopTool } from '../turns/permission-rules';
 import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
 import { shorten } from './agent-tool';
 import { ToolRefusal } from './contained-path';
 import { desktopToolArguments } from './desktop-tool-arguments';
-import type { EventStream } from './event-stream';
-import { reachOfDesktopTool } from './permission-rules';
 
 const TIMEOUT_MS = 300_000;
 

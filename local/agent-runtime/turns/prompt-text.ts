@@ -1,4 +1,4 @@
-import type { ConversationCommand } from '../runtime-link';
+import type { ConversationCommand } from '../../runtime-link';
 
 type Pill = Record<string, unknown>;
 

@@ -1,5 +1,5 @@
-import type { CloudRequests } from './cloud-requests';
-import { type ModelSelection, readModelSelection } from './model';
+import type { CloudRequests } from '../cloud/cloud-requests';
+import { type ModelSelection, readModelSelection } from '../models/model';
 import { type PermissionMode, readPermissionMode } from './permission-rules';
 
 /** What a turn needs to know of its conversation. */

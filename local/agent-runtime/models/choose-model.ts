@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { TurnError } from '../runtime-link';
+import type { TurnError } from '../../runtime-link';
 import type { AgentModel, ModelSelection } from './model';
 import { missingKeyError, turnErrorOf } from './provider-errors';
 import { createProviderModel } from './provider-model';

@@ -1,5 +1,5 @@
 import type { UserContent } from 'ai';
-import type { CloudRequests } from './cloud-requests';
+import type { CloudRequests } from '../cloud/cloud-requests';
 
 type Part = Exclude<UserContent, string>[number];
 

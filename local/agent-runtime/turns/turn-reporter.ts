@@ -1,4 +1,4 @@
-import type { MessageUnit, TurnError, TurnReport, TurnStatus } from '../runtime-link';
+import type { MessageUnit, TurnError, TurnReport, TurnStatus } from '../../runtime-link';
 
 /** Enough reports for text that grows before the eyes, fewer when each of them is large. */
 const SHORTEST_PAUSE_MS = 150;

@@ -1,4 +1,4 @@
-import type { Credentials } from './credentials';
+import type { Credentials } from '../credentials';
 
 /** The service answered, and refused. */
 export class CloudRefusal extends Error {

@@ -1,8 +1,8 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
-import { type AgentTool, shorten, type ToolAnswer, type ToolCallView } from './agent-tool';
-import type { ChangedFiles } from './changed-files';
-import { ToolRefusal } from './contained-path';
-import type { AgentModel, RequestedToolCall } from './model';
+import type { AgentModel, RequestedToolCall } from '../models/model';
+import { type AgentTool, shorten, type ToolAnswer, type ToolCallView } from '../tools/agent-tool';
+import type { ChangedFiles } from '../tools/changed-files';
+import { ToolRefusal } from '../tools/contained-path';
 import type { PermissionRequests } from './permission-requests';
 import type { ShownCall, TurnTimeline } from './turn-timeline';
 

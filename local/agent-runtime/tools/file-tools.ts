@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { lstat, mkdir, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { lstat, mkdir, open, readdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { z } from 'zod';
 import { type AgentTool, defineTool, shorten } from './agent-tool';
@@ -152,12 +152,5 @@ const editFile = defineTool({
     };
   },
 });
-
-export async function isFolder(path: string): Promise<boolean> {
-  return await stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
-}
 
 export const fileTools: AgentTool[] = [listFiles, readFile, writeFile, editFile];

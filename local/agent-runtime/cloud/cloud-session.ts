@@ -1,6 +1,10 @@
 import { WebSocket } from 'ws';
-import { RUNTIME_LINK_PATH, type RuntimeToService, type ServiceToRuntime } from '../runtime-link';
-import type { Credentials } from './credentials';
+import {
+  RUNTIME_LINK_PATH,
+  type RuntimeToService,
+  type ServiceToRuntime,
+} from '../../runtime-link';
+import type { Credentials } from '../credentials';
 
 export type SessionPhase =
   | 'unconfigured'
@@ -205,6 +209,11 @@ export class CloudSession {
     if (code !== 'auth_required') {
       if (retryable) this.#later(code);
       else this.#change({ phase: 'unavailable', reasonCode: code, retryable: false });
+      return;
+    }
+    if (this.#options.credentials.current.version > version) {
+      // Renewed while this attempt was under way.
+      this.#connect();
       return;
     }
     // The first refusal may be an expired token; a second one after a renewal is the service's word.

@@ -1,5 +1,5 @@
 import { APICallError, RetryError } from 'ai';
-import type { TurnError } from '../runtime-link';
+import type { TurnError } from '../../runtime-link';
 
 /** The transcript shows what follows as an error card and reads the kind of failure from its words. */
 const CARD_MARKER = 'Sorry, I encountered an error:';

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import type { EventStream } from './event-stream';
+import type { EventStream } from '../event-stream';
 import { endProcessTree } from './process-tree';
 
 export interface CommandRequest {

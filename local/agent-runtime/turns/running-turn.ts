@@ -5,21 +5,21 @@ import type {
   RuntimeToService,
   ServiceToRuntime,
   TurnError,
-} from '../runtime-link';
+} from '../../runtime-link';
+import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
+import type { Credentials } from '../credentials';
+import type { EventStream } from '../event-stream';
+import { type ChosenModel, chooseModel } from '../models/choose-model';
+import { readModelSelection } from '../models/model';
+import type { AgentTool } from '../tools/agent-tool';
+import { ChangedFiles } from '../tools/changed-files';
+import type { ProjectPaths } from '../tools/project-paths';
 import { agentInstructions } from './agent-instructions';
-import type { AgentTool } from './agent-tool';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
-import { ChangedFiles } from './changed-files';
-import { type ChosenModel, chooseModel } from './choose-model';
-import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
 import { readConversation } from './conversation-record';
-import type { Credentials } from './credentials';
-import type { EventStream } from './event-stream';
 import { LiveAnswer } from './live-answer';
-import { readModelSelection } from './model';
 import type { PermissionRequests } from './permission-requests';
-import type { ProjectPaths } from './project-paths';
 import { promptText } from './prompt-text';
 import { TurnReporter } from './turn-reporter';
 import { type ShownCall, TurnTimeline } from './turn-timeline';

@@ -1,9 +1,9 @@
 import { z } from 'zod';
+import type { OfferedTool } from '../models/model';
+import type { Reach } from '../turns/permission-rules';
+import type { TurnTimeline } from '../turns/turn-timeline';
 import type { ChangedFiles } from './changed-files';
 import { ToolRefusal } from './contained-path';
-import type { OfferedTool } from './model';
-import type { Reach } from './permission-rules';
-import type { TurnTimeline } from './turn-timeline';
 
 export interface ToolAnswer {
   /** What the model reads. */

@@ -4,9 +4,9 @@ import type {
   GeneratePullRequestDraftResponse,
   ModelSelection,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { RuntimeFailure } from '../runtime-failure';
 import { chooseModel } from './choose-model';
 import { readModelSelection } from './model';
-import { RuntimeFailure } from './runtime-failure';
 
 const TIMEOUT_MS = 45_000;
 

@@ -3,9 +3,9 @@ import type {
   SubmitPromptResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../runtime-link';
+import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
+import { RuntimeFailure } from '../runtime-failure';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
-import { RuntimeFailure } from './runtime-failure';
 
 /** Refusals of the service that the desktop has its own words for. */
 const KNOWN_REFUSALS = new Set([

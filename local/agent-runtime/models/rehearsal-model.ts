@@ -12,6 +12,10 @@ const INTRODUCTION = [
   'To work with a real model, add an API key for Anthropic, OpenAI or OpenRouter in Settings, under “Bring your own AI”.',
 ].join('\n');
 
+/** An answer grows before the eyes, but a long one takes no longer than half a second. */
+const MOST_PIECES = 120;
+const PAUSE_MS = 4;
+
 function textOf(message: ModelMessage): string {
   if (typeof message.content === 'string') return message.content;
   return message.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
@@ -94,9 +98,11 @@ export function createRehearsalModel(
                   `${says}\n\n${shown(name, resultsOf(work)[index] ?? '')}`,
               )
               .join('\n\n');
-      for (const text of answer.match(/\s*\S+/g) ?? []) {
-        await pause(4, signal);
-        yield { type: 'text', text };
+      const words = answer.match(/\s*\S+/g) ?? [];
+      const together = Math.ceil(words.length / MOST_PIECES);
+      for (let n = 0; n < words.length; n += together) {
+        await pause(PAUSE_MS, signal);
+        yield { type: 'text', text: words.slice(n, n + together).join('') };
       }
       yield { type: 'end', messages: [{ role: 'assistant', content: answer }] };
     },

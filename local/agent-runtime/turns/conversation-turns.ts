@@ -1,4 +1,4 @@
-import type { ServiceToRuntime } from '../runtime-link';
+import type { ServiceToRuntime } from '../../runtime-link';
 import { RunningTurn, type TurnStart, type TurnSurroundings } from './running-turn';
 import type { ReportedTurn, TurnReporter } from './turn-reporter';
 

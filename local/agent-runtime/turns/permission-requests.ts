@@ -1,4 +1,4 @@
-import type { EventStream, RuntimeEventRecord } from './event-stream';
+import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import { mustAsk, type PermissionMode, type Reach } from './permission-rules';
 
 export interface PermissionQuestion {

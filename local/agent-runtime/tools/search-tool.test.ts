@@ -1,0 +1,58 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { ToolUse } from './agent-tool';
+import { searchTool } from './search-tool';
+
+let base = '';
+
+async function fill(folder: string): Promise<void> {
+  await mkdir(join(folder, 'src/[id]'), { recursive: true });
+  await writeFile(join(folder, '.gitignore'), 'built\n');
+  await writeFile(join(folder, 'built'), 'needle\n');
+  await writeFile(join(folder, 'src/a.ts'), 'one\nNeedle (1)\n');
+  await writeFile(join(folder, 'src/[id]/b.ts'), 'needle 2\n');
+  await writeFile(join(folder, 'notes.md'), 'needle 3\n');
+  await symlink(join(base, 'outside'), join(folder, 'link'));
+}
+
+beforeAll(async () => {
+  base = await realpath(await mkdtemp(join(tmpdir(), 'search-tool-')));
+  await mkdir(join(base, 'outside'));
+  await writeFile(join(base, 'outside/secret.txt'), 'needle outside\n');
+  await fill(join(base, 'plain'));
+  await fill(join(base, 'repository'));
+  execFileSync('git', ['init', '-q'], { cwd: join(base, 'repository') });
+});
+afterAll(() => rm(base, { recursive: true, force: true }));
+
+describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
+  const search = async (input: Record<string, unknown>) => {
+    const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolUse;
+    return (await searchTool.run(input, use)).text.split('\n').sort();
+  };
+
+  it.each([
+    [
+      { query: 'needle' },
+      ['notes.md:1:needle 3', 'src/[id]/b.ts:1:needle 2', 'src/a.ts:2:Needle (1)'],
+    ],
+    [{ query: 'needle', case_sensitive: true, path: 'src' }, ['src/[id]/b.ts:1:needle 2']],
+    [{ query: 'needle', path: 'src/[id]', path_glob: '*.ts' }, ['src/[id]/b.ts:1:needle 2']],
+    [{ query: 'needle', path_glob: '**/*.md' }, ['notes.md:1:needle 3']],
+    [{ query: 'e \\([0-9]\\)', regex: true }, ['src/a.ts:2:Needle (1)']],
+    [{ query: '--open-files-in-pager=touch x' }, ['No matches.']],
+  ])('finds %j', async (input, hits) => {
+    expect(await search(input)).toEqual(hits);
+  });
+
+  it.each([
+    { query: 'x', path: '../outside' },
+    { query: 'x', path: 'link' },
+    { query: '(', regex: true },
+  ])('refuses %j', async (input) => {
+    await expect(search(input)).rejects.toMatchObject({ name: 'ToolRefusal' });
+  });
+});
