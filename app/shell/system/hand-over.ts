@@ -1,0 +1,25 @@
+import { spawn } from 'node:child_process';
+
+/** Some programs stay as long as what they opened; after this they have taken it. */
+const TAKEN_AFTER_MS = 4000;
+
+/**
+ * Starts a program that opens something for the user, as a process that outlives this one. Fails
+ * when the program cannot be started or soon says that it failed.
+ */
+export function handOver(program: string, parameters: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, parameters, { detached: true, stdio: 'ignore' });
+    const timer = setTimeout(resolve, TAKEN_AFTER_MS);
+    child.once('error', ({ code, message }: NodeJS.ErrnoException) => {
+      clearTimeout(timer);
+      reject(new Error(code === 'ENOENT' ? `The program ${program} is not installed.` : message));
+    });
+    child.once('exit', (code) => {
+      clearTimeout(timer);
+      if (code === 0) resolve();
+      else reject(new Error(`The system could not open it (${program} ended with code ${code}).`));
+    });
+    child.unref();
+  });
+}

@@ -1,0 +1,81 @@
+import sharp, { type Sharp } from 'sharp';
+import type { ImageSize, ShellImage, ShellImages } from '../images';
+
+/** As much as the largest screens show; a small file can claim far more. */
+const MOST_PIXELS = 64 * 1024 * 1024;
+const CHANNELS = 4;
+
+/** Pixels as they are, red, green, blue and alpha, so that nothing is encoded between two steps. */
+class PixelImage implements ShellImage {
+  constructor(
+    private readonly pixels: Buffer,
+    private readonly sides: ImageSize,
+  ) {}
+
+  isEmpty = () => this.pixels.length === 0;
+  size = () => ({ ...this.sides });
+
+  async crop(area: { x: number; y: number } & ImageSize): Promise<ShellImage> {
+    const left = Math.max(0, Math.round(area.x));
+    const top = Math.max(0, Math.round(area.y));
+    const width = Math.min(this.sides.width, Math.round(area.x + area.width)) - left;
+    const height = Math.min(this.sides.height, Math.round(area.y + area.height)) - top;
+    if (this.isEmpty() || width <= 0 || height <= 0) return EMPTY;
+    return fromPipeline(this.pipeline().extract({ left, top, width, height }));
+  }
+
+  async resize(size: Partial<ImageSize>): Promise<ShellImage> {
+    if (this.isEmpty()) return EMPTY;
+    const [width, height] = [size.width, size.height].map(
+      (side) => side && Math.max(1, Math.round(side)),
+    );
+    return fromPipeline(
+      this.pipeline().resize({ width, height, fit: width && height ? 'fill' : 'cover' }),
+    );
+  }
+
+  toPng = async () => (this.isEmpty() ? EMPTY.pixels : this.pipeline().png().toBuffer());
+
+  async toJpeg(quality: number): Promise<Uint8Array> {
+    if (this.isEmpty()) return EMPTY.pixels;
+    return this.pipeline().flatten({ background: 'white' }).jpeg({ quality }).toBuffer();
+  }
+
+  async toDataUrl(): Promise<string> {
+    return `data:image/png;base64,${Buffer.from(await this.toPng()).toString('base64')}`;
+  }
+
+  private pipeline = () => sharp(this.pixels, { raw: { ...this.sides, channels: CHANNELS } });
+}
+
+const EMPTY = new PixelImage(Buffer.alloc(0), { width: 0, height: 0 });
+
+async function fromPipeline(pipeline: Sharp): Promise<ShellImage> {
+  const { data, info } = await pipeline
+    .toColourspace('srgb')
+    .ensureAlpha()
+    .raw({ depth: 'uchar' })
+    .toBuffer({ resolveWithObject: true });
+  return new PixelImage(data, { width: info.width, height: info.height });
+}
+
+function bytesOf(address: string): Uint8Array {
+  const [, options = '', content = ''] = /^data:([^,]*),(.*)$/s.exec(address) ?? [];
+  return options.endsWith(';base64')
+    ? Buffer.from(content, 'base64')
+    : Buffer.from(decodeURIComponent(content));
+}
+
+export function createImages(): ShellImages {
+  return {
+    async decode(source) {
+      try {
+        const bytes = typeof source === 'string' ? bytesOf(source) : source;
+        // Photographs say in their data how they were held.
+        return await fromPipeline(sharp(bytes, { limitInputPixels: MOST_PIXELS }).autoOrient());
+      } catch {
+        return EMPTY;
+      }
+    },
+  };
+}

@@ -1,0 +1,34 @@
+/** What the shell takes from the operating system. */
+import type { SecondLaunch } from '../application';
+import { createDialogs } from './dialogs';
+import { createDisplays } from './displays';
+import { createImages } from './images';
+import { createInstanceLock } from './instance-lock';
+import { isLinkSchemeHandler, registerLinkScheme } from './link-scheme';
+import { createOpener } from './opener';
+import { createPower } from './power';
+import { createSecrets } from './secrets';
+import { createTheme } from './theme';
+
+export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => void) {
+  const lock = createInstanceLock(onSecondLaunch);
+  const secrets = createSecrets();
+  return {
+    dialogs: createDialogs(),
+    opener: createOpener(),
+    secrets,
+    images: createImages(),
+    theme: createTheme(),
+    displays: createDisplays(),
+    power: createPower(),
+    registerLinkScheme,
+    isLinkSchemeHandler,
+
+    /** True when this process is alone on the folder; its key for secrets is then at hand. */
+    async acquireLock(userDataFolder: string): Promise<boolean> {
+      if (!(await lock.acquire(userDataFolder))) return false;
+      await secrets.open(userDataFolder);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,67 @@
+import { execFile } from 'node:child_process';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { SETTING } from '../../shared/setting-names';
+import type { ShellApplication } from '../application';
+
+const run = promisify(execFile);
+
+const launcherName = (scheme: string) => `${scheme}-links.desktop`;
+const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
+
+/** One word of a launcher's command line: quoted for its shell-like rules, then for the file's own. */
+export function quoteForLauncher(word: string): string {
+  const quoted = `"${word.replace(/["`$\\]/g, '\\$&')}"`;
+  return quoted.replaceAll('\\', '\\\\').replaceAll('%', '%%');
+}
+
+/** A link must reach the process that works on the same folder as this one. */
+function ownSettings(): string[] {
+  const folder = process.env[SETTING.userDataPath];
+  return folder ? ['env', `${SETTING.userDataPath}=${folder}`] : [];
+}
+
+function launcher(scheme: string, command: string[]): string {
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Vostrel',
+    `Exec=${command.map(quoteForLauncher).join(' ')} %u`,
+    'NoDisplay=true',
+    `MimeType=${mimeType(scheme)};`,
+    '',
+  ].join('\n');
+}
+
+/** Only Linux lets a program that is not installed register itself. */
+const canRegister = process.platform === 'linux';
+
+/** Makes this application the one that opens links of the scheme; false where the system has no way. */
+export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async (
+  scheme,
+  launch = { executable: process.execPath, arguments: process.argv.slice(1, 2) },
+) => {
+  if (!canRegister) return false;
+  const text = launcher(scheme, [...ownSettings(), launch.executable, ...launch.arguments]);
+  if (/[\r\n]./.test(launch.arguments.join(' '))) return false;
+  const folder = join(
+    process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),
+    'applications',
+  );
+  const file = join(folder, launcherName(scheme));
+  if ((await readFile(file, 'utf8').catch(() => null)) !== text) {
+    await mkdir(folder, { recursive: true });
+    await writeFile(file, text);
+  }
+  if (await isLinkSchemeHandler(scheme)) return true;
+  await run('xdg-mime', ['default', launcherName(scheme), mimeType(scheme)]).catch(() => {});
+  return isLinkSchemeHandler(scheme);
+};
+
+export async function isLinkSchemeHandler(scheme: string): Promise<boolean> {
+  if (!canRegister) return false;
+  const answer = await run('xdg-mime', ['query', 'default', mimeType(scheme)]).catch(() => null);
+  return answer?.stdout.trim() === launcherName(scheme);
+}

@@ -1,0 +1,24 @@
+import { Emitter } from '../emitter';
+import type { ShellPower } from '../system';
+import { openMessageBus } from './message-bus';
+
+/** Where no such service runs, nothing is ever heard of a resume. */
+export function createPower(): ShellPower {
+  const power = new Emitter<{ resume: [] }>();
+  openMessageBus('system')
+    .then((bus) =>
+      bus.onSignal(
+        {
+          sender: 'org.freedesktop.login1',
+          path: '/org/freedesktop/login1',
+          interface: 'org.freedesktop.login1.Manager',
+          member: 'PrepareForSleep',
+        },
+        ([isFallingAsleep]) => {
+          if (isFallingAsleep === false) power.emit('resume');
+        },
+      ),
+    )
+    .catch(() => {});
+  return power;
+}

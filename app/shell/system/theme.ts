@@ -1,0 +1,77 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { Emitter } from '../emitter';
+import type { ShellTheme, ThemeSource } from '../system';
+import { openMessageBus } from './message-bus';
+
+const PORTAL = {
+  destination: 'org.freedesktop.portal.Desktop',
+  path: '/org/freedesktop/portal/desktop',
+  interface: 'org.freedesktop.portal.Settings',
+};
+const SCHEME = ['org.freedesktop.appearance', 'color-scheme'] as const;
+const DARK = 1;
+
+/** Asked once where the desktop does not tell of changes. */
+const PROGRAMS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
+  linux: ['gsettings', 'get', 'org.gnome.desktop.interface', 'color-scheme'],
+  darwin: ['defaults', 'read', '-g', 'AppleInterfaceStyle'],
+};
+
+class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
+  private chosen: ThemeSource = 'system';
+  private systemIsDark = false;
+
+  constructor() {
+    super();
+    this.followPortal().catch(() => this.askOnce().catch(() => {}));
+  }
+
+  get source(): ThemeSource {
+    return this.chosen;
+  }
+
+  /** Pages follow the source itself, so each choice is a change, even when nothing looks different. */
+  set source(source: ThemeSource) {
+    if (source === this.chosen) return;
+    this.chosen = source;
+    this.emit('changed');
+  }
+
+  prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
+
+  private learn(isDark: boolean): void {
+    if (isDark === this.systemIsDark) return;
+    this.systemIsDark = isDark;
+    if (this.chosen === 'system') this.emit('changed');
+  }
+
+  private async followPortal(): Promise<void> {
+    const bus = await openMessageBus('session');
+    const { destination: sender, path, interface: name } = PORTAL;
+    await bus.onSignal(
+      { sender, path, interface: name, member: 'SettingChanged' },
+      ([namespace, key, value]) => {
+        if (namespace === SCHEME[0] && key === SCHEME[1]) this.learn(innermost(value) === DARK);
+      },
+    );
+    const value = await bus.call({ ...PORTAL, member: 'Read', signature: 'ss', body: [...SCHEME] });
+    this.learn(innermost(value) === DARK);
+  }
+
+  private async askOnce(): Promise<void> {
+    const [program, ...parameters] = PROGRAMS[process.platform] ?? [];
+    if (!program) return;
+    const { stdout } = await promisify(execFile)(program, parameters, { timeout: 5000 });
+    this.learn(/dark/i.test(stdout));
+  }
+}
+
+/** The bus wraps a value of any type in its type, some desktops twice. */
+function innermost(value: unknown): unknown {
+  let inner = value;
+  while (Array.isArray(inner)) inner = inner.at(-1);
+  return inner;
+}
+
+export const createTheme = (): ShellTheme => new SystemTheme();
