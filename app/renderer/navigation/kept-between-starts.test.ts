@@ -1,0 +1,87 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { stubBridge } from '../session/session-fixture';
+import {
+  chooseChatSessionKey,
+  draftSessionProjectId,
+  newDraftSessionKey,
+} from './chat-session-key';
+import {
+  composerDraftScopeKey,
+  readComposerDrafts,
+  readSessionComposerDrafts,
+  withComposerDraft,
+  writeComposerDrafts,
+  writeSessionComposerDrafts,
+} from './composer-drafts';
+import { rememberDesktopRoute, restoreDesktopRoute } from './desktop-route';
+import { deepLinkScheme, inviteDeepLinkUrl } from './invite-deep-link';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  localStorage.clear();
+  sessionStorage.clear();
+});
+
+it('opens the application where its user left it', () => {
+  rememberDesktopRoute('ada', '/chat/in-a-browser');
+  stubBridge();
+  expect(restoreDesktopRoute('ada', '/')).toBe('/');
+  rememberDesktopRoute('ada', '/chat/c1?prompt=p');
+  rememberDesktopRoute('ada', '/settings');
+  expect(restoreDesktopRoute('ada', '/')).toBe('/chat/c1');
+  expect(restoreDesktopRoute('ada', '/agents')).toBe('/agents');
+  expect(restoreDesktopRoute('bob', '/')).toBe('/');
+});
+
+it('keeps drafts as long as what they belong to', () => {
+  const lasting = composerDraftScopeKey('p1', 'c1');
+  const passing = [composerDraftScopeKey(null, null), newDraftSessionKey('p1')];
+  const drafts = Object.fromEntries([lasting, ...passing].map((key) => [key, 'text']));
+  writeComposerDrafts(drafts);
+  writeSessionComposerDrafts(drafts);
+  expect(Object.keys(readComposerDrafts())).toEqual([lasting]);
+  expect(Object.keys(readSessionComposerDrafts())).toEqual(passing);
+
+  writeComposerDrafts({ [lasting]: ' \n' });
+  expect(localStorage).toHaveLength(0);
+  localStorage.setItem('chat.composerDrafts', '["no record"]');
+  expect(readComposerDrafts()).toEqual({});
+});
+
+it('keeps the last fifty drafts, in the order of their first words', () => {
+  let drafts = {};
+  for (let chat = 0; chat < 55; chat++) {
+    drafts = withComposerDraft(drafts, composerDraftScopeKey(null, `c${chat}`), 'text');
+  }
+  drafts = withComposerDraft(drafts, 'no-project:c0', 'changed late');
+  drafts = withComposerDraft(drafts, 'no-project:c54', '');
+  writeComposerDrafts(drafts);
+  const kept = Object.keys(readComposerDrafts());
+  expect([kept.length, kept[0], kept.at(-1)]).toEqual([50, 'no-project:c4', 'no-project:c53']);
+});
+
+it.each([
+  ['a conversation', 'c1', null, 'conversation:c0', 'conversation:c1'],
+  ['a draft that has just become one', 'c1', 'c1', 'draft:p:1', 'draft:p:1'],
+  ['the draft that is open', null, null, 'draft:p:1', 'draft:p:1'],
+  ['a new chat', null, 'c1', 'draft:p:1', 'draft:fresh:2'],
+])('shows %s', (_case, route, active, current, key) => {
+  expect(chooseChatSessionKey(route, active, current, 'draft:fresh:2')).toBe(key);
+});
+
+it('reads the project of a draft', () => {
+  expect(draftSessionProjectId(newDraftSessionKey('p1'))).toBe('p1');
+  expect(draftSessionProjectId(newDraftSessionKey(null))).toBeNull();
+  expect(draftSessionProjectId('draft:cut')).toBeUndefined();
+});
+
+it('links an invitation to the application of its release', () => {
+  expect([' Staging ', 'dev', 'local', 'production', ''].map(deepLinkScheme)).toEqual([
+    'vostrel-staging',
+    'vostrel-dev',
+    'vostrel-dev',
+    'vostrel',
+    'vostrel',
+  ]);
+  expect(inviteDeepLinkUrl('a b/c')).toBe('vostrel://invite/a%20b%2Fc');
+});
