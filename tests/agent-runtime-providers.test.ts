@@ -282,6 +282,22 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
   });
 });
 
+it('drafts texts with the named model, and without one from the changes alone', async () => {
+  await runtime.configure(service, { paths: [project], providerSecrets: { openai: KEY } });
+  const changes = { changedFiles: ['src/a.ts', 'b.ts'], diff: '-a\n+b' };
+  const draft = (modelId: string, provider = 'openai') =>
+    runtime.call('generateCommitDraft', {
+      ...changes,
+      modelSelection: modelId ? { provider, modelId } : undefined,
+    });
+  expect(await draft('some-model')).toEqual({ message: 'I look.' });
+  expect(providers.requests[0]?.body).toContain('src/a.ts');
+  expect(await draft('')).toEqual({ message: 'Update a.ts and 1 more file' });
+  await expect(draft('some-model', 'anthropic')).rejects.toMatchObject({
+    details: 'draft_model_unavailable',
+  });
+});
+
 it('does not ask one provider for the model of another', async () => {
   await runtime.configure(service, { paths: [project], providerSecrets: { openai: KEY } });
   const modelSelection = { provider: 'anthropic', model_id: 'some-model' };

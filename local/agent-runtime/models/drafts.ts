@@ -17,18 +17,17 @@ function changeLine(files: string[]): string {
   return `Update ${first} and ${others.length} more ${others.length === 1 ? 'file' : 'files'}`;
 }
 
-/** The model's text, or null where only the built-in model is there. */
+/** The model's text, or null where no model is named or only the built-in one is there. */
 async function ask(
   instructions: string,
   material: string,
-  selection: ModelSelection | undefined,
+  named: ModelSelection | undefined,
   keys: Record<string, string>,
   failureCode: string,
 ): Promise<string | null> {
-  const chosen = chooseModel(
-    readModelSelection(selection && { ...selection, model_id: selection.modelId }),
-    keys,
-  );
+  const selection = readModelSelection(named && { ...named, model_id: named.modelId });
+  if (!selection) return null;
+  const chosen = chooseModel(selection, keys);
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
   if (chosen.rehearsal) return null;
   let text = '';

@@ -23,6 +23,8 @@ export interface ToolUse {
   signal: AbortSignal;
   timeline: TurnTimeline;
   changes: ChangedFiles;
+  /** What the tool is doing now, in a few words. */
+  progress(text: string): void;
 }
 
 export interface ToolCallView {

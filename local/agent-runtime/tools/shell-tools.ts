@@ -6,6 +6,11 @@ import type { ProjectTask, ProjectTasks } from './project-tasks';
 
 const DEFAULT_TIMEOUT_MS = 120_000;
 const LONGEST_TIMEOUT_MS = 1_800_000;
+const PROGRESS_EVERY_MS = 500;
+
+function lastLine(text: string): string {
+  return text.slice(-1_000).trimEnd().split('\n').at(-1)?.trim().slice(0, 120) ?? '';
+}
 
 function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
   const end = timedOut
@@ -72,7 +77,7 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
         subject: command,
         command,
       }),
-      async run(input, { folder, conversationId, signal }) {
+      async run(input, { folder, conversationId, signal, progress }) {
         signal.throwIfAborted();
         const { command, description } = input;
         const request = { command, description, folder, conversationId };
@@ -84,7 +89,12 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
           };
         }
         const task = tasks.run(request);
+        const telling = setInterval(
+          () => progress(lastLine(task.output.text) || 'Running'),
+          PROGRESS_EVERY_MS,
+        );
         const outcome = await waitForEnd(task, input.timeout_ms, signal);
+        clearInterval(telling);
         if (outcome) await task.stop();
         signal.throwIfAborted();
         return report(task, outcome === 'timeout');

@@ -87,7 +87,11 @@ async function runWithPermission(
     shown.status = 'canceled';
     return { text: 'The user did not allow this.', summary: 'not allowed', failed: true };
   }
-  const use = { conversationId, callId: call.id, folder, signal, timeline, changes };
+  const progress = (text: string) => {
+    shown.status_text = text;
+    turn.onChange();
+  };
+  const use = { conversationId, callId: call.id, folder, signal, timeline, changes, progress };
   return await tool.run(call.input, use);
 }
 
@@ -126,6 +130,7 @@ async function runCall(
     if (error instanceof ToolRefusal) answer = { text: error.message, failed: true };
     else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
   }
+  delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = answer.summary;
   if (answer.failed) shown.raw_error_excerpt = shorten(answer.text, EXCERPT);

@@ -205,7 +205,7 @@ export class RunningTurn {
         ...pastMessages(history),
         {
           role: 'user',
-          content: attachments.length > 0 ? [{ type: 'text', text }, ...attachments] : text,
+          content: [...(text ? [{ type: 'text' as const, text }] : []), ...attachments],
         },
       ],
       model: chosen.model,
