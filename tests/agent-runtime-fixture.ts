@@ -31,6 +31,7 @@ type RuntimeEvent = { type: string } & Record<string, unknown>;
 export interface TestConversation {
   folder: string;
   permissionMode?: string;
+  attachments?: { attachment_id: string; filename: string; mime_type: string; content: Buffer }[];
 }
 
 /** The service's side of the link, with just enough of its records to run turns. */
@@ -48,7 +49,8 @@ export class LoopbackService {
   readonly #sockets = new WebSocketServer({ noServer: true });
   readonly #server = createServer(async (request, response) => {
     const [status, body] = await this.#answer(request);
-    response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
+    response.writeHead(status, { 'Content-Type': 'application/json' });
+    response.end(Buffer.isBuffer(body) ? body : JSON.stringify(body));
   });
 
   async start(): Promise<void> {
@@ -99,10 +101,16 @@ export class LoopbackService {
 
   async #answer(request: IncomingMessage): Promise<[number, unknown]> {
     if (!this.#isSignedIn(request)) return [401, { detail: 'Sign in again.' }];
-    const [, , kind, id = '', action] = (request.url ?? '').split('/');
+    const [, , kind, id = '', action, , attachmentId] = (request.url ?? '').split('/');
     if (kind === 'conversations') {
       const conversation = this.conversations.get(id);
       if (!conversation) return [404, { detail: 'No such conversation.' }];
+      const { attachments = [] } = conversation;
+      if (attachmentId) {
+        const found = attachments.find(({ attachment_id }) => attachment_id === attachmentId);
+        return [found ? 200 : 404, found?.content ?? {}];
+      }
+      if (action === 'attachments') return [200, attachments];
       return [
         200,
         {

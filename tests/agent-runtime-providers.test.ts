@@ -282,6 +282,35 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
   });
 });
 
+it('gives the model what came with the prompt', async () => {
+  const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 3]);
+  service.conversations.set('c1', {
+    folder: project,
+    attachments: [
+      {
+        attachment_id: 'att_1',
+        filename: 'a.csv',
+        mime_type: 'text/csv',
+        content: Buffer.from('x,y'),
+      },
+      { attachment_id: 'att_2', filename: 'b.png', mime_type: 'image/png', content: picture },
+    ],
+  });
+  await runtime.configure(service, { paths: [project], providerSecrets: { anthropic: KEY } });
+  await runtime.submit('c1', 'm1', '', {
+    modelSelection: { provider: 'anthropic', model_id: 'some-model' },
+    attachmentFilenames: ['att_1', 'att_2', 'att_gone'],
+    contextPills: [{ kind: 'selected_text', client_context_id: 'p1', text: 'the selected words' }],
+  });
+  await service.ending('m1');
+  const { messages } = JSON.parse(providers.requests[0]?.body ?? '');
+  const content = JSON.stringify(messages[0].content);
+  expect(content).toContain('the selected words');
+  expect(content).toContain('a.csv:\\nx,y');
+  expect(content).toContain(picture.toString('base64'));
+  expect(content).toContain('att_gone is not available');
+});
+
 it('drafts texts with the named model, and without one from the changes alone', async () => {
   await runtime.configure(service, { paths: [project], providerSecrets: { openai: KEY } });
   const changes = { changedFiles: ['src/a.ts', 'b.ts'], diff: '-a\n+b' };
