@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest';
+import { stepSpotlight } from './login-spotlight';
+
+it('glides to the pointer and comes to rest exactly there', () => {
+  const target = { x: 0.5, y: 0.44 };
+  let motion = { position: { x: 1, y: 0 }, velocity: { x: 0, y: 0 }, isAtRest: false };
+  let frames = 0;
+  let last = motion.position.x;
+  while (!motion.isAtRest && frames < 300) {
+    motion = stepSpotlight(motion, target);
+    frames++;
+    expect(Math.abs(motion.position.x - last)).toBeLessThan(0.1);
+    last = motion.position.x;
+  }
+  expect(frames).toBeLessThan(120);
+  expect(motion).toEqual({ position: target, velocity: { x: 0, y: 0 }, isAtRest: true });
+});
