@@ -16,6 +16,8 @@ it.each([
 it.each([
   ['browser_snapshot', 'browser', 'look'],
   ['browser_click', 'browser', 'project'],
+  ['preview_run', 'preview', 'project'],
+  ['preview_configure', 'preview', 'anywhere'],
   ['google_drive_delete', 'google_drive', 'asks_itself'],
   ['publish_current_workspace', 'deployment', 'anywhere'],
   ['something_new', 'unheard-of', 'anywhere'],

@@ -25,9 +25,11 @@ const LOOKING_TOOLS = new Set([
   'preview_status',
 ]);
 
-/** Previews, environment values and Drive files have approvals of their own on the desktop. */
+/** Environment values and Drive files have approvals of their own on the desktop. */
 export function reachOfDesktopTool(name: string, capabilityType: string): Reach {
   if (LOOKING_TOOLS.has(name)) return 'look';
+  // It names a program of this computer and its arguments, which a preview then runs.
+  if (name === 'preview_configure') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':
     case 'env-values':
