@@ -11,10 +11,14 @@ const run = promisify(execFile);
 const launcherName = (scheme: string) => `${scheme}-links.desktop`;
 const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
 
-/** One word of a launcher's command line: quoted for its shell-like rules, then for the file's own. */
+/**
+ * One word of a launcher's command line: quoted for its shell-like rules, then for the file's own.
+ * Plain words stay plain, because the simplest of the programs that read launchers know no quotes.
+ */
 export function quoteForLauncher(word: string): string {
+  if (/^[\w@+=:,./-]+$/.test(word)) return word;
   const quoted = `"${word.replace(/["`$\\]/g, '\\$&')}"`;
-  return quoted.replaceAll('\\', '\\\\').replaceAll('%', '%%');
+  return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('%', '%%');
 }
 
 /** A link must reach the process that works on the same folder as this one. */
@@ -45,7 +49,6 @@ export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async 
 ) => {
   if (!canRegister) return false;
   const text = launcher(scheme, [...ownSettings(), launch.executable, ...launch.arguments]);
-  if (/[\r\n]./.test(launch.arguments.join(' '))) return false;
   const folder = join(
     process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),
     'applications',

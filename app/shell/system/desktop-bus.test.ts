@@ -1,0 +1,110 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { openMessageBus } from './message-bus';
+import { createPower } from './power';
+import { createTheme } from './theme';
+
+const hasBus = spawnSync('dbus-daemon', ['--version']).status === 0;
+
+describe.skipIf(!hasBus)('on a message bus of its own', () => {
+  let daemon: ChildProcess;
+  let desktop: Awaited<ReturnType<typeof playDesktop>>;
+
+  beforeAll(async () => {
+    daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    const lines = createInterface({ input: daemon.stdout as NodeJS.ReadableStream });
+    const address = (await lines[Symbol.asyncIterator]().next()).value;
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);
+    vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', address);
+    desktop = await playDesktop();
+  });
+
+  afterAll(() => {
+    daemon.kill();
+    vi.unstubAllEnvs();
+  });
+
+  it('follows the look of the desktop until the user chooses another', async () => {
+    const theme = createTheme();
+    const changed = vi.fn();
+    theme.on('changed', changed);
+    await vi.waitFor(() => expect(theme.prefersDark()).toBe(true));
+    desktop.changeColorScheme(2);
+    await vi.waitFor(() => expect(theme.prefersDark()).toBe(false));
+    expect(changed).toHaveBeenCalledTimes(2);
+    theme.source = 'dark';
+    expect(theme.prefersDark()).toBe(true);
+    theme.source = 'system';
+    expect(theme.prefersDark()).toBe(false);
+  });
+
+  it('tells of a resume, not of falling asleep', async () => {
+    const power = createPower();
+    const resume = vi.fn();
+    power.on('resume', resume);
+    await vi.waitFor(() => {
+      desktop.prepareForSleep(true);
+      desktop.prepareForSleep(false);
+      expect(resume).toHaveBeenCalled();
+    });
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    resume.mockClear();
+    desktop.prepareForSleep(true);
+    desktop.prepareForSleep(false);
+    await vi.waitFor(() => expect(resume).toHaveBeenCalledTimes(1));
+  });
+});
+
+describe('without a message bus', () => {
+  afterEach(() => vi.unstubAllEnvs());
+
+  it('stays quiet', async () => {
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere/bus');
+    vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', 'unix:path=/nowhere/bus');
+    vi.stubEnv('PATH', '');
+    await expect(openMessageBus('system')).rejects.toThrow('ENOENT');
+    createPower();
+    expect(createTheme().prefersDark()).toBe(false);
+  });
+});
+
+/** Answers and tells what a desktop with dark colours would. */
+async function playDesktop() {
+  const { sessionBus } = await import('@homebridge/dbus-native');
+  const bus = sessionBus() as ReturnType<typeof sessionBus> & {
+    requestName(name: string, flags: number, done: () => void): void;
+    exportInterface(object: object, path: string, description: object): void;
+    sendSignal(path: string, from: string, name: string, types: string, values: unknown[]): void;
+  };
+  const own = (name: string) =>
+    new Promise<void>((resolve) => bus.requestName(name, 0, () => resolve()));
+  const settings = 'org.freedesktop.portal.Settings';
+  const portal = '/org/freedesktop/portal/desktop';
+  bus.exportInterface({ Read: () => ['v', ['u', 1]] }, portal, {
+    name: settings,
+    methods: { Read: ['ss', 'v'] },
+    signals: {},
+    properties: {},
+  });
+  await own('org.freedesktop.portal.Desktop');
+  await own('org.freedesktop.login1');
+  return {
+    changeColorScheme: (scheme: number) =>
+      bus.sendSignal(portal, settings, 'SettingChanged', 'ssv', [
+        'org.freedesktop.appearance',
+        'color-scheme',
+        ['u', scheme],
+      ]),
+    prepareForSleep: (isFallingAsleep: boolean) =>
+      bus.sendSignal(
+        '/org/freedesktop/login1',
+        'org.freedesktop.login1.Manager',
+        'PrepareForSleep',
+        'b',
+        [isFallingAsleep],
+      ),
+  };
+}

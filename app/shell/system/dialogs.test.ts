@@ -1,0 +1,66 @@
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MessageBoxOptions } from '../system';
+import { createDialogs } from './dialogs';
+
+const dialogs = createDialogs();
+let folder: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'dialogs-'));
+  vi.stubEnv('PATH', folder);
+  vi.stubEnv('DISPLAY', ':0');
+});
+
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true });
+});
+
+/** Plays the program and its user. */
+async function install(program: 'zenity' | 'kdialog', script: string): Promise<void> {
+  const path = join(folder, program);
+  await writeFile(path, `#!/bin/sh\n${script}\n`);
+  await chmod(path, 0o755);
+}
+
+const question: MessageBoxOptions = {
+  kind: 'warning',
+  title: 'Approve?',
+  message: 'rm -rf <b>build</b>',
+  buttons: ['Approve', 'Later', 'Cancel'],
+  defaultButton: 2,
+  cancelButton: 2,
+};
+
+it('answers what was chosen, whatever the path looks like', async () => {
+  await install('zenity', String.raw`printf '/a folder/with\nline\n\n'`);
+  expect(await dialogs.chooseFolder({ title: 'T' })).toBe('/a folder/with\nline\n');
+  await install('zenity', 'exit 1');
+  expect(await dialogs.chooseFolder({ title: 'T' })).toBeNull();
+  await install('zenity', 'for last; do :; done; echo "$last"');
+  expect(await dialogs.chooseSaveFile({ title: 'T', suggestedName: '../../x.txt' })).toMatch(
+    /^--filename=.*[^.]\/x\.txt$/,
+  );
+});
+
+it.each([
+  ['zenity', 'exit 0', 0],
+  ['zenity', 'echo Later; exit 1', 1],
+  ['zenity', 'exit 1', 2],
+  ['kdialog', 'echo 0', 0],
+  ['kdialog', 'exit 1', 2],
+  // Somebody must see the command as it is, not as a formatted text.
+  ['kdialog', 'case "$4" in *"<b>"*) echo 0;; *) echo 1;; esac', 1],
+] as const)('knows which button %s means with "%s"', async (program, script, button) => {
+  await install(program, script);
+  expect(await dialogs.showMessage(question)).toBe(button);
+});
+
+it('says what is missing', async () => {
+  await expect(dialogs.showMessage(question)).rejects.toThrow('Install zenity');
+  await install('zenity', 'echo "Gtk-WARNING: cannot open display: :0" >&2; exit 1');
+  await expect(dialogs.chooseFolder({ title: 'T' })).rejects.toThrow('There is no display');
+});

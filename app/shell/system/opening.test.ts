@@ -1,0 +1,70 @@
+import { spawnSync } from 'node:child_process';
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { isLinkSchemeHandler, quoteForLauncher, registerLinkScheme } from './link-scheme';
+import { createOpener } from './opener';
+
+const hasDesktopTools = spawnSync('xdg-open', ['--version']).status === 0;
+
+describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
+  let folder: string;
+  let browser: string;
+  const opener = createOpener();
+
+  beforeAll(async () => {
+    folder = await mkdtemp(join(tmpdir(), 'opening-'));
+    // Reports what it is started with.
+    browser = join(folder, 'browser');
+    await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/opened"\n`);
+    await chmod(browser, 0o755);
+    await mkdir(join(folder, 'home'));
+    for (const name of ['HOME', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME']) {
+      vi.stubEnv(name, join(folder, 'home'));
+    }
+    for (const name of ['XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION', 'BROWSER']) {
+      vi.stubEnv(name, '');
+    }
+    // Nothing is drawn, but without one only text browsers are asked.
+    vi.stubEnv('DISPLAY', ':0');
+    vi.stubEnv('VOSTREL_USER_DATA_PATH', join(folder, 'data'));
+  });
+
+  afterAll(async () => {
+    vi.unstubAllEnvs();
+    await rm(folder, { recursive: true });
+  });
+
+  it('makes itself the one that opens a scheme, in the folders of this user alone', async () => {
+    expect(await isLinkSchemeHandler('vostrel-test')).toBe(false);
+    const launch = { executable: browser, arguments: ['--from', '/a/script.mjs'] };
+    expect(await registerLinkScheme('vostrel-test', launch)).toBe(true);
+    expect(await isLinkSchemeHandler('vostrel-test')).toBe(true);
+
+    await opener.openUrl('vostrel-test://auth/return?a=1&b=$HOME');
+    await vi.waitFor(async () =>
+      expect((await readFile(join(folder, 'opened'), 'utf8')).split('\n')).toEqual([
+        '--from',
+        '/a/script.mjs',
+        'vostrel-test://auth/return?a=1&b=$HOME',
+        '',
+      ]),
+    );
+  });
+
+  it('fails when nothing opens it, or there is nothing', async () => {
+    vi.stubEnv('BROWSER', join(folder, 'missing'));
+    await expect(opener.openUrl('https://example.com/')).rejects.toThrow('could not open');
+    await expect(opener.openPath(join(folder, 'nothing'))).rejects.toThrow('ENOENT');
+    await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
+  });
+});
+
+it.each([
+  ['/usr/bin/node', '/usr/bin/node'],
+  ['a "b" $c', String.raw`"a \\"b\\" \\$c"`],
+  ['100%', '"100%%"'],
+])('writes %s into a launcher as %s', (word, quoted) => {
+  expect(quoteForLauncher(word)).toBe(quoted);
+});
