@@ -41,6 +41,14 @@ function readResult(result: ToolResult | undefined): ToolAnswer {
   return { text: shorten(JSON.stringify({ success: !failed, ...content })), images, failed };
 }
 
+/** The program that the tool is to run, for the user to see before it may. */
+function commandLine({ command, args }: Record<string, unknown>): string {
+  if (typeof command !== 'string') return '';
+  return [command, ...(Array.isArray(args) ? args.map((word) => JSON.stringify(word)) : [])].join(
+    ' ',
+  );
+}
+
 function sentence(name: string): { verb: string; target: string } {
   const [verb = name, ...rest] = name.split('_');
   return { verb: verb.charAt(0).toUpperCase() + verb.slice(1), target: rest.join(' ') };
@@ -75,12 +83,17 @@ export class DesktopTools {
       name,
       description,
       inputSchema: input_schema ?? { type: 'object', properties: {} },
-      view: (input) => ({
-        ...sentence(name),
-        ...(typeof input.url === 'string' ? { target: input.url } : {}),
-        reach: reachOfDesktopTool(name, capability?.type ?? ''),
-        subject: name,
-      }),
+      view: (input) => {
+        const command = commandLine(input);
+        return {
+          ...sentence(name),
+          ...(typeof input.url === 'string' ? { target: input.url } : {}),
+          reach: reachOfDesktopTool(name, capability?.type ?? ''),
+          // A lasting permission for a program covers this very program.
+          subject: command ? `${name} ${command}` : name,
+          command,
+        };
+      },
       run: (input, use) => this.#run(name, input, use),
     };
   }
