@@ -76,25 +76,47 @@ describe('the cloud service', () => {
       fetch(address + path, { method: 'POST', headers, body: JSON.stringify(body) });
     const chat = (await (await post('/chat/conversations', {})).json()) as { id: string };
 
-    // Chats are created as fast as they come while the process is killed.
-    const acknowledged = [chat.id];
-    const creating = Array.from({ length: 8 }, async () => {
-      for (;;) {
-        const answer = await post('/chat/conversations', {}).catch(() => null);
-        const made = (await answer?.json().catch(() => null)) as { id: string } | null;
-        if (!made) return;
-        acknowledged.push(made.id);
+    // Chats and prompts arrive as fast as they can while the process is killed.
+    const chats = [chat.id];
+    const commands = `/agents/conversation-actors/${chat.id}/commands`;
+    const prompt = (id: string) =>
+      post(commands, { command: { command_id: id, kind: 'send', content: `Prompt ${id}` } });
+    const sent: string[] = [];
+    const acknowledged: string[] = [];
+    const working = Array.from({ length: 8 }, async (_, worker) => {
+      for (let n = 0; ; n += 1) {
+        const id = `${worker}-${n}`;
+        sent.push(id);
+        const answer = await prompt(id).catch(() => null);
+        if (!(await answer?.json().catch(() => null))) return;
+        acknowledged.push(id);
         if (acknowledged.length === 60) child.kill('SIGKILL');
+        const made = await post('/chat/conversations', {}).catch(() => null);
+        const body = (await made?.json().catch(() => null)) as { id: string } | null;
+        if (!body) return;
+        chats.push(body.id);
       }
     });
-    await Promise.all(creating);
+    await Promise.all(working);
     expect(acknowledged.length).toBeGreaterThanOrEqual(60);
 
     expect((await start('--mode', 'test')).address).toBe(address);
-    for (const id of acknowledged) {
+    for (const id of chats) {
       const answer = await fetch(`${address}/chat/conversations/${id}`, { headers });
       expect(answer.status, id).toBe(200);
     }
+    const stored = async () => {
+      const path = `/agents/conversation-actors/${chat.id}/projection?limit=200`;
+      const projection = (await (await fetch(address + path, { headers })).json()) as {
+        commands: { command: { command_id: string } }[];
+      };
+      return projection.commands.map(({ command }) => command.command_id).sort();
+    };
+    expect(await stored()).toEqual(expect.arrayContaining(acknowledged));
+    // Whoever got no answer sends again.
+    await Promise.all(sent.map(prompt));
+    expect(await stored()).toEqual([...sent].sort());
+
     const renewed = await post('/auth/refresh', { refresh_token: session.refresh_token });
     expect(renewed.status).toBe(200);
   });
