@@ -1,0 +1,92 @@
+// `npm start` and, with --dev, `npm run dev`: sets the machine up, builds what changed, sees that the
+// local cloud service runs, and runs the application until it ends.
+//
+// What application and start script agree on:
+// - SIGTERM asks the application to quit without a question. Ctrl-C and a closed terminal reach this
+//   script alone, since the application has a process group of its own, and it hands them on as that.
+// - An application that ends with the exit code named in VOSTREL_RESTART_EXIT_CODE is started again.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build, outputFolder } from './build.mjs';
+import { setUp } from './setup.mjs';
+import { keepCloudService } from './start/cloud-service.mjs';
+import { servePage } from './start/page-server.mjs';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const RESTART_EXIT_CODE = 75;
+/** npm passes on signals that the terminal has sent us already. */
+const SAME_SIGNAL_MS = 500;
+
+const parameters = process.argv.slice(2);
+const isDevelopment = parameters.includes('--dev');
+const applicationParameters = parameters.filter((parameter) => parameter !== '--dev');
+
+const { env } = process;
+const end = new AbortController();
+let application = null;
+let askedAt = 0;
+
+function quit() {
+  const sinceAsked = Date.now() - askedAt;
+  if (askedAt > 0 && sinceAsked < SAME_SIGNAL_MS) return;
+  if (!application) process.exit(1);
+  if (askedAt > 0) {
+    console.log('Ending the application at once.');
+    process.kill(-application.pid, 'SIGKILL');
+    return;
+  }
+  askedAt = Date.now();
+  application.kill('SIGTERM');
+}
+
+/** Answers the code with which the application ended. */
+async function run() {
+  application = spawn(
+    process.execPath,
+    [join(root, 'app', 'scripts', 'load-application.mjs'), ...applicationParameters],
+    { stdio: 'inherit', detached: true },
+  );
+  const [code] = await once(application, 'exit');
+  application = null;
+  return code ?? 1;
+}
+
+async function start() {
+  setUp();
+  await build(isDevelopment ? ['proto', 'main', 'local'] : undefined);
+
+  if (!env.VOSTREL_API_URL) {
+    const address = await keepCloudService(join(outputFolder, 'local', 'cloud.js'), end.signal);
+    const websocketAddress = address.replace('http', 'ws');
+    env.VOSTREL_API_URL = address;
+    env.VOSTREL_WS_URL = websocketAddress;
+    env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
+  }
+  env.VOSTREL_SIDECAR_PATH ||= join(outputFolder, 'local', 'agent-runtime.js');
+  env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);
+  env.VOSTREL_RUN_MODE = isDevelopment ? 'development' : 'production';
+
+  let page = null;
+  if (isDevelopment && !env.VOSTREL_DEV_SERVER_URL) {
+    page = await servePage(root);
+    env.VOSTREL_DEV_SERVER_URL = page.address;
+  }
+  let code = await run();
+  while (code === RESTART_EXIT_CODE && askedAt === 0) {
+    if (isDevelopment) await build(['main', 'local']);
+    code = await run();
+  }
+  await page?.close();
+  return code === RESTART_EXIT_CODE ? 0 : code;
+}
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
+try {
+  process.exitCode = await start();
+} catch (error) {
+  console.error(error.message);
+  process.exitCode = 1;
+}
+end.abort();
