@@ -9,6 +9,13 @@ export interface Rectangle {
   height: number;
 }
 
+/** Runs in each top document of a guest, before the page's scripts and out of their reach. */
+export interface GuestScript {
+  path: string;
+  /** The isolated world that it shares with `evaluateIsolated`. */
+  world: number;
+}
+
 export interface WindowOptions {
   title: string;
   width: number;
@@ -27,6 +34,7 @@ export interface WindowOptions {
   bridgeScript?: string;
   /** The page may hold guest elements. */
   allowsGuests?: boolean;
+  guestScript?: GuestScript;
 }
 
 export type WindowEvents = {

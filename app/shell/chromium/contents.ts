@@ -30,7 +30,7 @@ interface Load {
 /** What every page on the debugging pipe does and tells, the application's own and a guest's. */
 export abstract class ChromiumContents<Events extends ContentsEvents> extends Emitter<Events> {
   readonly id = ++lastId;
-  protected session: ProtocolSession | null = null;
+  protected target: ProtocolSession | null = null;
   private address = '';
   private name = '';
   private destroyed = false;
@@ -56,7 +56,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   title = () => this.name;
   isDestroyed = () => this.destroyed;
   isLoading = () => this.loadingFrames.size > 0;
-  isLoadingMainFrame = () => this.session !== null && this.loadingFrames.has(this.session.targetId);
+  isLoadingMainFrame = () => this.target !== null && this.loadingFrames.has(this.target.targetId);
 
   /** Follows a page; the answer ends that. What it showed before our first load goes unsaid. */
   protected watch(session: ProtocolSession, startPage?: string): Unsubscribe {
@@ -64,7 +64,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const isMain = (frameId: string) => frameId === session.targetId;
     const { common } = this;
     let isBlank = startPage !== undefined;
-    this.session = session;
+    this.target = session;
     this.loadingFrames.clear();
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
@@ -131,7 +131,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     }
     return () => {
       for (const end of subscriptions) end();
-      if (this.session === session) this.session = null;
+      if (this.target === session) this.target = null;
     };
   }
 
@@ -173,7 +173,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   reload(): void {
-    this.session?.send('Page.reload').catch(() => {});
+    this.target?.send('Page.reload').catch(() => {});
   }
 
   async evaluate<Result>(script: string, options: EvaluateOptions = {}): Promise<Result> {

@@ -3,7 +3,7 @@ import type { GuestContents, GuestRequest, PageContents } from '../contents';
 import type { Unsubscribe } from '../events';
 import type { ShellImages } from '../images';
 import type { ShellSession } from '../session';
-import type { OverlayView } from '../window';
+import type { GuestScript, OverlayView } from '../window';
 
 /** The main process's end of a road that page code opened with `openStream`. */
 export interface PageStream {
@@ -39,7 +39,7 @@ export interface GuestServiceOptions {
 /** Guests, their partitions, and the views that the main process lays over a window. */
 export interface GuestService {
   /** Called once for each window whose page may hold guests or views, before its first document. */
-  serve(host: HostPage): void;
+  serve(host: HostPage, script?: GuestScript): void;
   fromPartition(partition: string): ShellSession;
   declareScheme(scheme: string): void;
   addView(host: HostPage, session: ShellSession): OverlayView;

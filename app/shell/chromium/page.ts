@@ -69,6 +69,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private readonly outbox: string[] = [];
   /** Navigations that the main process began; the guards have no say in them. */
   private readonly expected = new Set<string>();
+  /** The document wants to go elsewhere, and its request has not been made yet. */
+  private isNavigating = false;
   private readonly guests = new Set<number>();
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
 
@@ -115,8 +117,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     super.reload();
   }
 
-  /** The next document is on its way by our own order. */
-  isExpectingDocument = () => this.expected.size > 0;
+  /** The document goes because the next one comes, and not because its window closes. */
+  isChangingDocument = () => this.expected.size > 0 || this.isNavigating;
 
   /** Whether this is the page itself, or a guest in its document. */
   holds = (contentsId: number) => contentsId === this.id || this.guests.has(contentsId);
@@ -173,6 +175,13 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       session.on('Page.domContentEventFired', () => {
         // Without any activation the browser would let the window close unasked.
         session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+      }),
+      session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+        if (frameId !== session.targetId || disposition !== 'currentTab') return;
+        this.isNavigating = true;
+        setTimeout(() => {
+          this.isNavigating = false;
+        }, 1000).unref();
       }),
       session.on('Page.windowOpen', ({ url }) =>
         this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false }),
@@ -235,8 +244,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   private flush(): void {
     const texts = this.outbox.splice(0);
-    if (texts.length === 0 || !this.receiver || !this.session) return;
-    this.session
+    if (texts.length === 0 || !this.receiver || !this.target) return;
+    this.target
       .send('Runtime.callFunctionOn', {
         objectId: this.receiver,
         functionDeclaration: 'function (...texts) { for (const text of texts) this(text); }',
@@ -261,6 +270,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     const refuse = (errorReason: Protocol.Network.ErrorReason) =>
       session.send('Fetch.failRequest', { requestId, errorReason });
     const isNavigation = resourceType === 'Document' && frameId === session.targetId;
+    if (isNavigation) this.isNavigating = false;
     if (isNavigation && !redirectedRequestId && !this.expected.has(url)) {
       if (this.isHeldBack('will-navigate', url)) return void (await refuse('Aborted'));
     }

@@ -15,8 +15,8 @@ type Rule<Args extends unknown[]> = (...args: Args) => boolean;
 
 /** The session of the application's own windows: the rules that their requests pass. */
 export class WindowSession implements ShellSession {
-  readonly partition = '';
-  readonly isPersistent = true;
+  readonly partition: string = '';
+  readonly isPersistent: boolean = true;
   private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
   private readonly observers = new Set<() => void>();

@@ -66,7 +66,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       host: () => this.host(),
       onNotice: (notice) => this.hear(notice),
     });
-    if (options.allowsGuests) parts.guests.serve(this.contents);
+    if (options.allowsGuests) parts.guests.serve(this.contents, options.guestScript);
     if (parent instanceof ChromiumWindow) parent.yieldTo(this);
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
@@ -267,9 +267,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       if (!hasBrowserHandler) answer(true);
       return;
     }
-    const isLoading = this.contents.isExpectingDocument();
-    answer(isLoading);
-    if (!isLoading) this.close();
+    const isChanging = this.contents.isChangingDocument();
+    answer(isChanging);
+    if (!isChanging) this.close();
   }
 
   /** The window is gone and nobody here asked for it. */
