@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { ApplicationEvents, SecondLaunch, ShellApplication } from '../application';
+import type { ApplicationEvents, ShellApplication } from '../application';
 import { Emitter } from '../emitter';
 
 export interface ApplicationFacts {
@@ -13,10 +13,7 @@ export interface ApplicationFacts {
 
 export interface ApplicationParts
   extends Pick<ShellApplication, 'registerLinkScheme' | 'isLinkSchemeHandler'> {
-  acquireLock: (
-    userDataFolder: string,
-    onSecondLaunch: (launch: SecondLaunch) => void,
-  ) => Promise<boolean>;
+  acquireLock: (userDataFolder: string) => Promise<boolean>;
   /** Whatever windows need before the first can open. */
   prepare: () => Promise<void>;
   /** Closes windows and browsers. */
@@ -62,9 +59,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   whenReady = () => this.ready;
 
   acquireInstanceLock(): Promise<boolean> {
-    return this.parts.acquireLock(this.userDataFolder, (launch) =>
-      this.emit('second-launch', launch),
-    );
+    return this.parts.acquireLock(this.userDataFolder);
   }
 
   quit(): void {

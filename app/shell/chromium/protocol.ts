@@ -18,6 +18,9 @@ export class ProtocolError extends Error {
   }
 }
 
+/** Reading a longer text would stop the main process, or end it. */
+const LONGEST_MESSAGE = 128 * 1024 * 1024;
+
 interface Pending {
   method: string;
   resolve(result: unknown): void;
@@ -36,6 +39,8 @@ export class ProtocolConnection {
   private readonly listeners = new Map<string, Set<Listener>>();
   private readonly closeListeners = new Set<() => void>();
   private chunks: Buffer[] = [];
+  private length = 0;
+  private hasRefused = false;
   private closed = false;
 
   constructor(
@@ -110,13 +115,35 @@ export class ProtocolConnection {
   private receive(chunk: Buffer): void {
     let start = 0;
     for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-      this.chunks.push(chunk.subarray(start, end));
-      const text = Buffer.concat(this.chunks).toString('utf8');
+      this.collect(chunk.subarray(start, end));
+      const parts = this.chunks;
+      const isTooLong = this.length > LONGEST_MESSAGE;
       this.chunks = [];
+      this.length = 0;
       start = end + 1;
-      this.dispatch(text);
+      if (isTooLong) this.refuse(parts);
+      else this.dispatch(Buffer.concat(parts).toString('utf8'));
     }
-    if (start < chunk.length) this.chunks.push(chunk.subarray(start));
+    if (start < chunk.length) this.collect(chunk.subarray(start));
+  }
+
+  /** Of a message that is too long only the beginning is kept, which says whose answer it is. */
+  private collect(part: Buffer): void {
+    const fits = this.length <= LONGEST_MESSAGE;
+    this.length += part.length;
+    if (fits) this.chunks.push(part);
+    if (this.length > LONGEST_MESSAGE) this.chunks.length = Math.min(this.chunks.length, 1);
+  }
+
+  private refuse([beginning]: Buffer[]): void {
+    const id = Number(/^\{"id":(\d+)/.exec(beginning?.toString('latin1', 0, 40) ?? '')?.[1]);
+    const pending = this.pending.get(id);
+    this.pending.delete(id);
+    pending?.reject(new ProtocolError(pending.method, 'the answer is larger than 128 MiB'));
+    if (!pending && !this.hasRefused) {
+      this.hasRefused = true;
+      console.warn('[shell] Refused a message of more than 128 MiB.');
+    }
   }
 
   private dispatch(text: string): void {

@@ -55,7 +55,7 @@ function readScripts({ bridgeScript, allowsGuests }: WindowOptions): Promise<str
   const scripts = Promise.all([
     readPageScript('window'),
     ...(bridgeScript ? [readFile(bridgeScript, 'utf8')] : []),
-    ...(allowsGuests ? [readPageScript('guest-element')] : []),
+    ...(allowsGuests ? [readPageScript('guest-element').catch(() => '')] : []),
   ]);
   // Whoever opens the window waits for them, and hears of a failure there.
   scripts.catch(() => {});

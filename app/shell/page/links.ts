@@ -47,24 +47,18 @@ export function guardLinks(connection: PageConnection): void {
     return null;
   };
 
-  let isLeaving = false;
+  // The main process judges requests itself; of the other ways out it would hear too late.
   window.navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
-    if (sameDocument || event.downloadRequest !== null) return;
-    // The main process judges requests itself; of the other ways out it would hear too late.
-    if (/^https?:/.test(url) || event.navigationType === 'reload' || !event.cancelable) {
-      isLeaving = true;
-      setTimeout(() => {
-        isLeaving = false;
-      }, 1000);
-      return;
-    }
+    const isOurs =
+      event.cancelable && !sameDocument && event.downloadRequest === null && !/^https?:/.test(url);
+    if (!isOurs || event.navigationType === 'reload') return;
     event.preventDefault();
     connection.notify({ name: 'navigation', url });
   });
-  // Closing the window raises a question, which the main process answers; a reload must not.
+  // Raises a question before the page goes, which the main process answers.
   window.addEventListener('beforeunload', (event) => {
-    if (!isLeaving && navigator.userActivation.hasBeenActive) event.preventDefault();
+    if (navigator.userActivation.hasBeenActive) event.preventDefault();
   });
 
   // A file or link dropped beside its place would replace the page.

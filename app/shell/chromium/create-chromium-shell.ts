@@ -1,0 +1,79 @@
+import { join } from 'node:path';
+import { ChannelTable } from '../channel-table';
+import type { DesktopShell } from '../index';
+import type { ShellSessions } from '../session';
+import { createSystemServices } from '../system/index';
+import { type ApplicationFacts, ChromiumApplication } from './application';
+import { ByteRoad } from './byte-road';
+import { findBrowser } from './find-browser';
+import type { GuestService } from './guest-service';
+import { InterfaceServer } from './interface-server';
+import { WindowBrowser } from './window-browser';
+import { WindowSession } from './window-session';
+import { ChromiumWindows } from './windows';
+
+export interface ChromiumShellOptions extends ApplicationFacts {
+  /** Without a visible window; by itself where there is no display. */
+  isHeadless?: boolean;
+  /** For tests alone: the port through which they drive the window; 0 takes a free one. */
+  debuggingPort?: number;
+}
+
+const hasDisplay = ({ DISPLAY, WAYLAND_DISPLAY }: NodeJS.ProcessEnv) =>
+  process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY);
+
+/** The desktop shell on the installed browser. */
+export function createChromiumShell(options: ChromiumShellOptions): DesktopShell {
+  const isHeadless = options.isHeadless ?? !hasDisplay(process.env);
+  const executable = findBrowser();
+  const channels = new ChannelTable();
+  const { acquireLock, registerLinkScheme, isLinkSchemeHandler, ...system } = createSystemServices(
+    (launch) => application.emit('second-launch', launch),
+  );
+  const { images, theme } = system;
+  let road: ByteRoad | undefined;
+  const openRoad = () => {
+    if (!road) throw new Error('Windows can be created once the application is ready.');
+    return road;
+  };
+
+  const windowSession = new WindowSession();
+  const interfaceServer = new InterfaceServer(() => openRoad().sources);
+  const browser = new WindowBrowser({
+    executable: () => executable,
+    profileFolder: () => join(application.userDataFolder, 'window'),
+    applicationName: () => application.name,
+    isHeadless,
+    debuggingPort: options.debuggingPort,
+  });
+  const guests = { serve() {}, close: async () => {} } as unknown as GuestService;
+  const windows = new ChromiumWindows({
+    browser,
+    page: { images, channels, interfaceServer, windowSession },
+    theme,
+    guests,
+    interfaceServer,
+    road: openRoad,
+    onAllClosed: () => application.emit('window-all-closed'),
+  });
+  const application = new ChromiumApplication(options, {
+    acquireLock,
+    registerLinkScheme,
+    isLinkSchemeHandler,
+    prepare: async () => {
+      [road] = await Promise.all([ByteRoad.open(), executable]);
+      if (isHeadless) console.log('There is no display: running without a visible window.');
+    },
+    close: async () => {
+      windows.destroyAll();
+      await Promise.all([browser.close(), guests.close()]);
+    },
+  });
+  const sessions: ShellSessions = {
+    window: windowSession,
+    fromPartition: (partition) => guests.fromPartition(partition),
+    declareScheme: (scheme) => guests.declareScheme(scheme),
+  };
+
+  return { ...system, application, windows, channels, sessions };
+}

@@ -1,0 +1,126 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { expect, vi } from 'vitest';
+import type { Command, Report } from './shell-program/main';
+
+const root = join(import.meta.dirname, '..');
+const source = (path: string) => join(root, path);
+
+/** Built inside the repository, where the program finds its packages. */
+export async function buildShellProgram(): Promise<string> {
+  const folder = await mkdtemp(join(root, 'dist', 'shell-program-'));
+  const common = { bundle: true, outdir: folder, logLevel: 'warning' } as const;
+  await Promise.all([
+    build({
+      ...common,
+      entryPoints: { main: source('tests/shell-program/main.ts') },
+      platform: 'node',
+      format: 'esm',
+      packages: 'external',
+    }),
+    build({
+      ...common,
+      entryPoints: {
+        bridge: source('tests/shell-program/bridge.ts'),
+        'page/window': source('app/shell/page/window.ts'),
+      },
+      platform: 'browser',
+      format: 'iife',
+    }),
+  ]);
+  return folder;
+}
+
+export interface ShellProgramOptions {
+  /** Reuse the folder of an earlier run. */
+  userDataFolder?: string;
+  env?: Record<string, string>;
+}
+
+/** A running test program: a main process with its window, in a process of its own. */
+export class ShellProgram {
+  readonly events: { name: string; detail?: unknown }[] = [];
+  output = '';
+  private nextId = 1;
+  private readonly answers = new Map<number, (report: Report & { kind: 'answer' }) => void>();
+
+  private constructor(
+    readonly child: ChildProcess,
+    readonly userDataFolder: string,
+  ) {
+    child.on('message', (report: Report) => {
+      if (report.kind === 'event') this.events.push(report);
+      else this.answers.get(report.id)?.(report);
+    });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.on('data', (text: Buffer) => {
+        this.output += text;
+      });
+    }
+  }
+
+  static async start(
+    folder: string,
+    { userDataFolder, env = {} }: ShellProgramOptions = {},
+  ): Promise<ShellProgram> {
+    const data = userDataFolder ?? (await mkdtemp(join(tmpdir(), 'shell-program-')));
+    const child = fork(join(folder, 'main.js'), [source('tests/shell-program/interface'), data], {
+      // No display: the same browser, without a visible window.
+      env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      serialization: 'advanced',
+    });
+    return new ShellProgram(child, data);
+  }
+
+  async obey<Result = unknown>(command: Command): Promise<Result> {
+    const id = this.nextId++;
+    const answer = new Promise<Report & { kind: 'answer' }>((resolve) =>
+      this.answers.set(id, resolve),
+    );
+    this.child.send({ id, command });
+    const { value, error } = await answer;
+    if (error !== undefined) throw new Error(error);
+    return value as Result;
+  }
+
+  evaluate<Result = unknown>(script: string): Promise<Result> {
+    return this.obey({ name: 'evaluate', script });
+  }
+
+  /** The next event of this name that nobody has waited for yet. */
+  async next(name: string): Promise<unknown> {
+    return vi.waitFor(
+      () => {
+        const index = this.events.findIndex((event) => event.name === name);
+        expect(index, `${name} in ${JSON.stringify(this.events)}\n${this.output}`).not.toBe(-1);
+        return this.events.splice(index, 1)[0]?.detail;
+      },
+      { timeout: 20_000, interval: 20 },
+    );
+  }
+
+  /** The processes that work on the program's profiles. */
+  async browsers(): Promise<number[]> {
+    const ids = (await readdir('/proc')).map(Number).filter(Number.isInteger);
+    const lines = await Promise.all(
+      ids.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')),
+    );
+    return ids.filter(
+      (id, index) => id !== this.child.pid && lines[index]?.includes(this.userDataFolder),
+    );
+  }
+
+  async stop(): Promise<void> {
+    if (this.child.exitCode === null && this.child.signalCode === null) {
+      const ended = once(this.child, 'exit');
+      if (this.child.connected) this.child.disconnect();
+      await ended;
+    }
+    await rm(this.userDataFolder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}

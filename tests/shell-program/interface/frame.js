@@ -1,0 +1,3 @@
+parent.foundInFrame = Object.getOwnPropertyNames(window).filter((name) =>
+  /bridge|shell/i.test(name),
+);

@@ -1,0 +1,188 @@
+import { once } from 'node:events';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { buildShellProgram, ShellProgram } from './shell-fixture';
+
+let folder: string;
+const started: ShellProgram[] = [];
+
+async function start(
+  ...options: Parameters<typeof ShellProgram.start> extends [string, ...infer R] ? R : never
+) {
+  const program = await ShellProgram.start(folder, ...options);
+  started.push(program);
+  return program;
+}
+
+beforeAll(async () => {
+  folder = await buildShellProgram();
+});
+
+afterAll(async () => {
+  await Promise.all(started.map((program) => program.stop()));
+  await rm(folder, { recursive: true });
+});
+
+describe('a page and its main process', () => {
+  let program: ShellProgram;
+
+  beforeAll(async () => {
+    program = await start({ env: { TEST_DEBUGGING_PORT: 'yes' } });
+    await program.next('ready');
+  });
+
+  it('reach each other only through the bridge', async () => {
+    expect(await program.evaluate('[found, foundInFrame]')).toEqual([['DesktopBridge'], []]);
+    expect(await program.evaluate(`DesktopBridge.ask('test:add', 1, 2)`)).toBe(3);
+    await expect(program.evaluate(`DesktopBridge.ask('test:fail')`)).rejects.toThrow(
+      'There are no sums today.',
+    );
+    await program.evaluate(`DesktopBridge.tell('test:note', 'hello')`);
+    expect(await program.next('note')).toBe('hello');
+  });
+
+  it('exchange bytes as bytes, small and large', async () => {
+    const sizes = [0, 3, 40_000, 5_000_000];
+    const answers =
+      await program.evaluate(`Promise.all(${JSON.stringify(sizes)}.map(async (size) => {
+      const bytes = new Uint8Array(size).map((_, index) => index % 251);
+      const { content } = await DesktopBridge.ask('test:reverse', bytes);
+      return content instanceof Uint8Array && content.length === size &&
+        content.every((byte, index) => byte === bytes[size - 1 - index]);
+    }))`);
+    expect(answers).toEqual([true, true, true, true]);
+  });
+
+  it('keep the order of events, whatever their size', async () => {
+    await program.evaluate(`DesktopBridge.ask('test:emit', 20)`);
+    await vi.waitFor(async () => {
+      expect(await program.evaluate('numbers')).toEqual(
+        Array.from({ length: 20 }, (_, number) => [number, number % 2 ? 3 : 300_000]),
+      );
+    });
+  });
+
+  it('survive what no honest page sends', async () => {
+    const port = await readFile(
+      join(program.userDataFolder, 'window', 'DevToolsActivePort'),
+      'utf8',
+    );
+    const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port.split('\n')[0]}`);
+    const page = driver.contexts()[0]?.pages()[0];
+    if (!page) throw new Error('The window is missing.');
+    // A second debugging session brings back the road that the page has lost.
+    const session = await driver.contexts()[0]?.newCDPSession(page);
+    await session?.send('Runtime.enable');
+    await session?.send('Runtime.addBinding', { name: '__applicationShell' });
+    const forged = [
+      'no JSON',
+      'null',
+      '{}',
+      '{"kind":"request","id":1,"channel":"test:add"}',
+      '{"kind":"request","id":1,"channel":"test:add","args":{"value":[],"bytes":[["__proto__"]],"attachments":["AA=="]}}',
+      '{"kind":"message","channel":"test:unknown","args":{"value":[]}}',
+      '{"kind":"notice","notice":{"name":"sizes"}}',
+      '{"kind":"notice"}',
+    ];
+    await page.evaluate((texts) => {
+      const send = (globalThis as unknown as { __applicationShell(text: string): void })
+        .__applicationShell;
+      for (const text of [...texts, ...texts]) send(text);
+      send('x'.repeat(130 * 1024 * 1024));
+    }, forged);
+    await page.frames()[1]?.evaluate(() => {
+      const send = (globalThis as unknown as { __applicationShell(text: string): void })
+        .__applicationShell;
+      send('{"kind":"message","channel":"test:note","args":{"value":["from the frame"]}}');
+    });
+    await expect(
+      program.evaluate(`DesktopBridge.ask('test:reverse', new Uint8Array(129 * 1024 * 1024))`),
+    ).rejects.toThrow('The message is larger than 128 MiB.');
+    expect(await program.evaluate(`DesktopBridge.ask('test:add', 2, 2)`)).toBe(4);
+    expect(program.events.filter(({ name }) => name === 'note')).toEqual([]);
+    const complaints = program.output
+      .split('\n')
+      .filter((line) => line.includes('[shell] Refused'));
+    expect(new Set(complaints).size).toBe(complaints.length);
+    expect(complaints.join('\n')).toContain('a malformed message');
+    expect(complaints.join('\n')).toContain('"test:unknown"');
+    expect(complaints.join('\n')).toContain('128 MiB');
+    expect(complaints.join('\n')).toContain('an embedded frame');
+    await session?.detach();
+    await driver.close();
+  });
+
+  it('asks before it leaves the interface, and opens nothing', async () => {
+    const click = (id: string) => program.evaluate(`document.getElementById('${id}').click()`);
+    await click('fragment');
+    await click('elsewhere');
+    expect(await program.next('will-navigate')).toBe('https://elsewhere.example/');
+    await click('mail');
+    expect(await program.next('will-navigate')).toBe('mailto:someone@elsewhere.example');
+    await click('new-window');
+    expect(await program.next('new-window')).toBe('https://elsewhere.example/new');
+    await click('new-mail');
+    expect(await program.next('new-window')).toBe('mailto:someone@elsewhere.example');
+    expect(await program.evaluate(`open('https://elsewhere.example/script')`)).toBeNull();
+    expect(await program.next('new-window')).toBe('https://elsewhere.example/script');
+    expect(await program.evaluate('location.href')).toBe('https://app.vostrel.localhost/#below');
+  });
+
+  it('goes on after a reload, and shows a dialog of its own', async () => {
+    await program.evaluate('setTimeout(() => location.reload()); window.isOld = true');
+    await vi.waitFor(async () => expect(await program.evaluate('typeof isOld')).toBe('undefined'));
+    expect(await program.evaluate(`DesktopBridge.ask('test:add', 3, 4)`)).toBe(7);
+    expect(await program.obey({ name: 'dialog' })).toEqual({
+      answer: 'https://answer.invalid/?choice=yes',
+      bridge: 'undefined',
+    });
+  });
+});
+
+describe('when things end', () => {
+  it('a page that crashes and a browser that is killed come back', async () => {
+    const program = await start();
+    await program.next('ready');
+    await program.obey({ name: 'crash' });
+    expect(await program.next('process-gone')).toMatchObject({ reason: 'crashed' });
+    await program.next('recovered');
+
+    const [browser] = await program.browsers();
+    process.kill(browser ?? 0, 'SIGKILL');
+    expect(await program.next('process-gone')).toMatchObject({ reason: 'killed' });
+    await program.next('recovered');
+    expect(await program.evaluate(`DesktopBridge.ask('test:add', 1, 1)`)).toBe(2);
+  });
+
+  it('a killed main process leaves no browser behind, and the next start works', async () => {
+    const program = await start();
+    await program.next('ready');
+    expect(await program.browsers()).not.toEqual([]);
+    program.child.kill('SIGKILL');
+    const next = await start({ userDataFolder: program.userDataFolder });
+    await next.next('ready');
+    expect(await next.evaluate(`DesktopBridge.ask('test:add', 1, 1)`)).toBe(2);
+    await next.stop();
+    await vi.waitFor(async () => expect(await program.browsers()).toEqual([]), { timeout: 10_000 });
+  });
+
+  it('a second start hands over its command line, and storage outlives a quit', async () => {
+    const program = await start();
+    await program.next('ready');
+    await program.evaluate(`localStorage.setItem('kept', 'yes')`);
+    const second = await start({ userDataFolder: program.userDataFolder });
+    await second.next('not-alone');
+    expect(await program.next('second-launch')).toMatchObject({
+      arguments: expect.arrayContaining([program.userDataFolder]),
+    });
+
+    const ended = once(program.child, 'exit');
+    await program.obey({ name: 'quit' }).catch(() => {});
+    expect(await ended).toEqual([0, null]);
+    const third = await start({ userDataFolder: program.userDataFolder });
+    await third.next('ready');
+    expect(await third.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
+  });
+});
