@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -22,11 +23,12 @@ afterEach(() => {
 async function start(env: Environment = {}, prepare: (shell: MemoryShell) => void = () => {}) {
   const shell = createMemoryShell({ applicationFolder: folder, applicationDataFolder: folder });
   prepare(shell);
-  await startApplication(shell, join(folder, 'output', 'main'), env);
+  const signals = new EventEmitter();
+  await startApplication(shell, join(folder, 'output', 'main'), env, signals as NodeJS.Process);
   const windows = shell.windows.created;
   const settled = () => vi.waitFor(() => expect(windows.at(-1)?.contents.url()).not.toBe(''));
   if (windows.length > 0) await settled();
-  return { shell, windows, settled };
+  return { shell, windows, settled, signals };
 }
 
 /** The user's answer in the window that asks before the application quits. */
@@ -90,6 +92,13 @@ describe('the way out', () => {
     await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
     expect(windows[0]?.isDestroyed()).toBe(true);
     expect(shell.application.relaunches).toBe(0);
+  });
+
+  it('asks nothing when the start script wants the end', async () => {
+    const { shell, signals } = await start();
+    signals.emit('SIGTERM');
+    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    expect(shell.windows.created).toHaveLength(1);
   });
 
   it('leads back in after a restart, unless that was declined', async () => {

@@ -20,6 +20,7 @@ export async function startApplication(
   shell: DesktopShell,
   scriptFolder: string,
   env: Environment = process.env,
+  signals: Pick<NodeJS.Process, 'on'> = process,
 ): Promise<void> {
   const { application, windows } = shell;
   const isPackagedApp = application.isPackaged;
@@ -72,6 +73,13 @@ export async function startApplication(
     application.quit();
   });
 
+  /** For those who cannot answer a question: the start script, and programs that drive us. */
+  const quitWithoutQuestion = () => {
+    headlessShutdownRequested = true;
+    application.quit();
+  };
+  signals.on('SIGTERM', quitWithoutQuestion);
+
   const confirmQuit = async () => {
     if (headlessShutdownRequested) return true;
     const isConfirmed = await showQuitConfirmation(windows, mainWindow.current(), {
@@ -110,10 +118,7 @@ export async function startApplication(
   setupHeadlessOutageControl({
     application,
     getMainWindow: mainWindow.current,
-    requestShutdown: () => {
-      headlessShutdownRequested = true;
-      application.quit();
-    },
+    requestShutdown: quitWithoutQuestion,
     env,
   });
 }

@@ -23,6 +23,9 @@ export interface ApplicationParts
 /** A browser that does not end in this time is left to the end of its pipe. */
 const CLOSING_MS = 8000;
 
+/** Set by a start script that starts the application again when it ends with this code. */
+const RESTART_EXIT_CODE = 'VOSTREL_RESTART_EXIT_CODE';
+
 function applicationDataFolder(): string {
   const home = homedir();
   if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
@@ -40,6 +43,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   userDataFolder = '';
   private readonly ready: Promise<void>;
   private isEnding = false;
+  private restartCode: number | null = null;
 
   constructor(
     facts: ApplicationFacts,
@@ -72,10 +76,18 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     const patience = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
     Promise.race([this.parts.close(), patience])
       .catch((error) => console.error('[shell] The browsers did not close:', error))
-      .finally(() => process.exit(code));
+      .finally(() => process.exit(code === 0 ? (this.restartCode ?? 0) : code));
   }
 
   relaunch(): void {
+    const { VOSTREL_RESTART_EXIT_CODE: restartCode } = process.env;
+    if (restartCode) {
+      // Whoever started us waits for this code and starts us again.
+      process.once('exit', () => {
+        process.exitCode = Number(restartCode);
+      });
+      return;
+    }
     process.once('exit', () => {
       spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
         detached: true,
