@@ -1,0 +1,91 @@
+import { createHash } from 'node:crypto';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { chromium } from 'playwright-core';
+import { afterEach, expect, it } from 'vitest';
+import { StartedApplication } from './started-application';
+
+const started: StartedApplication[] = [];
+async function start(...options: Parameters<typeof StartedApplication.start>) {
+  const application = await StartedApplication.start(...options);
+  started.push(application);
+  return application;
+}
+afterEach(async () => {
+  for (const application of started.splice(0)) await application.remove();
+});
+
+/** What lies in the user-data folder, without the browser's own profile. */
+async function digestOfUserData({ userDataFolder }: StartedApplication): Promise<string[]> {
+  const entries = await readdir(userDataFolder, { recursive: true, withFileTypes: true });
+  const files = entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((path) => !path.startsWith(join(userDataFolder, 'window')))
+    .sort();
+  return Promise.all(
+    files.map(async (path) => {
+      const content = await readFile(path);
+      return `${path} ${createHash('sha256').update(content).digest('hex')}`;
+    }),
+  );
+}
+
+it('opens one window, hands a second start over to it, and quits on Ctrl-C without a question', async () => {
+  const first = await start();
+  const port = await first.debuggingPort();
+  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = driver.contexts()[0]?.pages()[0];
+  if (!page) throw new Error('There is no page.');
+  // The shell answers the page's question about leaving; without this the driver would.
+  page.on('dialog', () => {});
+  const complaints: string[] = [];
+  page.on('console', (message) => {
+    if (/Content Security Policy/i.test(message.text())) complaints.push(message.text());
+  });
+  await page.reload();
+  await page.getByRole('button').first().waitFor();
+  expect(complaints).toEqual([]);
+
+  const before = await digestOfUserData(first);
+  const second = await start([], { home: first.home });
+  expect(await second.end()).toBe(0);
+  expect(await digestOfUserData(first)).toEqual(before);
+  expect(first.child.exitCode).toBeNull();
+  started.pop();
+
+  await driver.close();
+  first.child.kill('SIGINT');
+  expect(await first.end()).toBe(0);
+  expect(await first.processes()).toEqual([]);
+});
+
+it('can be driven by another program in development, down to its end', async () => {
+  const application = await start(['--dev'], { env: { VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' } });
+  await application.debuggingPort();
+  const { stdin, stdout } = application.child;
+  if (!stdin || !stdout) throw new Error('The application has no input or output.');
+  const lines = createInterface({ input: stdout })[Symbol.asyncIterator]();
+  let count = 0;
+  const ask = async (action: string, args: unknown[] = []) => {
+    const id = `request-${++count}`;
+    stdin.write(`${JSON.stringify({ id, action, args })}\n`);
+    for (;;) {
+      const { value, done } = await lines.next();
+      if (done) throw new Error(`No answer to ${action}.\n${application.output}`);
+      const answer = /^VOSTREL_HEADLESS_OUTAGE_RESULT:(.*)$/.exec(value)?.[1];
+      const record = answer ? JSON.parse(answer) : null;
+      if (record?.id === id) return record;
+    }
+  };
+
+  // Until its page has loaded, the window answers nothing.
+  await expect.poll(async () => (await ask('session')).result, { timeout: 30_000 }).toBeDefined();
+  expect((await ask('device')).result).toMatchObject({ platform: process.platform });
+  expect(await ask('status')).toMatchObject({ error: 'status_failed' });
+  expect(await ask('submit', [{ message: 'Hello' }])).toMatchObject({ error: 'submit_failed' });
+  expect(await ask('shutdown')).toMatchObject({ result: true });
+  expect(await application.end()).toBe(0);
+  expect(await application.processes()).toEqual([]);
+});

@@ -1,0 +1,110 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import { SETTING } from '../app/shared/setting-names';
+
+const root = join(import.meta.dirname, '..');
+const WAIT = { timeout: 40_000, interval: 50 };
+
+/** The application as a person starts it, by the start script, in a home folder of its own. */
+export class StartedApplication {
+  output = '';
+
+  private constructor(
+    readonly child: ChildProcess,
+    readonly home: string,
+  ) {
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.on('data', (text: Buffer) => {
+        this.output += text;
+      });
+    }
+  }
+
+  static async start(
+    parameters: string[] = [],
+    { home, env = {} }: { home?: string; env?: Record<string, string> } = {},
+  ): Promise<StartedApplication> {
+    const folder = home ?? (await mkdtemp(join(tmpdir(), 'started-application-')));
+    const child = spawn(process.execPath, [join(root, 'scripts/start.mjs'), ...parameters], {
+      cwd: folder,
+      stdio: ['pipe', 'pipe', 'pipe'],
+      env: {
+        ...process.env,
+        HOME: folder,
+        XDG_CONFIG_HOME: join(folder, 'config'),
+        XDG_DATA_HOME: join(folder, 'data'),
+        XDG_STATE_HOME: join(folder, 'state'),
+        DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+        DISPLAY: '',
+        WAYLAND_DISPLAY: '',
+        [SETTING.userDataPath]: join(folder, 'user-data'),
+        VOSTREL_TEST_DEBUGGING_PORT: '0',
+        ...env,
+      },
+    });
+    return new StartedApplication(child, folder);
+  }
+
+  get userDataFolder(): string {
+    return join(this.home, 'user-data');
+  }
+
+  async says(text: string | RegExp): Promise<void> {
+    await vi.waitFor(() => {
+      if (!this.output.match(text)) throw new Error(`Not said: ${text}\n${this.output}`);
+    }, WAIT);
+  }
+
+  /** The window's page can be driven. */
+  async debuggingPort(): Promise<string> {
+    const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
+    return vi.waitFor(async () => {
+      const [port] = (await readFile(file, 'utf8').catch(() => '')).split('\n');
+      if (!port) throw new Error(`There is no window.\n${this.output}`);
+      return port;
+    }, WAIT);
+  }
+
+  /** The exit code. */
+  async end(): Promise<number | null> {
+    if (this.child.exitCode === null && this.child.signalCode === null) {
+      await once(this.child, 'exit');
+    }
+    return this.child.exitCode;
+  }
+
+  /** Command lines of all processes that live in this home folder, the cloud service apart. */
+  async processes(): Promise<string[]> {
+    return (await this.everyProcess())
+      .map(({ command }) => command)
+      .filter((command) => !command.includes('local/cloud.js') && !command.includes('nats-server'));
+  }
+
+  async remove(): Promise<void> {
+    for (const { id } of await this.everyProcess()) {
+      try {
+        process.kill(id, 'SIGKILL');
+      } catch {
+        // It ended by itself.
+      }
+    }
+    await rm(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  }
+
+  private async everyProcess(): Promise<{ id: number; command: string }[]> {
+    const ids = (await readdir('/proc')).map(Number).filter(Number.isInteger);
+    const processes = await Promise.all(
+      ids.map(async (id) => {
+        const read = (name: string) => readFile(`/proc/${id}/${name}`, 'utf8').catch(() => '');
+        const [environment, command] = await Promise.all([read('environ'), read('cmdline')]);
+        const isOurs = environment.includes(`HOME=${this.home}\0`) || command.includes(this.home);
+        return isOurs && command !== '' ? [{ id, command: command.replaceAll('\0', ' ') }] : [];
+      }),
+    );
+    return processes.flat();
+  }
+}
