@@ -130,6 +130,7 @@ const targets = {
         'main/bridge': 'app/bridge/bridge.ts',
         'main/page/window': 'app/shell/page/window.ts',
         'main/page/guest-element': 'app/shell/page/guest-element.ts',
+        'main/page/guest': 'app/shell/page/guest.ts',
       }),
     );
   },

@@ -6,7 +6,7 @@ import { createSystemServices } from '../system/index';
 import { type ApplicationFacts, ChromiumApplication } from './application';
 import { ByteRoad } from './byte-road';
 import { findBrowser } from './find-browser';
-import type { GuestService } from './guest-service';
+import { createGuestService } from './guests/create-guest-service';
 import { InterfaceServer } from './interface-server';
 import { WindowBrowser } from './window-browser';
 import { WindowSession } from './window-session';
@@ -46,7 +46,12 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     isHeadless,
     debuggingPort: options.debuggingPort,
   });
-  const guests = { serve() {}, close: async () => {} } as unknown as GuestService;
+  const guests = createGuestService({
+    browserExecutable: () => executable,
+    userDataFolder: () => application.userDataFolder,
+    channels,
+    images,
+  });
   const windows = new ChromiumWindows({
     browser,
     page: { images, channels, interfaceServer, windowSession },

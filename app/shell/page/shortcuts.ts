@@ -1,3 +1,4 @@
+import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { PageKey } from '../page-frames';
 import { listenLast } from './last-listener';
 
@@ -6,6 +7,10 @@ const BROWSER_SHORTCUTS = new Set([
   ...['n', 't', 'l', 'k', 'e', 'h', 'j', 'd', 'u', 's', 'o', 'g'],
   ...['shift+n', 'shift+t', 'shift+o', 'shift+b', 'shift+a', 'shift+d', 'shift+delete'],
 ]);
+
+/** Keys pressed in a guest are judged on their way to it. */
+const isForGuest = ({ target }: Event) =>
+  target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
   !isComposing &&
@@ -41,7 +46,8 @@ export function guardShortcuts(road: string): void {
   window.addEventListener(
     'keydown',
     (event) => {
-      if (!event.isTrusted || !mayBeShortcut(event) || !isHeldBack(event)) return;
+      if (!event.isTrusted || isForGuest(event)) return;
+      if (!mayBeShortcut(event) || !isHeldBack(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     },

@@ -34,3 +34,14 @@ export function reportWindow(connection: PageConnection): void {
   // A frame inside the page may have taken the focus: then the window still has it.
   window.addEventListener('blur', () => setTimeout(reportFocus, 50));
 }
+
+/** The desktop shows a page's icon for its window; this window has its own. */
+export function showIcon(address: string): void {
+  document.addEventListener('DOMContentLoaded', () => {
+    for (const link of document.querySelectorAll('link[rel~="icon"]')) link.remove();
+    const link = document.createElement('link');
+    link.rel = 'icon';
+    link.href = address;
+    document.head.append(link);
+  });
+}

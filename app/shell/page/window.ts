@@ -7,7 +7,7 @@ import { PageConnection } from './connection';
 import { guardLinks } from './links';
 import { guardShortcuts } from './shortcuts';
 import type { PageEndpoint } from './transport';
-import { reportWindow } from './window-state';
+import { reportWindow, showIcon } from './window-state';
 
 declare const shellLink: PageLink<PageEndpoint>;
 /** Of the debugging console: hands a value to the main process and to nobody else. */
@@ -19,3 +19,4 @@ shellLink.provide(connection);
 guardLinks(connection);
 guardShortcuts(shellLink.road);
 reportWindow(connection);
+if (shellLink.icon) showIcon(shellLink.icon);

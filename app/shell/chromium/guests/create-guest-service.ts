@@ -1,0 +1,142 @@
+import { readFile } from 'node:fs/promises';
+import type { GuestRequest, PageContents } from '../../contents';
+import type { ElementFrame, GuestFrame } from '../../guest-frames';
+import type { ShellSession } from '../../session';
+import type { GuestScript, OverlayView } from '../../window';
+import type { GuestService, GuestServiceOptions, HostPage, PageStream } from '../guest-service';
+import { readPageScript } from '../page-script';
+import { ChromiumGuest } from './guest';
+import { GuestBrowsers } from './guest-browsers';
+import { GuestDisplay } from './guest-display';
+import { GuestSession } from './guest-session';
+import { ChromiumOverlayView } from './overlay-view';
+
+/** The world of the shell's own script, where the application names none. */
+const SHELL_WORLD = 0;
+
+interface HostState {
+  scripts: Promise<string[]>;
+  world: number;
+  views: Map<number, ChromiumOverlayView>;
+  /** The road to the document that shows the views. */
+  viewsStream: PageStream | null;
+}
+
+function readScripts(script: GuestScript | undefined): Promise<string[]> {
+  const scripts = Promise.all([
+    readPageScript('guest'),
+    ...(script ? [readFile(script.path, 'utf8')] : []),
+  ]);
+  scripts.catch(() => {});
+  return scripts;
+}
+
+export function createGuestService(options: GuestServiceOptions): GuestService {
+  const { images, channels } = options;
+  const browsers = new GuestBrowsers(options);
+  const schemes = new Set<string>();
+  const sessions = new Map<string, GuestSession>();
+  const hosts = new Map<PageContents, HostState>();
+
+  const fromPartition = (partition: string): GuestSession => {
+    const session = sessions.get(partition) ?? new GuestSession(partition, schemes);
+    sessions.set(partition, session);
+    return session;
+  };
+
+  const createGuest = (host: PageContents, session: GuestSession, state: HostState) =>
+    new ChromiumGuest({
+      images,
+      channels,
+      host,
+      session,
+      browsers,
+      scripts: state.scripts,
+      world: state.world,
+    });
+
+  /** An element of the page asks for its guest; everything later is between the two of them. */
+  const accept = (host: HostPage, state: HostState, stream: PageStream) => {
+    let display: GuestDisplay | null = null;
+    const tell = (frame: GuestFrame) => stream.send(JSON.stringify(frame));
+
+    const attach = async ({ source, partition, allowsPopups }: GuestRequest) => {
+      if (host.refusesGuest({ source, partition, allowsPopups })) {
+        tell({ kind: 'refused' });
+        return;
+      }
+      const guest = createGuest(host.contents, fromPartition(partition), state);
+      stream.onClose(() => guest.close());
+      display = new GuestDisplay(stream, guest);
+      await guest.load(source);
+      host.announceGuest(guest);
+      await display.begin();
+    };
+    const showView = async (id: number) => {
+      const view = state.views.get(id);
+      if (!view) return;
+      display = new GuestDisplay(stream, view.guest);
+      await display.begin();
+    };
+
+    stream.onMessage((data) => {
+      const frame = JSON.parse(String(data)) as ElementFrame;
+      if (display) {
+        display.receive(frame);
+        return;
+      }
+      const starting =
+        frame.kind === 'attach'
+          ? attach(frame)
+          : frame.kind === 'show-view'
+            ? showView(frame.view)
+            : null;
+      starting?.catch((error) => {
+        console.error('[shell] A guest did not open:', error);
+        stream.close();
+      });
+    });
+  };
+
+  return {
+    serve(host, script) {
+      const state: HostState = {
+        scripts: readScripts(script),
+        world: script?.world ?? SHELL_WORLD,
+        views: new Map(),
+        viewsStream: null,
+      };
+      hosts.set(host.contents, state);
+      host.serveStream('guest', (stream) => accept(host, state, stream));
+      host.serveStream('views', (stream) => {
+        state.viewsStream = stream;
+        stream.onClose(() => {
+          if (state.viewsStream === stream) state.viewsStream = null;
+        });
+        for (const view of state.views.values()) view.place();
+      });
+      host.contents.on('destroyed', () => {
+        for (const view of [...state.views.values()]) view.close();
+        hosts.delete(host.contents);
+      });
+    },
+    fromPartition,
+    declareScheme: (scheme) => void schemes.add(scheme),
+    addView(host, session: ShellSession): OverlayView {
+      const state = hosts.get(host.contents);
+      if (!state || !(session instanceof GuestSession)) {
+        throw new Error('This window shows no views of that session.');
+      }
+      const scripts = readScripts(undefined);
+      const guest = createGuest(host.contents, session, { ...state, scripts, world: SHELL_WORLD });
+      const view = new ChromiumOverlayView(
+        guest,
+        (frame) => state.viewsStream?.send(JSON.stringify(frame)),
+        () => state.views.delete(view.id),
+      );
+      state.views.set(view.id, view);
+      return view;
+    },
+    close: () => browsers.close(),
+  };
+}

@@ -1,0 +1,216 @@
+import type { Protocol } from 'devtools-protocol';
+import type { NewWindowRequest } from '../../contents';
+import { BrowserProcess } from '../browser-process';
+import { ProtocolSession } from '../protocol-session';
+import type { GuestSession } from './guest-session';
+
+/** What the browser asks a guest about its page. */
+export interface GuestPage {
+  readonly session: GuestSession;
+  ownsFrame(frameId: string): boolean;
+  /** Whether the page may open this document; the main process's own loads always may. */
+  admitsNavigation(url: string): boolean;
+  describe(target: Protocol.Target.TargetInfo): void;
+  /** A window that the page wanted, and that never opens. */
+  refuseWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
+}
+
+/** How long a refused window may live to tell where it was going. */
+const REFUSAL_MS = 1000;
+
+const PERMISSIONS: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'geolocation',
+  'midi',
+  'notifications',
+  'videoCapture',
+];
+
+/** One browser without a window of its own: the guests of a partition, or all that keep nothing. */
+export class GuestBrowser {
+  private readonly pages = new Map<string, GuestPage>();
+  private readonly sessions = new Map<GuestSession, string | undefined>();
+  /** Windows that pages opened, with the page that did. */
+  private readonly refused = new Map<string, string | undefined>();
+  private readonly followed = new WeakSet<GuestSession>();
+  private opening: Promise<unknown> = Promise.resolve();
+  private userAgent = '';
+
+  private constructor(private readonly process: BrowserProcess) {
+    const { connection } = process;
+    connection.on('Target.targetCreated', ({ targetInfo }) => void this.judgeTarget(targetInfo));
+    connection.on('Target.targetInfoChanged', ({ targetInfo }) =>
+      this.pages.get(targetInfo.targetId)?.describe(targetInfo),
+    );
+    connection.on('Fetch.requestPaused', (event) => {
+      this.route(event).catch((error) => {
+        if (!connection.isClosed) console.error('[shell] A request of a guest failed:', error);
+      });
+    });
+  }
+
+  static async start(executable: string, profileFolder: string): Promise<GuestBrowser> {
+    const process = BrowserProcess.launch({
+      executable,
+      profileFolder,
+      arguments: ['--headless', '--no-startup-window', '--disable-features=Translate'],
+    });
+    const browser = new GuestBrowser(process);
+    const { connection } = process;
+    const [{ userAgent }] = await Promise.all([
+      connection.send('Browser.getVersion'),
+      connection.send('Target.setDiscoverTargets', {
+        discover: true,
+        filter: [{ type: 'page' }],
+      }),
+    ]);
+    // Sites turn browsers away that say they have no window; this one's page is seen and used.
+    browser.userAgent = userAgent.replace('Headless', '');
+    return browser;
+  }
+
+  get connection() {
+    return this.process.connection;
+  }
+
+  ended = () => this.process.ended();
+  close = () => this.process.close();
+
+  async openPage(page: GuestPage): Promise<ProtocolSession> {
+    const opening = this.createTarget(page);
+    this.opening = Promise.allSettled([this.opening, opening]);
+    return opening;
+  }
+
+  /** With the last page of a partition that keeps nothing goes all that it has gathered. */
+  closePage({ targetId }: ProtocolSession): void {
+    const session = this.pages.get(targetId)?.session;
+    this.pages.delete(targetId);
+    this.connection.send('Target.closeTarget', { targetId }).catch(() => {});
+    const browserContextId = session && this.sessions.get(session);
+    if (!browserContextId || [...this.pages.values()].some((page) => page.session === session)) {
+      return;
+    }
+    this.sessions.delete(session);
+    this.connection.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
+  }
+
+  private async createTarget(page: GuestPage): Promise<ProtocolSession> {
+    const { connection } = this;
+    const { session } = page;
+    if (!this.sessions.has(session)) await this.prepare(session);
+    const { targetId } = await connection.send('Target.createTarget', {
+      url: 'about:blank',
+      browserContextId: this.sessions.get(session),
+      // Tabs of one window would be drawn one at a time.
+      newWindow: true,
+    });
+    const { sessionId } = await connection.send('Target.attachToTarget', {
+      targetId,
+      flatten: true,
+    });
+    this.pages.set(targetId, page);
+    const target = new ProtocolSession(connection, sessionId, targetId);
+    target.send('Emulation.setUserAgentOverride', { userAgent: this.userAgent }).catch(() => {});
+    return target;
+  }
+
+  private async prepare(session: GuestSession): Promise<void> {
+    const { connection } = this;
+    const browserContextId = session.isPersistent
+      ? undefined
+      : (await connection.send('Target.createBrowserContext')).browserContextId;
+    this.sessions.set(session, browserContextId);
+    if (!this.followed.has(session)) {
+      this.followed.add(session);
+      session.onChange(() => this.intercept().catch(() => {}));
+    }
+    await Promise.all([
+      this.intercept(),
+      connection.send('Browser.grantPermissions', { permissions: [], browserContextId }),
+      connection.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
+    ]);
+  }
+
+  private async intercept(): Promise<void> {
+    const patterns = new Set([...this.sessions.keys()].flatMap((session) => session.patterns));
+    await this.connection.send('Fetch.enable', {
+      patterns: [
+        { urlPattern: '*', resourceType: 'Document' },
+        ...[...patterns].map((urlPattern) => ({ urlPattern })),
+      ],
+    });
+  }
+
+  /** Whatever we did not open ourselves has to go. */
+  private async judgeTarget({ targetId, openerId }: Protocol.Target.TargetInfo): Promise<void> {
+    await this.opening;
+    if (this.pages.has(targetId) || this.connection.isClosed) return;
+    this.refused.set(targetId, openerId);
+    setTimeout(() => this.closeRefused(targetId), REFUSAL_MS).unref();
+  }
+
+  private closeRefused(targetId: string): void {
+    if (!this.refused.delete(targetId)) return;
+    this.connection.send('Target.closeTarget', { targetId }).catch(() => {});
+  }
+
+  private async route(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, request, resourceType, frameId } = event;
+    const { connection } = this;
+    const refuse = async (errorReason: Protocol.Network.ErrorReason) => {
+      await connection.send('Fetch.failRequest', { requestId, errorReason });
+    };
+    const isDocument = resourceType === 'Document';
+    if (isDocument) await this.opening;
+    const { url } = request;
+    if (isDocument && this.refused.has(frameId)) {
+      const opener = this.pages.get(this.refused.get(frameId) ?? '');
+      opener?.refuseWindow({ url, hasPostBody: request.method === 'POST' });
+      await refuse('Aborted');
+      this.closeRefused(frameId);
+      return;
+    }
+
+    const page = this.pages.get(frameId);
+    if (isDocument && page) {
+      if (!page.admitsNavigation(url)) return refuse('Aborted');
+      await this.permit(page.session, new URL(url).origin);
+    }
+    // Workers belong to no frame: they pass only what every session here lets through.
+    const owner = page ?? [...this.pages.values()].find((each) => each.ownsFrame(frameId));
+    const sessions = owner ? [owner.session] : [...this.sessions.keys()];
+    if (!sessions.every((session) => session.admitsRequest(url))) return refuse('BlockedByClient');
+
+    for (const session of sessions) {
+      const answer = await session.answerScheme(url);
+      if (!answer) continue;
+      await connection.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: answer.status,
+        responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({ name, value })),
+        body: Buffer.from(answer.body).toString('base64'),
+      });
+      return;
+    }
+    const headers = await sessions[0]?.headersFor(request);
+    await connection.send('Fetch.continueRequest', {
+      requestId,
+      ...(headers && {
+        headers: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      }),
+    });
+  }
+
+  private async permit(session: GuestSession, origin: string): Promise<void> {
+    const permissions = PERMISSIONS.filter((permission) => session.permits(permission, origin));
+    if (permissions.length === 0) return;
+    await this.connection.send('Browser.grantPermissions', {
+      permissions,
+      origin,
+      browserContextId: this.sessions.get(session),
+    });
+  }
+}

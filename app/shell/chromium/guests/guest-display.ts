@@ -1,0 +1,87 @@
+import type { ElementFrame, GuestFrame } from '../../guest-frames';
+import type { PageStream } from '../guest-service';
+import type { ChromiumGuest } from './guest';
+import { GuestPicture } from './guest-picture';
+
+/** Shows one guest in an element of the window's page, and brings back what the user does there. */
+export class GuestDisplay {
+  private picture: GuestPicture | null = null;
+  private isShown = false;
+
+  constructor(
+    private readonly stream: PageStream,
+    private readonly guest: ChromiumGuest,
+  ) {
+    const { surroundings } = guest;
+    const subscriptions = [
+      guest.on('document-ready', () => this.tell({ kind: 'document-ready' })),
+      guest.on('process-gone', ({ reason }) => this.tell({ kind: 'process-gone', reason })),
+      guest.on('title-changed', (title) => this.tell({ kind: 'title', title })),
+      surroundings.on('host-message', (channel, args) =>
+        this.tell({ kind: 'message', channel, args }),
+      ),
+      surroundings.on('cursor', (cursor) => this.tell({ kind: 'cursor', cursor })),
+      surroundings.on('copied', (content) => this.tell({ kind: 'copied', content })),
+      surroundings.on('select-box', (box) =>
+        this.tell({ kind: 'select-box', box, drawingScale: guest.drawingScale }),
+      ),
+      surroundings.on('dialog', (dialog) => this.tell({ kind: 'dialog', dialog })),
+    ];
+    stream.onClose(() => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+      this.picture?.end();
+    });
+  }
+
+  async begin(): Promise<void> {
+    const page = await this.guest.attached();
+    this.picture = new GuestPicture(page, (picture) => this.stream.send(picture));
+    this.tell({ kind: 'attached', contentsId: this.guest.id });
+    if (this.isShown) this.picture.start();
+  }
+
+  receive(frame: ElementFrame): void {
+    const { guest } = this;
+    switch (frame.kind) {
+      case 'layout': {
+        const { isShown, ...pane } = frame.layout;
+        guest.layOut(pane).catch(() => {});
+        this.isShown = isShown;
+        if (isShown) this.picture?.start();
+        else this.picture?.stop();
+        break;
+      }
+      case 'pointer':
+        guest.receivePointer(frame.pointer);
+        break;
+      case 'key':
+        guest.receiveKey(frame.key);
+        break;
+      case 'compose':
+        guest.compose(frame.text);
+        break;
+      case 'insert':
+        guest.insertText(frame.text).catch(() => {});
+        break;
+      case 'paste':
+        guest.paste(frame.content).catch(() => {});
+        break;
+      case 'focus':
+        guest.changeFocus(frame.isFocused);
+        break;
+      case 'drawn':
+        this.picture?.drawn();
+        break;
+      case 'choose':
+        guest.choose(frame.index);
+        break;
+      case 'answer-dialog':
+        guest.answerDialog(frame.accept, frame.text, frame.silence);
+        break;
+    }
+  }
+
+  private tell(frame: GuestFrame): void {
+    this.stream.send(JSON.stringify(frame));
+  }
+}

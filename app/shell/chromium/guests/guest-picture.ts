@@ -1,0 +1,85 @@
+import type { Unsubscribe } from '../../events';
+import type { ProtocolSession } from '../protocol-session';
+
+/** Pictures on their way to the screen; more would only grow old there. */
+const MOST_UNDRAWN = 3;
+/** A page that has not changed for this long is shown without the losses of a quick picture. */
+const REST_MS = 150;
+/** Frames that follow each other like this are motion. */
+const MOTION_MS = 60;
+const MOTION_FRAMES = 3;
+
+type Format = 'jpeg' | 'png';
+
+/** The moving picture of one page: quick while it moves, exact while it rests. */
+export class GuestPicture {
+  private format: Format | null = null;
+  private newest: string | null = null;
+  private undrawn = 0;
+  private lastFrameAt = 0;
+  private quickFrames = 0;
+  private restTimer: NodeJS.Timeout | undefined;
+  private readonly unsubscribe: Unsubscribe;
+
+  constructor(
+    private readonly page: ProtocolSession,
+    private readonly show: (picture: Buffer) => void,
+  ) {
+    this.unsubscribe = page.on('Page.screencastFrame', ({ data, sessionId }) => {
+      page.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+      this.receive(data);
+    });
+  }
+
+  start(): void {
+    if (!this.format) this.record('png');
+  }
+
+  stop(): void {
+    clearTimeout(this.restTimer);
+    if (!this.format) return;
+    this.format = null;
+    this.page.send('Page.stopScreencast').catch(() => {});
+  }
+
+  /** The window has put one picture on the screen. */
+  drawn(): void {
+    this.undrawn = Math.max(0, this.undrawn - 1);
+    this.send();
+  }
+
+  end(): void {
+    this.stop();
+    this.unsubscribe();
+  }
+
+  private record(format: Format): void {
+    if (this.format) this.page.send('Page.stopScreencast').catch(() => {});
+    this.format = format;
+    this.quickFrames = 0;
+    this.page.send('Page.startScreencast', { format, quality: 85 }).catch(() => {});
+  }
+
+  private receive(data: string): void {
+    if (!this.format) return;
+    this.newest = data;
+    this.send();
+
+    const now = performance.now();
+    this.quickFrames = now - this.lastFrameAt < MOTION_MS ? this.quickFrames + 1 : 0;
+    this.lastFrameAt = now;
+    clearTimeout(this.restTimer);
+    if (this.format === 'jpeg') {
+      this.restTimer = setTimeout(() => this.record('png'), REST_MS).unref();
+    } else if (this.quickFrames >= MOTION_FRAMES) {
+      this.record('jpeg');
+    }
+  }
+
+  private send(): void {
+    if (!this.newest || this.undrawn >= MOST_UNDRAWN) return;
+    this.undrawn++;
+    this.show(Buffer.from(this.newest, 'base64'));
+    this.newest = null;
+  }
+}

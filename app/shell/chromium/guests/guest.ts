@@ -1,0 +1,462 @@
+import type { Protocol } from 'devtools-protocol';
+import type { EventChannel } from '../../../shared/channels';
+import type { ChannelTable } from '../../channel-table';
+import type {
+  DeviceEmulation,
+  EvaluateOptions,
+  GuestContents,
+  GuestEvents,
+  KeyboardInput,
+  MouseInput,
+  NewWindowRequest,
+  PageContents,
+} from '../../contents';
+import { Emitter } from '../../emitter';
+import {
+  type CopiedContent,
+  type GuestNotice,
+  type KeyFrame,
+  MODIFIERS,
+  type PageDialog,
+  type PointerFrame,
+  type SelectBox,
+} from '../../guest-frames';
+import type { ShellImages } from '../../images';
+import { ChromiumContents } from '../contents';
+import type { ProtocolSession } from '../protocol-session';
+import type { GuestPage } from './guest-browser';
+import type { BrowserLease, GuestBrowsers } from './guest-browsers';
+import { ChromiumDebugger } from './guest-debugger';
+import type { GuestSession } from './guest-session';
+import { GuestWorld, worldName } from './guest-world';
+import { namedKey } from './key-names';
+
+export interface GuestOptions {
+  images: ShellImages;
+  channels: ChannelTable;
+  host: PageContents;
+  session: GuestSession;
+  browsers: GuestBrowsers;
+  /** The scripts around each document, and the isolated world in which they run. */
+  scripts: Promise<string[]>;
+  world: number;
+}
+
+/** What a picture of the page doesn't show, for whoever shows the guest. */
+export type SurroundingsEvents = {
+  cursor: [cursor: string];
+  copied: [CopiedContent];
+  'select-box': [SelectBox | null];
+  'host-message': [channel: string, args: unknown[]];
+  dialog: [PageDialog | null];
+};
+
+interface Pane {
+  width: number;
+  height: number;
+  scale: number;
+}
+
+const INPUT_KINDS: Record<PointerFrame['type'], string> = {
+  mousePressed: 'mouseDown',
+  mouseReleased: 'mouseUp',
+  mouseMoved: 'mouseMove',
+  mouseWheel: 'mouseWheel',
+};
+
+const MOUSE_TYPES: Record<MouseInput['type'], PointerFrame['type']> = {
+  mouseDown: 'mousePressed',
+  mouseUp: 'mouseReleased',
+  mouseMove: 'mouseMoved',
+  mouseWheel: 'mouseWheel',
+};
+
+const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
+
+const canBeHeldBack = (name: keyof GuestEvents) => name === 'will-navigate' || name === 'key-input';
+
+/** A page in a browser of its own, whose picture the window shows. */
+export class ChromiumGuest
+  extends ChromiumContents<GuestEvents>
+  implements GuestContents, GuestPage
+{
+  readonly kind = 'guest';
+  readonly host: PageContents;
+  readonly session: GuestSession;
+  readonly surroundings = new Emitter<SurroundingsEvents>();
+  readonly debugger = new ChromiumDebugger(() => this.attached());
+  private readonly opened: Promise<ProtocolSession>;
+  private lease: BrowserLease | null = null;
+  private world: GuestWorld | null = null;
+  private readonly frames = new Set<string>();
+  /** Documents that the main process itself is loading. */
+  private readonly expected = new Set<string>();
+  private reloading = false;
+  private history = { index: 0, length: 1 };
+  /** Events that wait until `history` is true again. */
+  private heldEvents: (() => void)[] | null = null;
+  private pane: Pane = { width: 1200, height: 800, scale: 1 };
+  private emulation: DeviceEmulation | null = null;
+  private newWindowHandler: (request: NewWindowRequest) => void = () => {};
+  private nextDisposition: NewWindowRequest['disposition'] = 'foreground-tab';
+  private dialogs = { count: 0, areSilenced: false };
+
+  constructor(private readonly options: GuestOptions) {
+    super(options.images);
+    this.host = options.host;
+    this.session = options.session;
+    this.opened = this.open();
+    // Whoever needs the page hears of a failure.
+    this.opened.catch(() => {});
+  }
+
+  attached = () => this.opened;
+  isAlive = () => !this.isDestroyed() && this.world?.isReady === true;
+  canGoBack = () => this.history.index > 0;
+  canGoForward = () => this.history.index < this.history.length - 1;
+  goBack = () => this.travel(-1);
+  goForward = () => this.travel(1);
+
+  stop(): void {
+    this.target?.send('Page.stopLoading').catch(() => {});
+  }
+
+  onNewWindow(handler: (request: NewWindowRequest) => void): void {
+    this.newWindowHandler = handler;
+  }
+
+  override async load(url: string): Promise<void> {
+    const address = this.session.browserAddress(url);
+    const document = URL.canParse(address) ? new URL(address).href.replace(/#.*$/, '') : address;
+    this.expected.add(document);
+    try {
+      await super.load(address);
+    } finally {
+      this.expected.delete(document);
+    }
+  }
+
+  override reload(): void {
+    this.reloading = true;
+    super.reload();
+  }
+
+  /** What listeners read after a change of the address, such as the way back, is true by then. */
+  override emit<Name extends keyof GuestEvents>(name: Name, ...args: GuestEvents[Name]): void {
+    const tell = () => super.emit(name, ...args);
+    // A page that is gone answers no more.
+    if (name === 'destroyed') this.releaseEvents();
+    if (this.heldEvents && !canBeHeldBack(name)) {
+      this.heldEvents.push(tell);
+      return;
+    }
+    if (name === 'navigated') {
+      this.heldEvents = [tell];
+      void this.readHistory().finally(() => this.releaseEvents());
+      return;
+    }
+    tell();
+  }
+
+  send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
+    if (!this.isAlive()) return false;
+    this.world?.order({ kind: 'event', channel: channel.name, args: [...args] });
+    return true;
+  }
+
+  async evaluateIsolated<Result>(
+    world: number,
+    script: string,
+    options: EvaluateOptions = {},
+  ): Promise<Result> {
+    const page = await this.attached();
+    const { executionContextId } = await page.send('Page.createIsolatedWorld', {
+      frameId: page.targetId,
+      worldName: worldName(world),
+    });
+    return this.run(page, { expression: script, contextId: executionContextId }, options);
+  }
+
+  async sendInput(input: MouseInput | KeyboardInput): Promise<void> {
+    if ('x' in input) {
+      const { type, x, y, button, clickCount = 1, deltaX = 0, deltaY = 0 } = input;
+      const pressed = button ?? (type === 'mouseMove' || type === 'mouseWheel' ? 'none' : 'left');
+      await this.dispatchPointer({
+        type: MOUSE_TYPES[type],
+        x,
+        y,
+        button: pressed,
+        buttons: type === 'mouseDown' && pressed !== 'none' ? BUTTON_BITS[pressed] : 0,
+        clickCount: type === 'mouseDown' || type === 'mouseUp' ? clickCount : 0,
+        modifiers: 0,
+        deltaX,
+        deltaY,
+      });
+      return;
+    }
+    const page = await this.attached();
+    const modifiers = (input.modifiers ?? []).reduce((bits, name) => bits | MODIFIERS[name], 0);
+    if (input.type === 'char') {
+      await page.send('Input.dispatchKeyEvent', { type: 'char', text: input.key, modifiers });
+      return;
+    }
+    const { key, code, keyCode } = namedKey(input.key);
+    await page.send('Input.dispatchKeyEvent', {
+      type: input.type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
+      key,
+      code,
+      windowsVirtualKeyCode: keyCode,
+      modifiers,
+    });
+  }
+
+  async insertText(text: string): Promise<void> {
+    const page = await this.attached();
+    await page.send('Input.insertText', { text });
+  }
+
+  async emulate(emulation: DeviceEmulation | null): Promise<void> {
+    this.emulation = emulation;
+    await this.arrange();
+  }
+
+  /** How much smaller than life an emulated page is drawn. */
+  get drawingScale(): number {
+    return this.emulation?.drawingScale ?? 1;
+  }
+
+  /** The place in the window that the page fills. */
+  async layOut(pane: Pane): Promise<void> {
+    this.pane = pane;
+    await this.arrange();
+  }
+
+  /** The user's own doing, which the main process sees first. */
+  receivePointer(pointer: PointerFrame): void {
+    if (pointer.type !== 'mouseMoved') this.emit('input', { kind: INPUT_KINDS[pointer.type] });
+    this.dispatchPointer(pointer).catch(() => {});
+  }
+
+  receiveKey({ isDown, key, code, keyCode, location, text, modifiers, isRepeat }: KeyFrame): void {
+    const type = isDown ? 'keyDown' : 'keyUp';
+    this.emit('input', { kind: type });
+    const isHeldBack = this.isHeldBack('key-input', {
+      type,
+      key,
+      code,
+      control: (modifiers & MODIFIERS.control) !== 0,
+      shift: (modifiers & MODIFIERS.shift) !== 0,
+      alt: (modifiers & MODIFIERS.alt) !== 0,
+      meta: (modifiers & MODIFIERS.meta) !== 0,
+      isAutoRepeat: isRepeat,
+    });
+    if (isHeldBack) return;
+    this.target
+      ?.send('Input.dispatchKeyEvent', {
+        type: isDown && !text ? 'rawKeyDown' : type,
+        key,
+        code,
+        windowsVirtualKeyCode: keyCode,
+        location,
+        modifiers,
+        autoRepeat: isRepeat,
+        ...(text && { text }),
+      })
+      .catch(() => {});
+  }
+
+  async paste(content: CopiedContent): Promise<void> {
+    this.world?.order({ kind: 'fill-clipboard', content });
+    const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86 };
+    const modifiers = process.platform === 'darwin' ? MODIFIERS.meta : MODIFIERS.control;
+    const page = await this.attached();
+    const press = { ...key, modifiers, commands: ['paste'] };
+    await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press });
+    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, modifiers });
+  }
+
+  /** Text that an input method is still composing. */
+  compose(text: string): void {
+    const { length } = text;
+    this.target
+      ?.send('Input.imeSetComposition', { text, selectionStart: length, selectionEnd: length })
+      .catch(() => {});
+  }
+
+  changeFocus(isFocused: boolean): void {
+    this.target?.send('Emulation.setFocusEmulationEnabled', { enabled: isFocused }).catch(() => {});
+  }
+
+  choose(index: number | null): void {
+    this.world?.order({ kind: 'choose', index });
+  }
+
+  answerDialog(accept: boolean, promptText: string, silence: boolean): void {
+    if (silence) this.dialogs.areSilenced = true;
+    this.surroundings.emit('dialog', null);
+    this.target?.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(() => {});
+  }
+
+  ownsFrame = (frameId: string) => this.frames.has(frameId);
+
+  admitsNavigation(url: string): boolean {
+    if (this.expected.has(url) || this.reloading) return true;
+    return !this.isHeldBack('will-navigate', this.session.ownAddress(url));
+  }
+
+  refuseWindow({ url, hasPostBody }: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void {
+    const disposition = this.nextDisposition;
+    this.nextDisposition = 'foreground-tab';
+    this.newWindowHandler({ url, disposition, hasPostBody });
+  }
+
+  close(): void {
+    if (this.isDestroyed()) return;
+    const { target } = this;
+    this.discard();
+    this.debugger.detach();
+    if (target) this.lease?.browser.closePage(target);
+    this.lease?.release();
+  }
+
+  private async open(): Promise<ProtocolSession> {
+    const { browsers, scripts, world, channels } = this.options;
+    this.lease = await browsers.acquire(this.session);
+    const { browser } = this.lease;
+    const texts = await scripts;
+    const page = await browser.openPage(this);
+    this.watch(page);
+    this.world = new GuestWorld(page, {
+      guest: this,
+      channels,
+      world,
+      scripts: texts,
+      onNotice: (notice) => this.hear(notice),
+    });
+    this.follow(page);
+    page.connection.onClose(() => void this.loseBrowser(browser.ended()));
+    await Promise.all([this.world.install(), this.arrange()]);
+    if (this.isDestroyed()) {
+      browser.closePage(page);
+      this.lease.release();
+      throw new Error('The guest was removed before it opened.');
+    }
+    return page;
+  }
+
+  private follow(page: ProtocolSession): void {
+    page.on('Page.frameAttached', ({ frameId }) => this.frames.add(frameId));
+    page.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.frames.delete(frameId);
+    });
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== page.targetId) return;
+      this.reloading = false;
+      this.dialogs = { count: 0, areSilenced: false };
+      this.surroundings.emit('select-box', null);
+    });
+    page.on('Page.windowOpen', ({ windowFeatures }) => {
+      // A window without a browser's own bars is a popup.
+      this.nextDisposition = windowFeatures.includes('toolbar') ? 'foreground-tab' : 'other';
+    });
+    page.on('Page.frameRequestedNavigation', ({ url, disposition, reason }) => {
+      if (disposition !== 'newTab' && disposition !== 'newWindow') return;
+      this.newWindowHandler({
+        url,
+        disposition: disposition === 'newTab' ? 'background-tab' : 'other',
+        hasPostBody: reason === 'formSubmissionPost',
+      });
+    });
+    page.on('Page.javascriptDialogOpening', (dialog) => this.hearDialog(dialog));
+  }
+
+  private hear(notice: GuestNotice): void {
+    const { surroundings } = this;
+    if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
+    if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor);
+    if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
+    if (notice.kind === 'select-box') surroundings.emit('select-box', notice.box);
+    if (notice.kind === 'host-message') {
+      surroundings.emit('host-message', notice.channel, notice.args);
+    }
+  }
+
+  private hearDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    if (this.world?.answers(dialog)) return;
+    const { type, message, defaultPrompt = '' } = dialog;
+    const isSeen = this.surroundings.hasListeners('dialog') && !this.dialogs.areSilenced;
+    if (type === 'beforeunload' || !isSeen) {
+      this.answerDialog(type === 'beforeunload' || type === 'alert', '', false);
+      return;
+    }
+    this.dialogs.count++;
+    this.surroundings.emit('dialog', {
+      type,
+      message,
+      defaultText: defaultPrompt,
+      isRepeated: this.dialogs.count > 1,
+    });
+  }
+
+  private async loseBrowser(ended: Promise<number | string>): Promise<void> {
+    const ending = await ended;
+    if (this.isDestroyed()) return;
+    const reason = typeof ending === 'string' ? 'killed' : ending === 0 ? 'clean-exit' : 'crashed';
+    this.lose(reason, typeof ending === 'string' ? 0 : ending);
+  }
+
+  private async arrange(): Promise<void> {
+    const { target, pane, emulation } = this;
+    if (!target) return;
+    const { width, height, drawingScale } = emulation ?? { ...pane, drawingScale: 1 };
+    // The page is drawn as large as its pixels on the screen: only so is its picture sharp.
+    const scale = drawingScale * pane.scale;
+    await Promise.all([
+      target.send('Emulation.setVisibleSize', {
+        width: Math.max(1, Math.round(width * scale)),
+        height: Math.max(1, Math.round(height * scale)),
+      }),
+      target.send('Emulation.setDeviceMetricsOverride', {
+        width,
+        height,
+        deviceScaleFactor: emulation ? 1 : pane.scale,
+        scale,
+        mobile: emulation?.mobile ?? false,
+        dontSetVisibleSize: true,
+        ...(emulation && { screenWidth: width, screenHeight: height, positionX: 0, positionY: 0 }),
+      }),
+    ]);
+  }
+
+  private async dispatchPointer(pointer: PointerFrame): Promise<void> {
+    const { scale } = this.pane;
+    const page = await this.attached();
+    await page.send('Input.dispatchMouseEvent', {
+      ...pointer,
+      x: pointer.x * scale,
+      y: pointer.y * scale,
+    });
+  }
+
+  private releaseEvents(): void {
+    const events = this.heldEvents ?? [];
+    this.heldEvents = null;
+    for (const event of events) event();
+  }
+
+  private async readHistory(): Promise<void> {
+    const answer = await this.target?.send('Page.getNavigationHistory').catch(() => null);
+    if (answer) this.history = { index: answer.currentIndex, length: answer.entries.length };
+  }
+
+  private travel(steps: number): void {
+    const { target } = this;
+    target
+      ?.send('Page.getNavigationHistory')
+      .then(({ currentIndex, entries }) => {
+        const entry = entries[currentIndex + steps];
+        return entry && target.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+      })
+      .catch(() => {});
+  }
+}

@@ -1,0 +1,144 @@
+/** What travels on the road between a guest element and the guest that it shows. */
+import type { GuestRequest } from './contents';
+
+/** A bit each, as the browser counts them. */
+export const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
+
+export interface ElementLayout {
+  width: number;
+  height: number;
+  /** How many pixels of the screen lie in one of the page. */
+  scale: number;
+  /** Somebody can see the element; otherwise no pictures are sent. */
+  isShown: boolean;
+}
+
+export interface PointerFrame {
+  type: 'mousePressed' | 'mouseReleased' | 'mouseMoved' | 'mouseWheel';
+  x: number;
+  y: number;
+  button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
+  /** The buttons that are down, one bit each. */
+  buttons: number;
+  clickCount: number;
+  modifiers: number;
+  deltaX: number;
+  deltaY: number;
+}
+
+export interface KeyFrame {
+  isDown: boolean;
+  key: string;
+  code: string;
+  keyCode: number;
+  location: number;
+  /** What the key types; empty for keys that type nothing. */
+  text: string;
+  modifiers: number;
+  isRepeat: boolean;
+}
+
+export interface CopiedContent {
+  text: string;
+  html: string;
+}
+
+export type ElementFrame =
+  | ({ kind: 'attach' } & GuestRequest)
+  /** Instead of `attach`: the element belongs to a view of the main process. */
+  | { kind: 'show-view'; view: number }
+  | { kind: 'layout'; layout: ElementLayout }
+  | { kind: 'pointer'; pointer: PointerFrame }
+  | { kind: 'key'; key: KeyFrame }
+  /** Text that an input method is still composing. */
+  | { kind: 'compose'; text: string }
+  | { kind: 'insert'; text: string }
+  | { kind: 'paste'; content: CopiedContent }
+  | { kind: 'focus'; isFocused: boolean }
+  /** The last picture is on the screen. */
+  | { kind: 'drawn' }
+  /** The user's choice in the list of a select box; null leaves it as it was. */
+  | { kind: 'choose'; index: number | null }
+  | { kind: 'answer-dialog'; accept: boolean; text: string; silence: boolean };
+
+export interface SelectOption {
+  index: number;
+  label: string;
+  group: string | null;
+  isDisabled: boolean;
+}
+
+/** A select box whose list is to be shown, in the guest page's own coordinates. */
+export interface SelectBox {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  fontSize: number;
+  selected: number;
+  options: SelectOption[];
+}
+
+export interface PageDialog {
+  type: 'alert' | 'confirm' | 'prompt';
+  message: string;
+  defaultText: string;
+  /** The page has asked before and may be silenced. */
+  isRepeated: boolean;
+}
+
+/** Pictures travel beside these as plain bytes. */
+export type GuestFrame =
+  | { kind: 'attached'; contentsId: number }
+  | { kind: 'refused' }
+  | { kind: 'document-ready' }
+  | { kind: 'process-gone'; reason: string }
+  | { kind: 'message'; channel: string; args: unknown[] }
+  | { kind: 'title'; title: string }
+  | { kind: 'cursor'; cursor: string }
+  | { kind: 'copied'; content: CopiedContent }
+  | { kind: 'select-box'; box: SelectBox | null; drawingScale: number }
+  | { kind: 'dialog'; dialog: PageDialog | null };
+
+/** What the shell tells the window's page about the views that lie over it. */
+export type ViewsFrame =
+  | {
+      kind: 'place';
+      view: number;
+      bounds: { x: number; y: number; width: number; height: number };
+      isVisible: boolean;
+    }
+  | { kind: 'remove'; view: number };
+
+/** What the guest page's own surroundings say, from a world that the page cannot enter. */
+export type GuestNotice =
+  | { kind: 'request'; id: number; channel: string; args: unknown[] }
+  | { kind: 'message'; channel: string; args: unknown[] }
+  /** For the page that holds the guest element. */
+  | { kind: 'host-message'; channel: string; args: unknown[] }
+  | { kind: 'cursor'; cursor: string }
+  | { kind: 'favicons'; urls: string[] }
+  | { kind: 'copied'; content: CopiedContent }
+  | { kind: 'select-box'; box: SelectBox | null };
+
+/** What the main process tells the guest page's surroundings. */
+export type GuestOrder =
+  | { kind: 'event'; channel: string; args: unknown[] }
+  | { kind: 'answer'; id: number; value: unknown }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'choose'; index: number | null }
+  /** The next copy in the page takes this instead of its selection. */
+  | { kind: 'fill-clipboard'; content: CopiedContent };
+
+export type SynchronousAnswer = { value: unknown } | { error: string };
+
+/** What the shell's wrapper hands to the scripts inside it. */
+export interface GuestLink<Endpoint = unknown> {
+  send(text: string): void;
+  /** Opens a question that stops the page until the main process has answered. */
+  ask(text: string): string;
+  provide(endpoint: Endpoint): void;
+}
+
+/** The main process calls this function of the guest script's world. */
+export const GUEST_RECEIVER = '__receiveFromShell';

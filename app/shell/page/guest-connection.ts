@@ -1,0 +1,79 @@
+import type { SynchronousAnswer } from '../guest-frames';
+import { GUEST_RECEIVER, type GuestLink, type GuestNotice, type GuestOrder } from '../guest-frames';
+import type { GuestEndpoint } from './guest-transport';
+
+type Listener = (...args: unknown[]) => void;
+
+/** Speaks with the main process from inside a guest page. */
+export class GuestConnection implements GuestEndpoint {
+  private nextId = 1;
+  private readonly pending = new Map<
+    number,
+    { resolve(value: unknown): void; reject(error: Error): void }
+  >();
+  private readonly listeners = new Map<string, Set<Listener>>();
+
+  constructor(
+    private readonly link: GuestLink<GuestEndpoint>,
+    private readonly onOrder: (order: GuestOrder) => void,
+  ) {
+    Object.defineProperty(globalThis, GUEST_RECEIVER, {
+      value: (text: string) => this.receive(JSON.parse(text) as GuestOrder),
+    });
+  }
+
+  notify(notice: GuestNotice): void {
+    this.link.send(JSON.stringify(notice));
+  }
+
+  request(channel: string, ...args: unknown[]): Promise<unknown> {
+    const id = this.nextId++;
+    return new Promise((resolve, reject) => {
+      this.pending.set(id, { resolve, reject });
+      this.notify({ kind: 'request', id, channel, args });
+    });
+  }
+
+  requestSynchronously(channel: string, ...args: unknown[]): unknown {
+    const answer = JSON.parse(this.link.ask(JSON.stringify({ channel, args }))) as
+      | SynchronousAnswer
+      | undefined;
+    if (!answer) return undefined;
+    if ('error' in answer) throw new Error(answer.error);
+    return answer.value;
+  }
+
+  message(channel: string, ...args: unknown[]): void {
+    this.notify({ kind: 'message', channel, args });
+  }
+
+  messageToHost(channel: string, ...args: unknown[]): void {
+    this.notify({ kind: 'host-message', channel, args });
+  }
+
+  subscribe(channel: string, listener: Listener): () => void {
+    const entry: Listener = (...args) => listener(...args);
+    const group = this.listeners.get(channel) ?? new Set();
+    this.listeners.set(channel, group.add(entry));
+    return () => group.delete(entry);
+  }
+
+  private receive(order: GuestOrder): void {
+    if (order.kind === 'event') {
+      for (const listener of [...(this.listeners.get(order.channel) ?? [])]) {
+        try {
+          listener(...order.args);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+    } else if (order.kind === 'answer' || order.kind === 'failure') {
+      const pending = this.pending.get(order.id);
+      this.pending.delete(order.id);
+      if (order.kind === 'answer') pending?.resolve(order.value);
+      else pending?.reject(new Error(order.message));
+    } else {
+      this.onOrder(order);
+    }
+  }
+}

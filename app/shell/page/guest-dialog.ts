@@ -1,0 +1,65 @@
+import type { PageDialog } from '../guest-frames';
+
+type Answer = (accept: boolean, text: string, silence: boolean) => void;
+
+/** Shows what a guest page asks with `alert`, `confirm` or `prompt`; the page waits for the answer. */
+export class GuestDialog {
+  readonly element = document.createElement('form');
+
+  constructor(private readonly answer: Answer) {
+    this.element.className = 'dialog';
+    this.element.role = 'alertdialog';
+    this.element.hidden = true;
+  }
+
+  open({ type, message, defaultText, isRepeated }: PageDialog): void {
+    const { element } = this;
+    const text = document.createElement('p');
+    text.textContent = message;
+    const field = document.createElement('input');
+    field.value = defaultText;
+    const silence = document.createElement('input');
+    silence.type = 'checkbox';
+    const silenceLabel = document.createElement('label');
+    silenceLabel.append(silence, 'Don’t show more messages from this page');
+    const settle = (accept: boolean) => {
+      this.close();
+      this.answer(accept, field.value, silence.checked);
+    };
+    const accept = createButton('OK', () => settle(true));
+    const cancel = createButton('Cancel', () => settle(false));
+    const buttons = document.createElement('div');
+    buttons.append(...(type === 'alert' ? [accept] : [cancel, accept]));
+
+    element.ariaLabel = message;
+    element.replaceChildren(
+      text,
+      ...(type === 'prompt' ? [field] : []),
+      ...(isRepeated ? [silenceLabel] : []),
+      buttons,
+    );
+    element.onsubmit = (event) => {
+      event.preventDefault();
+      settle(true);
+    };
+    element.onkeydown = (event) => {
+      event.stopPropagation();
+      if (event.key === 'Escape') settle(false);
+    };
+    element.hidden = false;
+    (type === 'prompt' ? field : accept).focus();
+  }
+
+  close(): void {
+    this.element.hidden = true;
+    this.element.replaceChildren();
+  }
+}
+
+function createButton(label: string, onClick: () => void): HTMLButtonElement {
+  const button = document.createElement('button');
+  button.type = 'button';
+  button.textContent = label;
+  button.addEventListener('click', onClick);
+  return button;
+}

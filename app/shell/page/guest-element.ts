@@ -1,0 +1,79 @@
+/** Gives the window's page its guest element, and shows the main process's views over the page. */
+import { GUEST_ELEMENT } from '../../shared/guest-element';
+import type { ViewsFrame } from '../guest-frames';
+import { TYPING_EVENTS } from './guest-keyboard';
+import { GuestPageElement } from './guest-page-element';
+import { connectToMainProcess } from './transport';
+
+const endpoint = connectToMainProcess();
+
+customElements.define(
+  GUEST_ELEMENT,
+  class extends GuestPageElement {
+    protected readonly endpoint = endpoint;
+    protected introduce() {
+      return {
+        kind: 'attach' as const,
+        source: this.getAttribute('src') ?? '',
+        partition: this.getAttribute('partition') ?? '',
+        allowsPopups: this.hasAttribute('allowpopups'),
+      };
+    }
+  },
+);
+
+class ViewElement extends GuestPageElement {
+  protected readonly endpoint = endpoint;
+  constructor(private readonly view: number) {
+    super();
+  }
+  protected introduce() {
+    return { kind: 'show-view' as const, view: this.view };
+  }
+}
+customElements.define(`${GUEST_ELEMENT}-view`, ViewElement);
+
+// Heard before the document's own scripts can listen: a guest's keys are no shortcuts of theirs.
+for (const name of TYPING_EVENTS) {
+  window.addEventListener(
+    name,
+    (event) => {
+      if (event.target instanceof GuestPageElement && event.target.takeEvent(event)) {
+        event.stopImmediatePropagation();
+      }
+    },
+    true,
+  );
+}
+
+const views = new Map<number, ViewElement>();
+
+function place({ view, bounds, isVisible }: Extract<ViewsFrame, { kind: 'place' }>): void {
+  const element = views.get(view) ?? new ViewElement(view);
+  const { style } = element;
+  style.position = 'fixed';
+  style.zIndex = '2147483647';
+  style.left = `${bounds.x}px`;
+  style.top = `${bounds.y}px`;
+  style.width = `${bounds.width}px`;
+  style.height = `${bounds.height}px`;
+  style.visibility = isVisible ? 'visible' : 'hidden';
+  if (views.has(view)) return;
+  views.set(view, element);
+  document.documentElement.append(element);
+}
+
+// The recovery page is all by itself.
+if (location.protocol !== 'data:') {
+  document.addEventListener('DOMContentLoaded', () => {
+    endpoint.openStream('views').addEventListener('message', ({ data }) => {
+      const frame = JSON.parse(String(data)) as ViewsFrame;
+      if (frame.kind === 'place') {
+        place(frame);
+      } else {
+        views.get(frame.view)?.remove();
+        views.delete(frame.view);
+      }
+    });
+  });
+}

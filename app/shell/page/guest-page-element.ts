@@ -1,0 +1,203 @@
+import type { GuestElementEvents, GuestElementProperties } from '../../shared/guest-element';
+import type { CopiedContent, ElementFrame, GuestFrame } from '../guest-frames';
+import { GuestCanvas } from './guest-canvas';
+import { GuestDialog } from './guest-dialog';
+import { forwardTyping } from './guest-keyboard';
+import { forwardPointer } from './guest-pointer';
+import { GuestSelectList } from './guest-select-list';
+import { watchLayout } from './guest-visibility';
+import type { PageEndpoint } from './transport';
+
+const STYLE = `
+  :host { display: block; position: relative; background: Canvas; }
+  .view { position: absolute; inset: 0; overflow: hidden; }
+  canvas { display: block; visibility: inherit; transition: visibility 1ms; }
+  textarea {
+    position: absolute; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;
+    resize: none; pointer-events: none;
+  }
+  .list {
+    position: fixed; inset: auto; margin: 0; padding: 4px; box-sizing: border-box;
+    max-height: min(400px, 90vh); overflow: auto; border: 1px solid GrayText; border-radius: 6px;
+    background: Field; color: FieldText; font-family: system-ui; cursor: default;
+    box-shadow: 0 4px 16px rgb(0 0 0 / 25%);
+  }
+  .group { padding: 3px 8px; font-weight: 600; }
+  .option { padding: 3px 8px; border-radius: 4px; white-space: pre; }
+  .option.grouped { padding-left: 20px; }
+  .option[aria-selected] { background: SelectedItem; color: SelectedItemText; }
+  .option[aria-disabled="true"] { color: GrayText; }
+  .dialog {
+    position: absolute; inset: 24px 16px auto; margin: auto; max-width: 420px; padding: 16px;
+    box-sizing: border-box; border: 1px solid GrayText; border-radius: 10px; background: Canvas;
+    color: CanvasText; font: 14px system-ui; box-shadow: 0 8px 32px rgb(0 0 0 / 35%);
+  }
+  .dialog[hidden] { display: none; }
+  .dialog p { margin: 0 0 12px; max-height: 50vh; overflow: auto; white-space: pre-wrap; }
+  .dialog > input { width: 100%; box-sizing: border-box; margin-bottom: 12px; }
+  .dialog label { display: block; margin-bottom: 12px; }
+  .dialog div { display: flex; justify-content: flex-end; gap: 8px; }
+`;
+
+async function copyToClipboard({ text, html }: CopiedContent): Promise<void> {
+  const item: Record<string, Blob> = { 'text/plain': new Blob([text], { type: 'text/plain' }) };
+  if (html) item['text/html'] = new Blob([html], { type: 'text/html' });
+  await navigator.clipboard.write([new ClipboardItem(item)]);
+}
+
+/** A guest's page, shown as a picture that takes the user's input to it. */
+export abstract class GuestPageElement extends HTMLElement implements GuestElementProperties {
+  private readonly root = this.attachShadow({ mode: 'closed', delegatesFocus: true });
+  private readonly internals = this.attachInternals();
+  private readonly canvas = new GuestCanvas();
+  private readonly field = document.createElement('textarea');
+  private readonly list: GuestSelectList;
+  private readonly dialog: GuestDialog;
+  private readonly takeTyping: (event: Event) => void;
+  private stream: WebSocket | null = null;
+  private waiting: ElementFrame[] = [];
+  private attachedId: number | null = null;
+  private stopWatching = () => {};
+
+  constructor() {
+    super();
+    const style = new CSSStyleSheet();
+    style.replaceSync(STYLE);
+    this.root.adoptedStyleSheets = [style];
+    const send = (frame: ElementFrame) => this.send(frame);
+    this.list = new GuestSelectList((index) => send({ kind: 'choose', index }));
+    this.dialog = new GuestDialog((accept, text, silence) =>
+      send({ kind: 'answer-dialog', accept, text, silence }),
+    );
+    const view = document.createElement('div');
+    view.className = 'view';
+    view.append(this.canvas.element, this.field);
+    this.root.append(view, this.list.element, this.dialog.element);
+
+    view.addEventListener('mousedown', ({ offsetX, offsetY }) => {
+      this.list.dismiss();
+      // An input method opens its window beside the field.
+      this.field.style.translate = `${offsetX}px ${offsetY}px`;
+      this.field.focus({ preventScroll: true });
+    });
+    forwardPointer(view, send);
+    this.takeTyping = forwardTyping(this.field, send);
+    this.field.addEventListener('focus', () => send({ kind: 'focus', isFocused: true }));
+    this.field.addEventListener('blur', () => {
+      this.list.dismiss();
+      send({ kind: 'focus', isFocused: false });
+    });
+    this.nameAfter('');
+  }
+
+  protected abstract readonly endpoint: PageEndpoint;
+  /** The first word to the main process: which guest this is. */
+  protected abstract introduce(): ElementFrame;
+
+  get contentsId(): number {
+    if (this.attachedId === null) throw new Error('The guest is not attached yet.');
+    return this.attachedId;
+  }
+
+  connectedCallback(): void {
+    const stream = this.endpoint.openStream('guest');
+    this.stream = stream;
+    this.waiting = [this.introduce()];
+    stream.addEventListener('open', () => {
+      for (const frame of this.waiting.splice(0)) this.send(frame);
+    });
+    stream.addEventListener('message', ({ data }) => {
+      if (stream !== this.stream) return;
+      if (typeof data === 'string') this.receive(JSON.parse(data) as GuestFrame);
+      else void this.show(data as ArrayBuffer);
+    });
+    this.stopWatching = watchLayout(this, this.canvas.element, (layout) => {
+      this.canvas.fit();
+      this.send({ kind: 'layout', layout });
+    });
+  }
+
+  disconnectedCallback(): void {
+    this.stopWatching();
+    this.stream?.close();
+    this.stream = null;
+    this.attachedId = null;
+    this.list.close();
+    this.dialog.close();
+  }
+
+  /** What is typed here is the guest's alone; false leaves the event to the window's page. */
+  takeEvent(event: Event): boolean {
+    if (this.root.activeElement !== this.field) return false;
+    if (this.list.isOpen && event instanceof KeyboardEvent) this.list.takeKey(event);
+    else this.takeTyping(event);
+    return true;
+  }
+
+  private async show(picture: ArrayBuffer): Promise<void> {
+    try {
+      await this.canvas.show(picture);
+    } finally {
+      this.send({ kind: 'drawn' });
+    }
+  }
+
+  private send(frame: ElementFrame): void {
+    if (this.stream?.readyState === WebSocket.OPEN) this.stream.send(JSON.stringify(frame));
+    else if (this.stream?.readyState === WebSocket.CONNECTING) this.waiting.push(frame);
+  }
+
+  private receive(frame: GuestFrame): void {
+    switch (frame.kind) {
+      case 'attached':
+        this.attachedId = frame.contentsId;
+        this.tell('guest-attached', null);
+        break;
+      case 'refused':
+        console.warn('The main process refused to attach a guest page.');
+        break;
+      case 'document-ready':
+        this.tell('guest-document-ready', null);
+        break;
+      case 'process-gone':
+        this.tell('guest-process-gone', { reason: frame.reason });
+        break;
+      case 'message':
+        this.tell('guest-message', { channel: frame.channel, args: frame.args });
+        break;
+      case 'title':
+        this.nameAfter(frame.title);
+        break;
+      case 'cursor':
+        this.canvas.element.style.cursor = frame.cursor;
+        break;
+      case 'copied':
+        // A page in the background has no say over the user's clipboard.
+        if (this.root.activeElement) copyToClipboard(frame.content).catch(console.error);
+        break;
+      case 'select-box':
+        if (frame.box) {
+          const place = this.canvas.element.getBoundingClientRect();
+          this.list.open(frame.box, place, frame.drawingScale);
+        } else this.list.close();
+        break;
+      case 'dialog':
+        if (frame.dialog) this.dialog.open(frame.dialog);
+        else this.dialog.close();
+        break;
+    }
+  }
+
+  private nameAfter(title: string): void {
+    this.internals.role = 'document';
+    this.internals.ariaLabel = title || 'Web page';
+    this.field.ariaLabel = title || 'Web page';
+  }
+
+  private tell<Name extends keyof GuestElementEvents>(
+    name: Name,
+    detail: GuestElementEvents[Name],
+  ): void {
+    this.dispatchEvent(new CustomEvent(name, { detail }));
+  }
+}

@@ -1,0 +1,61 @@
+import { type ElementFrame, MODIFIERS, type PointerFrame } from '../guest-frames';
+
+const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
+/** What one line of a wheel's turn is worth in pixels. */
+const LINE_HEIGHT = 16;
+
+export const modifiersOf = (event: MouseEvent | KeyboardEvent) =>
+  (event.altKey ? MODIFIERS.alt : 0) |
+  (event.ctrlKey ? MODIFIERS.control : 0) |
+  (event.metaKey ? MODIFIERS.meta : 0) |
+  (event.shiftKey ? MODIFIERS.shift : 0);
+
+/** Brings the mouse over `surface` to the guest that it shows. */
+export function forwardPointer(surface: HTMLElement, send: (frame: ElementFrame) => void): void {
+  const forward = (event: MouseEvent, pointer: Partial<PointerFrame>) => {
+    const { left, top } = surface.getBoundingClientRect();
+    send({
+      kind: 'pointer',
+      pointer: {
+        type: 'mouseMoved',
+        x: event.clientX - left,
+        y: event.clientY - top,
+        button: 'none',
+        buttons: event.buttons,
+        clickCount: 0,
+        modifiers: modifiersOf(event),
+        deltaX: 0,
+        deltaY: 0,
+        ...pointer,
+      },
+    });
+  };
+  const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
+    event.preventDefault();
+    forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
+  };
+
+  // A drag goes on when it leaves the element.
+  surface.addEventListener('pointerdown', ({ pointerId }) => surface.setPointerCapture(pointerId));
+  surface.addEventListener('mousedown', (event) => forwardButton(event, 'mousePressed'));
+  surface.addEventListener('mouseup', (event) => forwardButton(event, 'mouseReleased'));
+  surface.addEventListener('mousemove', (event) => {
+    const { buttons } = event;
+    const button = buttons & 1 ? 'left' : buttons & 4 ? 'middle' : buttons & 2 ? 'right' : 'none';
+    forward(event, { button });
+  });
+  surface.addEventListener('contextmenu', (event) => event.preventDefault());
+  surface.addEventListener(
+    'wheel',
+    (event) => {
+      event.preventDefault();
+      const unit = [1, LINE_HEIGHT, surface.clientHeight][event.deltaMode] ?? 1;
+      forward(event, {
+        type: 'mouseWheel',
+        deltaX: event.deltaX * unit,
+        deltaY: event.deltaY * unit,
+      });
+    },
+    { passive: false },
+  );
+}

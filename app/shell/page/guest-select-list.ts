@@ -1,0 +1,123 @@
+import type { SelectBox, SelectOption } from '../guest-frames';
+
+/** Draws the open list of a select box over the guest's picture, and takes the user's choice. */
+export class GuestSelectList {
+  readonly element = document.createElement('div');
+  private rows: { option: SelectOption; row: HTMLElement }[] = [];
+  private current = -1;
+
+  constructor(private readonly choose: (index: number | null) => void) {
+    this.element.className = 'list';
+    this.element.popover = 'manual';
+    this.element.role = 'listbox';
+  }
+
+  get isOpen(): boolean {
+    return this.element.matches(':popover-open');
+  }
+
+  /** `origin` is where the picture begins, `scale` how large the page is drawn in it. */
+  open(box: SelectBox, origin: DOMRect, scale: number): void {
+    const { element } = this;
+    this.rows = [];
+    let group: string | null = null;
+    const children: HTMLElement[] = [];
+    for (const option of box.options) {
+      if (option.group !== group && option.group !== null) {
+        const heading = document.createElement('div');
+        heading.className = 'group';
+        heading.textContent = option.group;
+        children.push(heading);
+      }
+      group = option.group;
+      children.push(this.createRow(option));
+    }
+    element.replaceChildren(...children);
+    element.style.fontSize = `${box.fontSize * scale}px`;
+    element.style.minWidth = `${box.width * scale}px`;
+    element.showPopover();
+
+    const { offsetWidth, offsetHeight } = element;
+    const left = origin.left + box.left * scale;
+    const top = origin.top + box.top * scale;
+    const below = top + box.height * scale;
+    const fitsBelow = below + offsetHeight <= window.innerHeight || top < offsetHeight;
+    element.style.left = `${Math.max(0, Math.min(left, window.innerWidth - offsetWidth))}px`;
+    element.style.top = `${fitsBelow ? below : top - offsetHeight}px`;
+    this.mark(this.rows.findIndex(({ option }) => option.index === box.selected));
+  }
+
+  close(): void {
+    if (this.isOpen) this.element.hidePopover();
+  }
+
+  /** Keys belong to the list while it is open. */
+  takeKey(event: KeyboardEvent): void {
+    event.preventDefault();
+    if (event.type !== 'keydown') return;
+    const { key } = event;
+    if (key === 'Escape' || key === 'Tab') this.settle(null);
+    else if (key === 'Enter' || key === ' ') this.settle(this.current);
+    else if (key === 'ArrowDown') this.step(1);
+    else if (key === 'ArrowUp') this.step(-1);
+    else if (key === 'Home') this.step(1, -1);
+    else if (key === 'End') this.step(-1, this.rows.length);
+    else if ([...key].length === 1) this.find(key);
+  }
+
+  /** A press beside the list leaves everything as it was. */
+  dismiss(): void {
+    if (this.isOpen) this.settle(null);
+  }
+
+  private createRow(option: SelectOption): HTMLElement {
+    const row = document.createElement('div');
+    const place = this.rows.length;
+    row.className = option.group === null ? 'option' : 'option grouped';
+    row.role = 'option';
+    row.textContent = option.label || '\u00a0';
+    row.ariaDisabled = String(option.isDisabled);
+    row.addEventListener('pointerenter', () => {
+      if (!option.isDisabled) this.mark(place, false);
+    });
+    row.addEventListener('click', () => {
+      if (!option.isDisabled) this.settle(place);
+    });
+    this.rows.push({ option, row });
+    return row;
+  }
+
+  private settle(place: number | null): void {
+    this.close();
+    this.choose(place === null ? null : (this.rows[place]?.option.index ?? null));
+  }
+
+  private mark(place: number, isScrolling = true): void {
+    this.rows[this.current]?.row.removeAttribute('aria-selected');
+    this.current = place;
+    const row = this.rows[place]?.row;
+    row?.setAttribute('aria-selected', 'true');
+    if (isScrolling) row?.scrollIntoView({ block: 'nearest' });
+  }
+
+  private step(direction: 1 | -1, from = this.current): void {
+    for (let place = from + direction; this.rows[place]; place += direction) {
+      if (this.rows[place]?.option.isDisabled) continue;
+      this.mark(place);
+      return;
+    }
+  }
+
+  private find(letter: string): void {
+    const { rows, current } = this;
+    const order = [...rows.keys()].map((place) => (current + 1 + place) % rows.length);
+    const found = order.find((place) => {
+      const option = rows[place]?.option;
+      return option && !option.isDisabled && startsWith(option.label, letter);
+    });
+    if (found !== undefined) this.mark(found);
+  }
+}
+
+const startsWith = (label: string, letter: string) =>
+  label.trimStart().toLowerCase().startsWith(letter.toLowerCase());

@@ -1,0 +1,46 @@
+import type { ElementLayout } from '../guest-frames';
+
+/**
+ * Tells an element's size, the screen's resolution, and whether anybody can see the element. `probe`
+ * is a part of it that inherits its visibility.
+ */
+export function watchLayout(
+  element: HTMLElement,
+  probe: HTMLElement,
+  tell: (layout: ElementLayout) => void,
+): () => void {
+  let isOnScreen = false;
+  let told = '';
+  const update = () => {
+    const { clientWidth: width, clientHeight: height } = element;
+    if (width === 0 || height === 0) return;
+    const isShown =
+      isOnScreen &&
+      document.visibilityState === 'visible' &&
+      element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+    const layout = { width, height, scale: window.devicePixelRatio, isShown };
+    const text = JSON.stringify(layout);
+    if (text === told) return;
+    told = text;
+    tell(layout);
+  };
+
+  const sizes = new ResizeObserver(update);
+  sizes.observe(element);
+  const places = new IntersectionObserver((entries) => {
+    isOnScreen = entries.at(-1)?.isIntersecting === true;
+    update();
+  });
+  places.observe(element);
+  // Nothing tells of a change of `visibility` but a transition of it, however short.
+  probe.addEventListener('transitionend', update);
+  document.addEventListener('visibilitychange', update);
+  window.addEventListener('resize', update);
+  return () => {
+    sizes.disconnect();
+    places.disconnect();
+    probe.removeEventListener('transitionend', update);
+    document.removeEventListener('visibilitychange', update);
+    window.removeEventListener('resize', update);
+  };
+}

@@ -1,0 +1,38 @@
+/**
+ * Surrounds the page in a guest: it runs before the page's scripts, in a world that shares only the
+ * document with them, and tells what a picture of the page cannot show.
+ */
+import type { GuestLink } from '../guest-frames';
+import { watchClipboard } from './guest-clipboard';
+import { GuestConnection } from './guest-connection';
+import { cursorAt } from './guest-cursor';
+import { watchFavicons } from './guest-favicons';
+import { watchSelectBoxes } from './guest-select-boxes';
+import type { GuestEndpoint } from './guest-transport';
+import { listenLast } from './last-listener';
+
+declare const shellLink: GuestLink<GuestEndpoint>;
+
+const connection = new GuestConnection(shellLink, (order) => {
+  if (order.kind === 'choose') choose(order.index);
+  if (order.kind === 'fill-clipboard') fillClipboard(order.content);
+});
+shellLink.provide(connection);
+
+const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
+const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
+watchFavicons((urls) => connection.notify({ kind: 'favicons', urls }));
+
+let cursor = '';
+window.addEventListener(
+  'mousemove',
+  (event) => {
+    const next = cursorAt(event);
+    if (next === cursor) return;
+    cursor = next;
+    connection.notify({ kind: 'cursor', cursor });
+  },
+  { capture: true, passive: true },
+);
+// The browser's own menu would open where nobody sees it, and wait.
+listenLast('contextmenu', (event) => event.preventDefault());
