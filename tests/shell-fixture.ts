@@ -36,6 +36,8 @@ export async function buildShellProgram(): Promise<string> {
 }
 
 export interface ShellProgramOptions {
+  /** The folder of the program whose pages the window shows. */
+  interfaceFolder?: string;
   /** Reuse the folder of an earlier run. */
   userDataFolder?: string;
   env?: Record<string, string>;
@@ -65,10 +67,11 @@ export class ShellProgram {
 
   static async start(
     folder: string,
-    { userDataFolder, env = {} }: ShellProgramOptions = {},
+    { interfaceFolder = 'shell-program', userDataFolder, env = {} }: ShellProgramOptions = {},
   ): Promise<ShellProgram> {
     const data = userDataFolder ?? (await mkdtemp(join(tmpdir(), 'shell-program-')));
-    const child = fork(join(folder, 'main.js'), [source('tests/shell-program/interface'), data], {
+    const pages = source(`tests/${interfaceFolder}/interface`);
+    const child = fork(join(folder, 'main.js'), [pages, data], {
       // No display: the same browser, without a visible window.
       env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
@@ -77,7 +80,7 @@ export class ShellProgram {
     return new ShellProgram(child, data);
   }
 
-  async obey<Result = unknown>(command: Command): Promise<Result> {
+  async obey<Result = unknown>(command: Command | { script: string }): Promise<Result> {
     const id = this.nextId++;
     const answer = new Promise<Report & { kind: 'answer' }>((resolve) =>
       this.answers.set(id, resolve),

@@ -1,17 +1,17 @@
 import { once } from 'node:events';
 import { readFile, rm } from 'node:fs/promises';
+import { createServer, type IncomingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { buildShellProgram, ShellProgram } from './shell-fixture';
+import { buildShellProgram, ShellProgram, type ShellProgramOptions } from './shell-fixture';
 
 let folder: string;
 const started: ShellProgram[] = [];
 
-async function start(
-  ...options: Parameters<typeof ShellProgram.start> extends [string, ...infer R] ? R : never
-) {
-  const program = await ShellProgram.start(folder, ...options);
+async function start(options?: ShellProgramOptions) {
+  const program = await ShellProgram.start(folder, options);
   started.push(program);
   return program;
 }
@@ -76,6 +76,8 @@ describe('a page and its main process', () => {
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });
+    // It stays in the page, and only the main process hears it.
+    await session?.send('Runtime.removeBinding', { name: '__applicationShell' });
     const forged = [
       'no JSON',
       'null',
@@ -128,6 +130,36 @@ describe('a page and its main process', () => {
     expect(await program.evaluate(`open('https://elsewhere.example/script')`)).toBeNull();
     expect(await program.next('new-window')).toBe('https://elsewhere.example/script');
     expect(await program.evaluate('location.href')).toBe('https://app.vostrel.localhost/#below');
+  });
+
+  it('sends requests with the headers that the main process chose', async () => {
+    const received: IncomingHttpHeaders[] = [];
+    const service = createServer((request, response) => {
+      if (request.method === 'GET') received.push(request.headers);
+      response.setHeader('Access-Control-Allow-Origin', '*');
+      response.setHeader('Access-Control-Allow-Headers', '*');
+      response.end('fine');
+    });
+    await once(service.listen(0, '127.0.0.1'), 'listening');
+    const origin = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+    await program.obey({ name: 'rewrite-headers', address: `${origin}/trusted/*` });
+    for (const path of ['/trusted/a', '/other']) {
+      const script = `fetch('${origin}${path}', { headers: { 'X-Own': 'page' } }).then((r) => r.text())`;
+      expect(await program.evaluate(script)).toBe('fine');
+    }
+    service.close();
+    expect(received.map((headers) => [headers['x-own'], headers['x-trusted']])).toEqual([
+      [undefined, 'yes'],
+      ['page', undefined],
+    ]);
+  });
+
+  it('follows the theme that the main process sets', async () => {
+    const isDark = `matchMedia('(prefers-color-scheme: dark)').matches`;
+    for (const source of ['dark', 'light'] as const) {
+      await program.obey({ name: 'theme', source });
+      await vi.waitFor(async () => expect(await program.evaluate(isDark)).toBe(source === 'dark'));
+    }
   });
 
   it('goes on after a reload, and shows a dialog of its own', async () => {

@@ -117,6 +117,7 @@ export type GuestNotice =
   /** For the page that holds the guest element. */
   | { kind: 'host-message'; channel: string; args: unknown[] }
   | { kind: 'cursor'; cursor: string }
+  | { kind: 'title'; title: string }
   | { kind: 'favicons'; urls: string[] }
   | { kind: 'copied'; content: CopiedContent }
   | { kind: 'select-box'; box: SelectBox | null };

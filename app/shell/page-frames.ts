@@ -38,6 +38,8 @@ export interface PageLink<Endpoint = unknown> {
   send(frame: string): void;
   /** Where the main process listens for bytes, with the key of this window in it. */
   road: string;
+  /** The window's picture, as a data address. */
+  icon: string | null;
   /** Gives the scripts that follow their endpoint. */
   provide(endpoint: Endpoint): void;
 }

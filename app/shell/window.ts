@@ -30,7 +30,7 @@ export interface WindowOptions {
   /** Stays in front of this window and takes its input until it closes. */
   parent?: ShellWindow;
   resizable?: boolean;
-  /** The script that runs before the scripts of every document in the top frame. */
+  /** The path of the script that runs before the scripts of every document in the top frame. */
   bridgeScript?: string;
   /** The page may hold guest elements. */
   allowsGuests?: boolean;

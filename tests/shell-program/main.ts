@@ -1,6 +1,7 @@
 /** A small application on the real shell, which a test controls over the channel to its parent. */
 import { join } from 'node:path';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
+import type { ThemeSource } from '../../app/shell/system';
 import { add, emitEvents, fail, note, numbered, reverse } from './channels';
 
 export type Command =
@@ -9,6 +10,8 @@ export type Command =
   | { name: 'reload' }
   | { name: 'crash' }
   | { name: 'dialog' }
+  | { name: 'rewrite-headers'; address: string }
+  | { name: 'theme'; source: ThemeSource }
   | { name: 'quit' };
 
 export type Report =
@@ -26,7 +29,7 @@ const shell = createChromiumShell({
   resourcesFolder: interfaceFolder,
   debuggingPort: process.env.TEST_DEBUGGING_PORT ? 0 : undefined,
 });
-const { application, channels, windows } = shell;
+const { application, channels, sessions, theme, windows } = shell;
 application.name = 'Shell test';
 application.userDataFolder = userDataFolder;
 application.on('second-launch', (launch) => tell('second-launch', launch));
@@ -51,7 +54,7 @@ channels.listen(note, (_sender, text) => tell('note', text));
 
 windows.serveInterface({
   folder: interfaceFolder,
-  contentSecurityPolicy: "default-src 'self'; connect-src 'self'",
+  contentSecurityPolicy: "default-src 'self'; connect-src 'self' http://127.0.0.1:*",
 });
 const window = windows.create({
   title: 'Shell test',
@@ -110,6 +113,15 @@ async function obey(command: Command): Promise<unknown> {
       dialog.destroy();
       return { answer, bridge };
     }
+    case 'rewrite-headers':
+      sessions.window.rewriteRequestHeaders([command.address], async ({ headers }) => {
+        const { 'X-Own': _own, ...others } = headers;
+        return { ...others, 'X-Trusted': 'yes' };
+      });
+      return;
+    case 'theme':
+      theme.source = command.source;
+      return;
     case 'quit':
       application.quit();
   }

@@ -23,9 +23,6 @@ export interface ApplicationParts
 /** A browser that does not end in this time is left to the end of its pipe. */
 const CLOSING_MS = 8000;
 
-/** Set by a start script that starts the application again when it ends with this code. */
-const RESTART_EXIT_CODE = 'VOSTREL_RESTART_EXIT_CODE';
-
 function applicationDataFolder(): string {
   const home = homedir();
   if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
@@ -43,7 +40,6 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   userDataFolder = '';
   private readonly ready: Promise<void>;
   private isEnding = false;
-  private restartCode: number | null = null;
 
   constructor(
     facts: ApplicationFacts,
@@ -76,7 +72,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     const patience = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
     Promise.race([this.parts.close(), patience])
       .catch((error) => console.error('[shell] The browsers did not close:', error))
-      .finally(() => process.exit(code === 0 ? (this.restartCode ?? 0) : code));
+      .finally(() => process.exit(code));
   }
 
   relaunch(): void {

@@ -20,15 +20,22 @@ const QUIET_SWITCHES = [
   '--password-store=basic',
 ];
 
+const LONGEST_COMPLAINT = 1000;
+
 /** A running browser with its debugging pipe; it ends when the pipe closes, so never outlives us. */
 export class BrowserProcess {
   readonly connection: ProtocolConnection;
+  /** The last that it wrote to its error output, for when it does not start. */
+  complaint = '';
 
   private constructor(private readonly child: ChildProcess) {
     this.connection = new ProtocolConnection(
       child.stdio[3] as Writable,
       child.stdio[4] as Readable,
     );
+    child.stderr?.on('data', (text: Buffer) => {
+      this.complaint = (this.complaint + text).slice(-LONGEST_COMPLAINT);
+    });
   }
 
   static launch({
@@ -50,7 +57,6 @@ export class BrowserProcess {
       // A process group of its own: a signal to our terminal is for us to hand on.
       { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
     );
-    child.stderr?.resume();
     return new BrowserProcess(child);
   }
 

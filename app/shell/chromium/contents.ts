@@ -136,7 +136,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /** What the browser says about the page as a target. */
-  describe({ title }: Protocol.Target.TargetInfo): void {
+  describe({ title }: Pick<Protocol.Target.TargetInfo, 'title'>): void {
     if (title === this.name) return;
     this.name = title;
     this.common.emit('title-changed', title);

@@ -16,6 +16,7 @@ import { ChannelLink } from './channel-link';
 import { ChromiumContents } from './contents';
 import type { HostPage, PageStream } from './guest-service';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
+import { ProtocolError } from './protocol';
 import type { ProtocolSession } from './protocol-session';
 import type { WindowSession } from './window-session';
 
@@ -30,13 +31,15 @@ export interface PageOptions {
   windowSession: WindowSession;
   /** Run before those of every document, in this order. */
   scripts: Promise<string[]>;
+  /** The window's picture, as a data address. */
+  icon: Promise<string | null>;
   /** Opens a window for the page, or answers the one that it is in. */
   host: () => Promise<ProtocolSession>;
   onNotice: (notice: PageNotice) => void;
 }
 
 /** One function around all scripts: what they share is out of the document's reach. */
-const wrapScripts = (scripts: string[], road: string) => `(() => {
+const wrapScripts = (scripts: string[], road: string, icon: string | null) => `(() => {
   const send = globalThis.${BINDING};
   delete globalThis.${BINDING};
   // Embedded frames get nothing.
@@ -45,6 +48,7 @@ const wrapScripts = (scripts: string[], road: string) => `(() => {
   const shellLink = {
     send,
     road: ${JSON.stringify(road)},
+    icon: ${JSON.stringify(icon)},
     provide(endpoint) { shellEndpoint = endpoint; },
   };
 ${scripts.map((script) => `try {\n${script}\n} catch (error) { console.error(error); }`).join('\n')}
@@ -139,7 +143,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   /** Takes over a window's page, before or while it shows its start page. */
   async adopt(session: ProtocolSession, startPage: string): Promise<Unsubscribe> {
-    const { interfaceServer, windowSession, scripts, road } = this.options;
+    const { interfaceServer, windowSession, scripts, icon, road } = this.options;
     const stopWatching = this.watch(session, startPage);
     const intercept = () =>
       session.send('Fetch.enable', {
@@ -149,11 +153,20 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
           ...windowSession.patterns.map((urlPattern) => ({ urlPattern })),
         ],
       });
+    const permit = () =>
+      session.connection.send('Browser.grantPermissions', {
+        origin: INTERFACE_ORIGIN,
+        permissions: windowSession.permissionsFor(INTERFACE_ORIGIN),
+      });
     const subscriptions = [
-      windowSession.onChange(() => intercept().catch(() => {})),
+      windowSession.onChange(() => {
+        intercept().catch(() => {});
+        permit().catch(() => {});
+      }),
       session.on('Fetch.requestPaused', (event) => {
         this.route(session, event, interfaceServer, windowSession).catch((error) => {
-          if (!session.connection.isClosed) console.error('[shell] A request failed:', error);
+          // The page may have given the request up meanwhile.
+          if (!(error instanceof ProtocolError)) console.error('[shell] A request failed:', error);
         });
       }),
       session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -173,8 +186,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         else this.options.channels.complain('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
-        // Without any activation the browser would let the window close unasked.
-        session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+        // With a user gesture: without any, the browser would let the window close unasked.
+        this.evaluate<string>('document.title', { userGesture: true })
+          .then((title) => this.describe({ title }))
+          .catch(() => {});
       }),
       session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
         if (frameId !== session.targetId || disposition !== 'currentTab') return;
@@ -188,15 +203,15 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       ),
       stopWatching,
     ];
-    const source = wrapScripts(await scripts, road.address);
+    const source = wrapScripts(await scripts, road.address, await icon);
     await Promise.all([
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source,
         includeCommandLineAPI: true,
       }),
-      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       intercept(),
+      permit(),
     ]);
     return () => {
       for (const end of subscriptions) end();

@@ -58,10 +58,15 @@ export class WindowBrowser {
     try {
       while (Date.now() < deadline && !this.isClosing) {
         const started = await this.start(executable, startPage, request);
-        // A browser of an earlier run may still be closing; it swallows the window and ends.
         const window = await Promise.race([
           arrival,
-          started.ended().then(() => Promise.race([arrival, delay(1000, null, { ref: false })])),
+          started.ended().then(async (ending) => {
+            if (ending !== 0)
+              throw new Error(`The browser ended (${ending}). ${started.complaint}`);
+            // It has handed the window over to one that runs. If that is the browser of an earlier
+            // run that is still closing, the window is lost with it.
+            return Promise.race([arrival, delay(1000, null, { ref: false })]);
+          }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
         if (window) return window;

@@ -3,13 +3,24 @@ import { matchesAddress } from '../address-pattern';
 import type { Unsubscribe } from '../events';
 import type { HeaderHook, SchemeHandler, ShellSession } from '../session';
 
+/** What a page could ask for; all else is refused without a question. */
+const PERMISSIONS: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'displayCapture',
+  'geolocation',
+  'notifications',
+  'videoCapture',
+];
+
 /** What the interface may do without being asked: it is the application itself. */
-const OWN_PERMISSIONS = [
+const OWN_PERMISSIONS = new Set([
   'audioCapture',
   'clipboardReadWrite',
   'clipboardSanitizedWrite',
   'notifications',
-];
+]);
 
 type Rule<Args extends unknown[]> = (...args: Args) => boolean;
 
@@ -21,7 +32,7 @@ export class WindowSession implements ShellSession {
   private readonly schemes = new Map<string, SchemeHandler>();
   private readonly observers = new Set<() => void>();
   permits: Rule<[permission: string, origin: string]> = (permission) =>
-    OWN_PERMISSIONS.includes(permission);
+    OWN_PERMISSIONS.has(permission);
   admitsDownload: Rule<[url: string, suggestedName: string]> = () => true;
   private requestRule: Rule<[url: string]> | null = null;
 
@@ -74,6 +85,10 @@ export class WindowSession implements ShellSession {
 
   async fetch(url: string, options: RequestInit = {}): Promise<Response> {
     return fetch(url, { credentials: 'omit', ...options });
+  }
+
+  permissionsFor(origin: string): Protocol.Browser.PermissionType[] {
+    return PERMISSIONS.filter((permission) => this.permits(permission, origin));
   }
 
   admitsRequest(url: string): boolean {

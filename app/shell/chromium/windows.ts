@@ -6,7 +6,7 @@ import { readPageScript } from './page-script';
 import { ChromiumWindow, type WindowParts } from './window';
 
 export interface WindowsParts extends Omit<WindowParts, 'scripts' | 'page'> {
-  page: Omit<WindowParts['page'], 'road'>;
+  page: Omit<WindowParts['page'], 'road' | 'icon'>;
   interfaceServer: InterfaceServer;
   /** Open from the moment when the application is ready. */
   road: () => ByteRoad;
@@ -25,7 +25,7 @@ export class ChromiumWindows implements ShellWindows {
     const road = byteRoad.admit((text) => page.channels.complain(text));
     const window = new ChromiumWindow(options, {
       ...parts,
-      page: { ...page, road },
+      page: { ...page, road, icon: readIcon(options.icon) },
       scripts: readScripts(options),
     });
     this.open.add(window);
@@ -60,4 +60,14 @@ function readScripts({ bridgeScript, allowsGuests }: WindowOptions): Promise<str
   // Whoever opens the window waits for them, and hears of a failure there.
   scripts.catch(() => {});
   return scripts;
+}
+
+async function readIcon(path: string | undefined): Promise<string | null> {
+  if (!path) return null;
+  try {
+    return `data:image/png;base64,${await readFile(path, 'base64')}`;
+  } catch (error) {
+    console.warn('[shell] The window has no icon:', error);
+    return null;
+  }
 }
