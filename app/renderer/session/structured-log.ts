@@ -8,7 +8,7 @@ export function errorForLog(value: unknown): unknown {
 export function logStructured(
   message: string,
   details: unknown,
-  level: 'info' | 'warn' = 'info',
+  level: 'info' | 'warn' | 'error' = 'info',
 ): void {
   console[level](`${message} ${JSON.stringify(details, null, 2)}`);
 }

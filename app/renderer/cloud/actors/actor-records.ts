@@ -1,0 +1,93 @@
+import type { ModelSelection } from '../credentials/model-selection';
+
+/** What a conversation's actor in the cloud publishes; keys that are not named here are carried on. */
+
+export const ACTOR_PHASES = ['idle', 'running', 'stopping', 'blocked', 'closed'] as const;
+export type ActorPhase = (typeof ACTOR_PHASES)[number];
+
+export const ACTOR_COMMAND_KINDS = ['send', 'interrupt', 'cancel', 'promote_interrupt'] as const;
+export type ActorCommandKind = (typeof ACTOR_COMMAND_KINDS)[number];
+
+export const isActorPhase = (value: unknown): value is ActorPhase =>
+  (ACTOR_PHASES as readonly unknown[]).includes(value);
+
+export interface ActorCommandMetadata {
+  model_selection?: ModelSelection | null;
+  attachment_filenames?: string[];
+  context_pills?: unknown[];
+  default_coding_executor?: string | null;
+  [key: string]: unknown;
+}
+
+export interface ActorCommand {
+  command_id: string;
+  conversation_id: string;
+  kind: ActorCommandKind;
+  author_id: string;
+  content: string;
+  created_at?: string;
+  expected_active_command_id?: string | null;
+  target_command_id?: string | null;
+  metadata?: ActorCommandMetadata;
+}
+
+export interface ActorSnapshot {
+  conversation_id: string;
+  command_id: string;
+  execution_sequence: number;
+  user_message_id: string;
+  assistant_message_id: string;
+  status: 'pending' | 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed';
+  units: { type: string; data: Record<string, unknown> }[];
+  error?: string | null;
+  metadata?: Record<string, unknown>;
+  updated_at: string;
+  actor_cursor: { incarnation: number; revision: number };
+  message_revision: number;
+}
+
+export interface ActorCommandRecord {
+  command: ActorCommand;
+  actor_sequence: number;
+  /** Null while the command waits for its turn. */
+  execution_sequence: number | null;
+  state: 'pending' | 'processing' | 'processed' | 'interrupted' | 'canceled' | 'failed';
+  user_message_id: string;
+  assistant_message_id: string;
+  interrupt_reserved: boolean;
+  interrupt_deferred?: boolean;
+  delivered_to_command_id?: string | null;
+  latest_promotion_outcome?: { applied: boolean; actor_sequence: number } | null;
+  snapshot: ActorSnapshot | null;
+  turn_started_at?: string | null;
+  turn_elapsed_ms?: number | null;
+}
+
+export interface ActorControl {
+  protocol_version: 1;
+  conversation_id: string;
+  revision: number;
+  phase: ActorPhase;
+  active_command_id: string | null;
+  pending_command_ids: string[];
+  reserved_interrupt_command_id?: string | null;
+}
+
+export interface ActorProjection {
+  protocol_version: 1;
+  conversation_id: string;
+  kind: 'checkpoint' | 'scoped_checkpoint' | 'frame';
+  prev_revision?: number | null;
+  has_more: boolean;
+  commands: ActorCommandRecord[];
+  control: ActorControl;
+}
+
+/** The actor's answer to a command that was posted. */
+export interface CommandReceipt {
+  duplicate: boolean;
+  stored: Omit<ActorCommandRecord, 'snapshot'> & {
+    latest_snapshot: ActorSnapshot | null;
+    promotion_applied?: boolean;
+  };
+}

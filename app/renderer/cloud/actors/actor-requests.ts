@@ -1,0 +1,155 @@
+import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import {
+  apiPath,
+  read,
+  send,
+  withCode,
+  withDetails,
+  withMessage,
+  withQuery,
+  withStatus,
+} from '../request';
+import type { ActorProjection } from './actor-records';
+import { cancelConversationActor, submitCollaboratorPrompt } from './collaborator-prompt';
+
+/** Whether agents work in a conversation now, by its id. */
+export type ActorStatusMap = Record<string, { running: boolean; actorRevision: number }>;
+
+/** Work that an agent handed to another one, which has a conversation of its own. */
+export interface DelegationRun {
+  id: string;
+  status: 'queued' | 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
+  parent_conversation_id: string;
+  child_conversation_id: string | null;
+  title: string;
+  role: string | null;
+  provider: string | null;
+  model_id: string | null;
+  task_preview: string | null;
+  summary: string | null;
+  error: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface ContextUsage {
+  estimate: { total_tokens: number; context_window_tokens: number };
+  compacted: boolean;
+}
+
+export interface ProjectionOptions {
+  beforeTranscriptSequence?: number;
+  beforeActorSequence?: number;
+  limit?: number;
+  /** Only these commands. */
+  commandIds?: readonly string[];
+  /** Answers 409 once the conversation has moved on from it. */
+  expectedRevision?: number;
+  signal?: AbortSignal;
+}
+
+const STATUS_BATCH = 100;
+
+const actorPath = (id: string) => apiPath`/agents/conversation-actors/${id}`;
+const delegationsPath = (id: string) => apiPath`/agents/conversations/${id}/delegations`;
+
+async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap> {
+  const distinct = [...new Set(ids)];
+  const batches = Array.from({ length: Math.ceil(distinct.length / STATUS_BATCH) }, (_, index) =>
+    distinct.slice(index * STATUS_BATCH, (index + 1) * STATUS_BATCH),
+  );
+  const answers = await Promise.all(
+    batches.map((conversation_ids) =>
+      read<{ statuses?: Record<string, { running: boolean; actor_revision: number }> }>(
+        '/agents/conversation-actors/statuses',
+        withMessage('Failed to reconcile conversation activity'),
+        jsonRequest('POST', { conversation_ids }),
+      ),
+    ),
+  );
+  return Object.fromEntries(
+    answers
+      .flatMap(({ statuses }) => Object.entries(statuses ?? {}))
+      .map(([id, { running, actor_revision }]) => [id, { running, actorRevision: actor_revision }]),
+  );
+}
+
+export const actorRequests = {
+  async recoverConversationActorHost(id: string, checkoutBindingId: string): Promise<void> {
+    await send(
+      `${actorPath(id)}/recover-host`,
+      jsonRequest('POST', { checkout_binding_id: checkoutBindingId }),
+      withCode('Failed to reconnect conversation to this checkout'),
+    );
+  },
+
+  listDelegations: (id: string, { limit = 50, offset = 0 } = {}, signal?: AbortSignal) =>
+    read<{ delegations: DelegationRun[] }>(
+      withQuery(delegationsPath(id), [
+        ['limit', limit],
+        ['offset', offset],
+      ]),
+      withStatus('Failed to list delegations'),
+      { signal },
+    ),
+
+  cancelDelegation: (id: string, delegationId: string) =>
+    read<DelegationRun>(
+      `${delegationsPath(id)}${apiPath`/${delegationId}/cancel`}`,
+      withMessage('Could not stop this agent. Try again.'),
+      { method: 'POST' },
+    ),
+
+  getDelegation: (id: string, delegationId: string) =>
+    read<DelegationRun>(
+      `${delegationsPath(id)}${apiPath`/${delegationId}`}`,
+      withStatus('Failed to get delegation'),
+    ),
+
+  /** A service that refuses to tell knows of no work. */
+  async getActorStatus(id: string): Promise<{ running: boolean; [field: string]: unknown }> {
+    const response = await apiFetch(`${actorPath(id)}/status`);
+    return response.ok ? response.json() : { running: false };
+  },
+
+  getActorStatuses,
+
+  getContextUsage: (
+    id: string,
+    { model_selection }: { model_selection?: { provider: string; model_id: string } | null } = {},
+  ) =>
+    read<ContextUsage>(
+      withQuery(apiPath`/agents/chat/${id}/context-usage`, [
+        ['provider', model_selection?.provider],
+        ['model_id', model_selection?.model_id],
+      ]),
+      withMessage('Failed to refresh context usage'),
+    ),
+
+  submitCollaboratorPrompt,
+  cancelConversationActor,
+
+  getActorConversationProjection: (id: string, options: ProjectionOptions = {}) =>
+    read<ActorProjection>(
+      withQuery(`${actorPath(id)}/projection`, [
+        ['before_transcript_sequence', options.beforeTranscriptSequence],
+        ['before_actor_sequence', options.beforeActorSequence],
+        ['limit', options.limit],
+        ...(options.commandIds ?? []).map((id): [string, string] => ['command_ids', id]),
+        ['expected_revision', options.expectedRevision],
+      ]),
+      withDetails('Failed to load actor conversation projection'),
+      { signal: options.signal },
+    ),
+
+  async getActorProjectionRevision(id: string, signal?: AbortSignal): Promise<number> {
+    const refusal = withMessage('Failed to check actor projection revision');
+    const { revision } = await read<{ revision: unknown }>(`${actorPath(id)}/revision`, refusal, {
+      signal,
+    });
+    if (typeof revision !== 'number') {
+      throw new Error('Actor projection revision response was invalid');
+    }
+    return revision;
+  },
+};

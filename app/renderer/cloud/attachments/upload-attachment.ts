@@ -1,0 +1,111 @@
+import { jsonRequest } from '../../session/api-fetch';
+import { logStructured } from '../../session/structured-log';
+import { apiPath, read, withMessage } from '../request';
+import type { AttachmentRecord } from './attachment-records';
+import { sha256Hex } from './sha256';
+
+interface AttachmentUploadTicket {
+  attachment_id: string;
+  upload_url: string;
+  method: string;
+  headers: Record<string, string>;
+}
+
+interface AttachmentUploadTimings {
+  hashMs?: number;
+  ticketMs?: number;
+  uploadMs?: number;
+  completeMs?: number;
+}
+
+/** Part of what the service signed, but refused when a page sends them. */
+const SIGNED_ONLY_HEADERS = new Set([
+  'x-goog-content-length-range',
+  'x-goog-if-generation-match',
+  'x-goog-meta-attachment-id',
+  'x-goog-meta-conversation-id',
+]);
+
+const uploadsOf = (conversationId: string) =>
+  apiPath`/chat/conversations/${conversationId}/attachments/uploads`;
+
+async function requestTicket(
+  conversationId: string,
+  attachmentId: string,
+  facts: object,
+): Promise<AttachmentUploadTicket> {
+  const request = jsonRequest('POST', facts);
+  const ticket = await read<AttachmentUploadTicket>(
+    uploadsOf(conversationId),
+    withMessage('Failed to prepare attachment upload'),
+    { ...request, headers: { ...request.headers, 'X-Vostrel-Attachment-Id': attachmentId } },
+  );
+  if (ticket.attachment_id !== attachmentId) {
+    throw new Error('Backend returned a different attachment id');
+  }
+  return ticket;
+}
+
+/** Straight to the store that the ticket names: it gets neither token nor cookies. */
+async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<void> {
+  const headers = Object.entries(ticket.headers).filter(
+    ([name]) => !SIGNED_ONLY_HEADERS.has(name.toLowerCase()),
+  );
+  const response = await fetch(ticket.upload_url, {
+    method: ticket.method,
+    headers,
+    body: file,
+    credentials: 'omit',
+  });
+  if (!response.ok) {
+    throw new Error(`Failed to upload attachment bytes: ${response.statusText}`);
+  }
+}
+
+export async function uploadAttachment(
+  conversationId: string,
+  file: File,
+): Promise<AttachmentRecord> {
+  const startedAt = performance.now();
+  const timings: AttachmentUploadTimings = {};
+  const mimeType = file.type || 'application/octet-stream';
+  let status = 'failed';
+  const timed = async <Result>(name: keyof AttachmentUploadTimings, step: Promise<Result>) => {
+    const stepStartedAt = performance.now();
+    const result = await step;
+    timings[name] = Math.round(performance.now() - stepStartedAt);
+    return result;
+  };
+  try {
+    const contentHash = await timed('hashMs', file.arrayBuffer().then(sha256Hex));
+    const attachmentId = `att_${crypto.randomUUID().replaceAll('-', '')}`;
+    const ticket = await timed(
+      'ticketMs',
+      requestTicket(conversationId, attachmentId, {
+        filename: file.name,
+        size: file.size,
+        mime_type: mimeType,
+        content_hash: contentHash,
+      }),
+    );
+    await timed('uploadMs', sendBytes(ticket, file));
+    const record = await timed(
+      'completeMs',
+      read<AttachmentRecord>(
+        `${uploadsOf(conversationId)}${apiPath`/${attachmentId}/complete`}`,
+        withMessage('Failed to finalize attachment upload'),
+        jsonRequest('POST', { attachment_id: attachmentId, content_hash: contentHash }),
+      ),
+    );
+    status = record.status || 'unknown';
+    return record;
+  } finally {
+    logStructured('[attachments] upload timings', {
+      sizeBytes: file.size,
+      mimeType,
+      status,
+      ...timings,
+      totalMs: Math.round(performance.now() - startedAt),
+    });
+  }
+}

@@ -1,0 +1,62 @@
+import { apiFetch } from '../../session/api-fetch';
+import { FilePreviewError } from '../errors/file-preview-error';
+import { previewFailure } from './attachment-content';
+
+export interface WordPreviewResult {
+  /** The document as PDF. */
+  bytes: Uint8Array<ArrayBuffer>;
+  pageCount: number;
+  /** The SHA-256 of the document that was drawn; compare it before showing the pages. */
+  sourceHash: string;
+}
+
+const FAILED = 'Failed to prepare Word preview';
+
+async function refusalOf(response: Response): Promise<FilePreviewError> {
+  const { status } = response;
+  const body = (await response.json().catch(() => null)) as { detail?: unknown } | null;
+  const detail = body?.detail;
+  const told = (typeof detail === 'object' && detail !== null ? detail : {}) as {
+    [field: string]: unknown;
+  };
+  const message = typeof detail === 'string' ? detail : told.message;
+  return new FilePreviewError(typeof message === 'string' ? message : FAILED, {
+    code: typeof told.code === 'string' ? told.code : `HTTP_${status}`,
+    retryable:
+      typeof told.retryable === 'boolean'
+        ? told.retryable
+        : status === 408 || status === 429 || status >= 500,
+  });
+}
+
+export async function previewWordDocument(
+  bytes: Uint8Array,
+  filename: string,
+  sourceFormat: 'doc' | 'docx',
+  { signal }: { signal?: AbortSignal } = {},
+): Promise<WordPreviewResult> {
+  try {
+    const response = await apiFetch('/chat/document-previews/word', {
+      method: 'POST',
+      headers: {
+        'Content-Type': 'application/octet-stream',
+        'X-Vostrel-Filename': encodeURIComponent(filename),
+        'X-Vostrel-Source-Format': sourceFormat,
+      },
+      body: new Uint8Array(bytes),
+      signal,
+    });
+    if (!response.ok) throw await refusalOf(response);
+    const sourceHash = response.headers.get('X-Vostrel-Source-SHA256')?.trim().toLowerCase() ?? '';
+    const pageCount = Number(response.headers.get('X-Vostrel-PDF-Pages'));
+    if (!/^[0-9a-f]{64}$/.test(sourceHash) || !Number.isSafeInteger(pageCount) || pageCount < 1) {
+      throw new FilePreviewError('Word preview returned invalid integrity metadata', {
+        code: 'ERR_WORD_PREVIEW_INTEGRITY',
+        retryable: true,
+      });
+    }
+    return { bytes: new Uint8Array(await response.arrayBuffer()), pageCount, sourceHash };
+  } catch (error) {
+    throw previewFailure(error, signal);
+  }
+}

@@ -1,0 +1,24 @@
+import { actorRequests } from './actors/actor-requests';
+import { attachmentRequests } from './attachments/attachment-requests';
+import { conversationRequests } from './conversations/conversation-requests';
+import { searchRequests } from './conversations/search-requests';
+import { sharingRequests } from './conversations/sharing-requests';
+import { credentialRequests } from './credentials/credential-requests';
+import { executeConversationHostOperation } from './host-operations/execute-host-operation';
+import { membershipRequests } from './projects/membership-requests';
+import { projectRequests } from './projects/project-requests';
+
+/** The interface's one client of the cloud service's REST API. */
+export const cloudApi = {
+  ...projectRequests,
+  ...membershipRequests,
+  ...conversationRequests,
+  ...searchRequests,
+  ...sharingRequests,
+  ...actorRequests,
+  executeConversationHostOperation,
+  ...attachmentRequests,
+  ...credentialRequests,
+};
+
+export type CloudApiClient = typeof cloudApi;

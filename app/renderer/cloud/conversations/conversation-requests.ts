@@ -1,0 +1,181 @@
+import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import {
+  apiPath,
+  read,
+  send,
+  withCode,
+  withDetails,
+  withMessage,
+  withQuery,
+  withStatus,
+} from '../request';
+import type { Conversation, ConversationStatus } from './conversation';
+
+type Answer = Record<string, unknown>;
+
+export interface ConversationPage {
+  conversations: Conversation[];
+  /** How many match in all. */
+  total: number;
+}
+
+export interface SidebarSection {
+  kind: string;
+  /** Null for chats without a project. */
+  project_id: string | null;
+  items: Conversation[];
+  total: number;
+  next_cursor: string | null;
+}
+
+export interface SidebarResponse {
+  sections: SidebarSection[];
+  visible_conversation_counts: Record<string, number>;
+}
+
+export interface ArchivedProgress {
+  conversations: Conversation[];
+  loaded: number;
+  total: number;
+}
+
+const GET_TIMEOUT_MS = 15_000;
+const ARCHIVED_PAGE = 100;
+const ARCHIVED_CHANGED = 'Archived chats changed while loading. Please try again.';
+
+const pathOf = (id: string) => apiPath`/chat/conversations/${id}`;
+
+const listConversations = ({
+  limit = 20,
+  offset = 0,
+  status,
+  projectId,
+}: {
+  limit?: number;
+  offset?: number;
+  status?: ConversationStatus | '';
+  projectId?: string | null;
+} = {}): Promise<ConversationPage> =>
+  read(
+    withQuery('/chat/conversations', [
+      ['limit', limit],
+      ['offset', offset],
+      ['status', status || null],
+      ['project_id', projectId],
+    ]),
+    withStatus('Failed to list conversations'),
+  );
+
+export const conversationRequests = {
+  createConversation: (request: object) =>
+    read<Conversation>(
+      '/chat/conversations',
+      withDetails('Failed to create conversation'),
+      jsonRequest('POST', request),
+    ),
+
+  listConversations,
+
+  getSidebar: ({
+    expandedProjectIds = [],
+    pinnedProjectId,
+    cursor,
+    limit = 20,
+  }: {
+    expandedProjectIds?: readonly string[];
+    pinnedProjectId?: string | null;
+    cursor?: string | null;
+    limit?: number;
+  } = {}) =>
+    read<SidebarResponse>(
+      withQuery('/chat/sidebar', [
+        ['limit', limit],
+        ...expandedProjectIds.map((id): [string, string] => ['expanded_project_id', id]),
+        ['pinned_project_id', pinnedProjectId || null],
+        ['cursor', cursor || null],
+      ]),
+      withDetails('Failed to load sidebar chats'),
+    ),
+
+  setConversationPinned: (
+    id: string,
+    pinned: boolean,
+    expandedProjectIds: readonly string[],
+    pinnedProjectId?: string | null,
+  ) =>
+    read<SidebarResponse>(
+      `${pathOf(id)}/pin`,
+      withDetails(`Failed to ${pinned ? 'pin' : 'unpin'} conversation`),
+      jsonRequest('PUT', {
+        pinned,
+        expanded_project_ids: expandedProjectIds,
+        ...(pinnedProjectId && { pinned_project_id: pinnedProjectId }),
+      }),
+    ),
+
+  getConversation: (id: string, { signal }: { signal?: AbortSignal } = {}) =>
+    read<Conversation>(pathOf(id), withCode('Failed to get conversation'), {
+      signal,
+      timeoutMs: GET_TIMEOUT_MS,
+    }),
+
+  getProjectRepositoryPullRequestScope: (projectId: string) =>
+    read<Answer>(
+      apiPath`/chat/projects/${projectId}/repository-pull-requests/scope`,
+      withCode('Failed to resolve project pull request access'),
+    ),
+
+  async listArchivedConversations(
+    onProgress?: (progress: ArchivedProgress) => void,
+  ): Promise<Conversation[]> {
+    const found = new Map<string, Conversation>();
+    for (let loaded = 0; ; ) {
+      const page = await listConversations({
+        status: 'archived',
+        limit: ARCHIVED_PAGE,
+        offset: loaded,
+      });
+      for (const conversation of page.conversations) found.set(conversation.id, conversation);
+      loaded += page.conversations.length;
+      const conversations = [...found.values()];
+      onProgress?.({ conversations, loaded, total: page.total });
+      if (loaded >= page.total) return conversations;
+      if (page.conversations.length === 0) throw new Error(ARCHIVED_CHANGED);
+    }
+  },
+
+  async hasConversationAccess(id: string): Promise<boolean> {
+    const response = await apiFetch(pathOf(id));
+    if (response.ok) return true;
+    if (response.status === 403 || response.status === 404) return false;
+    return withStatus('Failed to reconcile conversation access')(response);
+  },
+
+  async deleteConversation(id: string): Promise<void> {
+    const refusal = withDetails('Failed to remove this chat. Please try again.');
+    await send(pathOf(id), { method: 'DELETE' }, refusal);
+  },
+
+  updateConversationMetadata: (id: string, metadata: object) =>
+    read<Answer>(
+      `${pathOf(id)}/metadata`,
+      withMessage('Failed to update conversation metadata'),
+      jsonRequest('PATCH', metadata),
+    ),
+
+  updateConversation: (id: string, patch: object) =>
+    read<Conversation>(
+      pathOf(id),
+      withMessage('Failed to update conversation'),
+      jsonRequest('PATCH', patch),
+    ),
+
+  getMessages: (id: string, limit = 50, beforeMessageId?: string | null) =>
+    read<Answer>(
+      withQuery(`${pathOf(id)}/messages`, [
+        ['limit', limit],
+        ['before_message_id', beforeMessageId],
+      ]),
+      withStatus('Failed to get messages'),
+    ),
+};

@@ -1,0 +1,120 @@
+import { jsonRequest } from '../../session/api-fetch';
+import { newPrefixedId } from '../new-prefixed-id';
+import { apiPath, read, withDetails, withMessage } from '../request';
+
+type Answer = Record<string, unknown>;
+
+export interface CollaborationState {
+  collaborators: { id: string; user_id: string; email_normalized: string; status: string }[];
+  allowlist: { id: string; email_normalized: string; status: string }[];
+  share_link: { invite_url: string } | null;
+}
+
+/** What became of an invitation that was sent by e-mail. */
+export interface InvitationEmail {
+  recipient_email_normalized: string;
+  status: 'sent' | 'failed' | 'pending' | 'retrying';
+  delivery_status: string | null;
+  error_code: string | null;
+  error_message: string | null;
+  resend_available_at: string | null;
+  [field: string]: unknown;
+}
+
+export interface ConversationParticipant {
+  user_id: string;
+  email: string;
+  display_name: string | null;
+  role: string;
+  [field: string]: unknown;
+}
+
+export interface InvitePreview {
+  title: string;
+  host_display_name: string | null;
+  /** "active"; any other value for a link that no longer works. */
+  status: string;
+}
+
+const pathOf = (id: string) => apiPath`/chat/conversations/${id}`;
+
+/** A repeated request with one key invites only once. */
+const withIdempotencyKey = (prefix: string) => ({ 'Idempotency-Key': newPrefixedId(prefix) });
+
+export const sharingRequests = {
+  getConversationParticipants: (id: string) =>
+    read<ConversationParticipant[]>(
+      `${pathOf(id)}/participants`,
+      withMessage('Failed to load participants'),
+    ),
+
+  getCollaborationState: (id: string) =>
+    read<CollaborationState>(
+      `${pathOf(id)}/collaboration`,
+      withMessage('Failed to load collaborators'),
+    ),
+
+  createOrGetShareLink: (id: string) =>
+    read<{ invite_url: string }>(
+      `${pathOf(id)}/share-link`,
+      withMessage('Failed to create invite link'),
+      { method: 'POST' },
+    ),
+
+  previewInvite: (token: string) =>
+    read<InvitePreview>(
+      apiPath`/chat/invite/${token}/preview`,
+      withMessage('Failed to load invite'),
+    ),
+
+  joinInvite: (token: string) =>
+    read<{ conversation_id: string }>(
+      apiPath`/chat/invite/${token}/join`,
+      withMessage('You are not invited to this conversation.'),
+      { method: 'POST' },
+    ),
+
+  addAllowedEmails: (id: string, emails: readonly string[]) =>
+    read<Answer>(
+      `${pathOf(id)}/invite-allowlist`,
+      withMessage('Failed to add allowed emails'),
+      jsonRequest('POST', { emails }),
+    ),
+
+  sendInvitationNotifications(id: string, emails: readonly string[], message = '') {
+    const text = message.trim();
+    const request = jsonRequest('POST', { emails, ...(text && { message: text }) });
+    return read<{ results: InvitationEmail[] }>(
+      `${pathOf(id)}/invitation-notifications`,
+      withDetails('Failed to send invite email'),
+      { ...request, headers: { ...request.headers, ...withIdempotencyKey('invite-email') } },
+    );
+  },
+
+  listInvitationNotifications: (id: string) =>
+    read<InvitationEmail[]>(
+      `${pathOf(id)}/invitation-notifications`,
+      withMessage('Failed to load invite email status'),
+    ),
+
+  resendInvitationNotification: (id: string, notificationId: string) =>
+    read<InvitationEmail>(
+      `${pathOf(id)}${apiPath`/invitation-notifications/${notificationId}/resend`}`,
+      withDetails('Failed to resend invite email'),
+      { method: 'POST', headers: withIdempotencyKey('resend-invite-email') },
+    ),
+
+  revokeAllowedEmail: (id: string, entryId: string) =>
+    read<Answer>(
+      `${pathOf(id)}${apiPath`/invite-allowlist/${entryId}`}`,
+      withMessage('Failed to remove allowed email'),
+      { method: 'DELETE' },
+    ),
+
+  revokeCollaborator: (id: string, userId: string) =>
+    read<Answer>(
+      `${pathOf(id)}${apiPath`/collaborators/${userId}`}`,
+      withMessage('Failed to revoke collaborator'),
+      { method: 'DELETE' },
+    ),
+};

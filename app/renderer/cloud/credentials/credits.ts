@@ -1,0 +1,46 @@
+import { read, withCode, withQuery } from '../request';
+
+export interface CreditWallet {
+  source: 'wallet';
+  available_usd: number;
+  available_credits: number;
+  fetched_at: string;
+  expires_at: string;
+  /** The service could not ask anew: these are the last figures it had. */
+  stale: boolean;
+  credit_models?: string[];
+  allowed_models: string[];
+  wallet_enabled?: boolean;
+  included_usage?: { has_capacity?: boolean; [field: string]: unknown } | null;
+  included_models?: string[];
+  [field: string]: unknown;
+}
+
+const isAmount = (value: unknown) => Number.isFinite(value) && Number(value) >= 0;
+const isTime = (value: unknown) => typeof value === 'string' && !Number.isNaN(Date.parse(value));
+const isTexts = (value: unknown) =>
+  Array.isArray(value) && value.every((entry) => typeof entry === 'string');
+
+export function isCreditWallet(value: unknown): value is CreditWallet {
+  if (typeof value !== 'object' || value === null) return false;
+  const wallet = value as Readonly<Record<string, unknown>>;
+  return (
+    wallet.source === 'wallet' &&
+    isAmount(wallet.available_usd) &&
+    isAmount(wallet.available_credits) &&
+    isTime(wallet.fetched_at) &&
+    isTime(wallet.expires_at) &&
+    typeof wallet.stale === 'boolean' &&
+    (wallet.credit_models === undefined || isTexts(wallet.credit_models)) &&
+    isTexts(wallet.allowed_models)
+  );
+}
+
+export async function getManagedInferenceCredits(force = false): Promise<CreditWallet> {
+  const answer = await read<unknown>(
+    withQuery('/managed-inference/me/credits', [['force_refresh', force || null]]),
+    withCode('Credit balance is unavailable.'),
+  );
+  if (!isCreditWallet(answer)) throw new Error('Credit balance response is invalid.');
+  return answer;
+}

@@ -1,0 +1,133 @@
+/** Which model can be chosen, and which one takes the place of a choice that cannot be used. */
+
+export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
+
+export interface ModelSelection {
+  provider: string;
+  model_id: string;
+  effort?: string | null;
+}
+
+export interface CatalogModel {
+  model_selection: ModelSelection;
+  model_id: string;
+  label: string;
+  provider: string;
+  /** Whose credentials pay for it, when that is another provider. */
+  personal_credential_provider?: string | null;
+  user_selectable?: boolean;
+  available?: boolean;
+  default_enabled?: boolean;
+  codex_subscription_supported?: boolean;
+  capabilities?: string[];
+  [field: string]: unknown;
+}
+
+export interface ProviderAvailability {
+  anthropic: boolean;
+  openai: boolean;
+  openrouter?: boolean;
+  google: false;
+  /** Absent where the service told nothing about this computer. */
+  codex_subscription_connected?: boolean;
+  default_model_selection: ModelSelection;
+  model_catalog: CatalogModel[];
+  resolved_model_names?: Record<string, string>;
+  /** The user's own choice of models, where it is known. */
+  enabled_model_ids?: string[];
+}
+
+const SELECTABLE_PROVIDERS: readonly unknown[] = ['anthropic', 'openai', 'openrouter'];
+
+export function isModelSelection(value: unknown): value is ModelSelection {
+  if (typeof value !== 'object' || value === null) return false;
+  const { provider, model_id, effort } = value as Partial<Record<keyof ModelSelection, unknown>>;
+  return (
+    SELECTABLE_PROVIDERS.includes(provider) &&
+    typeof model_id === 'string' &&
+    model_id !== '' &&
+    (effort === undefined || effort === null || typeof effort === 'string')
+  );
+}
+
+export const modelSelectionKey = ({ provider, model_id }: ModelSelection): string =>
+  `${provider}:${model_id}`;
+
+/** The effort does not make it another model. */
+export const isSameModelSelection = (one: ModelSelection, other: ModelSelection): boolean =>
+  one.provider === other.provider && one.model_id === other.model_id;
+
+export const findCatalogModel = (
+  selection: ModelSelection,
+  { model_catalog }: ProviderAvailability,
+): CatalogModel | undefined =>
+  model_catalog.find((entry) => isSameModelSelection(entry.model_selection, selection));
+
+export const modelLabel = (selection: ModelSelection, availability: ProviderAvailability): string =>
+  findCatalogModel(selection, availability)?.label ?? modelSelectionKey(selection);
+
+export const modelProviderOf = (
+  selection: ModelSelection,
+  availability: ProviderAvailability,
+): string => findCatalogModel(selection, availability)?.provider ?? selection.provider;
+
+export function isProviderAvailable(provider: string, availability: ProviderAvailability): boolean {
+  switch (provider) {
+    case 'anthropic':
+    case 'openai':
+      return availability[provider];
+    case 'openrouter':
+      return availability.openrouter === true;
+    default:
+      return false;
+  }
+}
+
+export const isModelEnabled = (
+  { model_id, default_enabled }: CatalogModel,
+  { enabled_model_ids }: ProviderAvailability,
+): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
+
+export function isModelUsable(
+  selection: ModelSelection,
+  availability: ProviderAvailability,
+  ignoreSelectability = false,
+): boolean {
+  const entry = findCatalogModel(selection, availability);
+  if (!entry || entry.available === false) return false;
+  const isOffered = entry.user_selectable !== false && isModelEnabled(entry, availability);
+  if (!ignoreSelectability && !isOffered) return false;
+  const runsOnSubscription =
+    entry.provider === 'openai' &&
+    entry.codex_subscription_supported === true &&
+    availability.codex_subscription_connected === true;
+  return (
+    runsOnSubscription ||
+    isProviderAvailable(entry.personal_credential_provider ?? entry.provider, availability)
+  );
+}
+
+export const firstUsableCatalogModel = (
+  availability: ProviderAvailability,
+): ModelSelection | undefined =>
+  availability.model_catalog.find(
+    (entry) =>
+      entry.user_selectable !== false && isModelUsable(entry.model_selection, availability),
+  )?.model_selection;
+
+export function effectiveDefaultModel(availability: ProviderAvailability): ModelSelection {
+  const preferred = availability.default_model_selection;
+  return isModelUsable(preferred, availability)
+    ? preferred
+    : (firstUsableCatalogModel(availability) ?? preferred);
+}
+
+export function usableModelSelection(
+  selection: ModelSelection,
+  availability: ProviderAvailability,
+): ModelSelection {
+  const replacement = effectiveDefaultModel(availability);
+  return !isModelUsable(selection, availability) && isModelUsable(replacement, availability)
+    ? replacement
+    : selection;
+}

@@ -1,0 +1,57 @@
+import type { CatalogModel, ModelSelection, ProviderAvailability } from './model-selection';
+
+export type ValidationStatus = 'unverified' | 'valid' | 'invalid';
+export type ModelDiscoveryStatus = 'unknown' | 'success' | 'cached' | 'empty' | 'failed';
+
+/** What the service knows of the credentials that this computer told it about. */
+export interface ProviderConfiguration {
+  providers: {
+    provider: string;
+    configured: boolean;
+    validation_status: ValidationStatus;
+    [field: string]: unknown;
+  }[];
+  machine?: {
+    codex?: {
+      subscription_connected?: boolean;
+      model_discovery_status?: ModelDiscoveryStatus;
+      [field: string]: unknown;
+    } | null;
+    claude?: { valid?: boolean; [field: string]: unknown } | null;
+    [field: string]: unknown;
+  } | null;
+  default_model_selection: ModelSelection;
+  model_catalog: CatalogModel[];
+  resolved_model_names?: Record<string, string>;
+  [field: string]: unknown;
+}
+
+export interface CredentialReadiness extends ProviderConfiguration {
+  onboarding_complete: boolean;
+}
+
+export const hasWorkingKey = (configuration: ProviderConfiguration, provider?: string): boolean =>
+  configuration.providers.some(
+    (entry) =>
+      (provider === undefined || entry.provider === provider) &&
+      entry.configured &&
+      entry.validation_status === 'valid',
+  );
+
+export function providerAvailabilityFromConfig(
+  configuration: ProviderConfiguration,
+): ProviderAvailability {
+  const { machine } = configuration;
+  return {
+    anthropic: hasWorkingKey(configuration, 'anthropic'),
+    openai: hasWorkingKey(configuration, 'openai'),
+    openrouter: hasWorkingKey(configuration, 'openrouter'),
+    google: false,
+    ...(machine && {
+      codex_subscription_connected: machine.codex?.subscription_connected === true,
+    }),
+    default_model_selection: configuration.default_model_selection,
+    model_catalog: configuration.model_catalog,
+    resolved_model_names: configuration.resolved_model_names,
+  };
+}

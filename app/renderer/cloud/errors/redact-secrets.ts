@@ -1,0 +1,38 @@
+const REDACTED = '[redacted]';
+
+/** Credentials that can be told by their look alone. */
+const CREDENTIALS = [
+  /sk-(?:proj-)?[\w-]{20,}/g,
+  /\bsk_(?:live|test)_[A-Za-z0-9]{20,}\b/g,
+  /\bnpm_[A-Za-z0-9]{20,}\b/g,
+  /\bAIza[\w-]{20,}\b/g,
+  /\bgh[opsur]_\w{20,}\b/g,
+  /\bxox[abeprs]-[A-Za-z0-9-]+\b/gi,
+  /\b(?:AKIA|ASIA|AGPA|AIDA|AROA)[A-Z0-9]{16}\b/g,
+  /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[\s\S]*?-----END [A-Z0-9 ]*PRIVATE KEY-----/g,
+  /\b(?:postgres(?:ql)?|mysql|mongodb(?:\+srv)?|redis):\/\/[^\s"'<>]+/gi,
+];
+
+const SECRET_NAME =
+  '(?:secret|token|password|passwd|pwd|credential|api[_-]?key|private[_-]?key|client[_-]?secret|service[_-]?role)';
+
+/** Credentials that are told by the words before them, which stay. */
+const NAMED_CREDENTIALS = [
+  /((?:proxy-)?authorization\s*:\s*bearer\s+)[\w.=-]{8,}/gi,
+  /(\bbearer\s+)[\w.=-]{8,}/gi,
+  /((?:x-)?api-?key\s*[:=]\s*)[\w.=-]{8,}/gi,
+  new RegExp(`(\\b${SECRET_NAME}[\\w -]*[=:]\\s*)[A-Za-z0-9][^\\s"',}]{11,}`, 'gi'),
+  new RegExp(`(\\b\\w*${SECRET_NAME}\\w*\\s*=\\s*)[A-Za-z0-9][^\\s"'#]{11,}`, 'gi'),
+];
+
+/** Messages of a service can quote what it was sent: no credential among it may be shown. */
+export function redactSecrets(text: string): string {
+  const withoutCredentials = CREDENTIALS.reduce(
+    (result, form) => result.replace(form, REDACTED),
+    text,
+  );
+  return NAMED_CREDENTIALS.reduce(
+    (result, form) => result.replace(form, `$1${REDACTED}`),
+    withoutCredentials,
+  );
+}

@@ -1,0 +1,98 @@
+import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import { apiPath, read, send, withMessage, withSentence } from '../request';
+
+type Answer = Record<string, unknown>;
+
+export interface ProjectMember {
+  user_id: string;
+  email: string;
+  display_name: string | null;
+  role: 'owner' | 'member';
+}
+
+export interface ProjectMembershipState {
+  members: ProjectMember[];
+  invitations: { invitation_id: string; email: string; email_status: string }[];
+}
+
+/** An invitation as the person sees it who got it. */
+export interface ProjectInvitation {
+  invitation_id: string;
+  project_name: string;
+  invited_by: string | null;
+  invited_email: string;
+  status: 'pending' | 'accepted' | 'declined';
+  created_at: string;
+  responded_at: string | null;
+}
+
+/** Answers an invitation; one that is gone has a sentence of its own. */
+async function answerInvitation(
+  id: string,
+  answer: 'accept' | 'decline',
+  texts: { gone: string; failed: string },
+): Promise<Response> {
+  const path = `${apiPath`/projects/invitations/${id}`}/${answer}`;
+  const response = await apiFetch(path, { method: 'POST' });
+  if (response.ok) return response;
+  const refusal = response.status === 404 ? withSentence(texts.gone) : withMessage(texts.failed);
+  return refusal(response);
+}
+
+export const membershipRequests = {
+  getProjectMembershipState: (projectId: string) =>
+    read<ProjectMembershipState>(
+      apiPath`/projects/${projectId}/memberships`,
+      withMessage('Failed to load project access'),
+    ),
+
+  addProjectMember: (projectId: string, email: string) =>
+    read<Answer>(
+      apiPath`/projects/${projectId}/members`,
+      withMessage('Failed to add project member'),
+      jsonRequest('POST', { email }),
+    ),
+
+  listProjectInvitationNotifications: () =>
+    read<ProjectInvitation[]>(
+      '/projects/invitations/notifications',
+      withMessage('Failed to load notifications'),
+    ),
+
+  listPendingInvitations: () =>
+    read<ProjectInvitation[]>(
+      '/projects/invitations/pending',
+      withMessage('Failed to load invitations'),
+    ),
+
+  async acceptProjectInvitation(invitationId: string): Promise<Answer> {
+    const response = await answerInvitation(invitationId, 'accept', {
+      gone: 'This invitation is no longer available. Your project list has been refreshed.',
+      failed: 'Could not accept invitation. Please retry.',
+    });
+    return response.json();
+  },
+
+  async declineProjectInvitation(invitationId: string): Promise<void> {
+    await answerInvitation(invitationId, 'decline', {
+      gone: 'This invitation is no longer available.',
+      failed: 'Could not reject invitation. Please retry.',
+    });
+  },
+
+  async revokeProjectInvitation(projectId: string, invitationId: string): Promise<void> {
+    await send(
+      apiPath`/projects/${projectId}/invitations/${invitationId}`,
+      { method: 'DELETE' },
+      withMessage('Failed to cancel invitation'),
+    );
+  },
+
+  async revokeProjectMember(projectId: string, memberId: string): Promise<void> {
+    await send(
+      apiPath`/projects/${projectId}/members/${memberId}`,
+      { method: 'DELETE' },
+      withMessage('Failed to revoke project member'),
+    );
+  },
+};

@@ -1,0 +1,76 @@
+import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import { readChatApiError } from '../errors/chat-api-error';
+import { apiPath, read, send, withDetails, withMessage, withStatus } from '../request';
+import { normalizeProject, type Project, type ReceivedProject } from './project';
+
+type Answer = Record<string, unknown>;
+
+const localViewOf = (id: string) => `${apiPath`/projects/${id}`}?local_view=true`;
+
+/** Services that are older than the field refuse it. */
+async function takesProjectOrigin(): Promise<boolean> {
+  const response = await apiFetch('/projects/capabilities');
+  if (response.status === 404 || response.status === 405) return false;
+  if (!response.ok) {
+    throw await readChatApiError(response, 'Could not check project creation support.');
+  }
+  return ((await response.json()) as Answer).project_origin === true;
+}
+
+export const projectRequests = {
+  async createProject(request: object): Promise<Project> {
+    const body: Answer = { ...request };
+    if ('project_origin' in body && !(await takesProjectOrigin())) delete body.project_origin;
+    const refusal = withDetails('Failed to create project');
+    return normalizeProject(await read('/projects', refusal, jsonRequest('POST', body)));
+  },
+
+  async listProjects(): Promise<Project[]> {
+    const refusal = withStatus('Failed to list projects');
+    return (await read<ReceivedProject[]>('/projects?local_view=true', refusal)).map(
+      normalizeProject,
+    );
+  },
+
+  async getProject(id: string, { fresh = false } = {}): Promise<Project> {
+    const refusal = withStatus('Failed to get project');
+    return normalizeProject(await read(localViewOf(id), refusal, { requireFresh: fresh }));
+  },
+
+  /** Tells the service about the project's folder on this computer. */
+  registerProjectCheckout: (projectId: string, registration: object) =>
+    read<Answer>(
+      apiPath`/chat/conversations/project-checkouts/${projectId}`,
+      withDetails('Failed to connect project checkout'),
+      jsonRequest('POST', registration),
+    ),
+
+  async hasProjectAccess(id: string): Promise<boolean> {
+    const response = await apiFetch(apiPath`/projects/${id}`);
+    if (response.ok) return true;
+    if (response.status === 403 || response.status === 404) return false;
+    return withStatus('Failed to reconcile project access')(response);
+  },
+
+  async updateProject(id: string, patch: object): Promise<Project> {
+    const refusal = withStatus('Failed to update project');
+    return normalizeProject(await read(localViewOf(id), refusal, jsonRequest('PATCH', patch)));
+  },
+
+  async deleteProject(id: string): Promise<void> {
+    const refusal = withDetails('Failed to delete project');
+    await send(apiPath`/projects/${id}`, { method: 'DELETE' }, refusal);
+  },
+
+  async leaveProject(id: string): Promise<void> {
+    const refusal = withMessage('Failed to leave project');
+    await send(apiPath`/projects/${id}/membership`, { method: 'DELETE' }, refusal);
+  },
+
+  openProjectInFinder: (id: string) =>
+    read<Answer>(
+      apiPath`/projects/${id}/open-in-finder`,
+      withMessage('Failed to open project in Finder'),
+      { method: 'POST' },
+    ),
+};

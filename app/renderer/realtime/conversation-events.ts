@@ -1,0 +1,140 @@
+import type { ActorProjection } from '../cloud/actors/actor-records';
+import { RealtimeEventType, type WireRecord } from './realtime-event-type';
+import type { EmittedEvent } from './simple-event-emitter';
+
+export type ProjectionSignalReason =
+  'subscription_replaced' | 'stream_recovered' | 'publication_too_large' | 'revision_observed';
+
+/** The conversation's projection has to be read again. */
+export interface ActorProjectionSignal {
+  conversationId: string;
+  reason: ProjectionSignalReason;
+  revision?: number;
+  prevRevision?: number;
+  commandIds?: string[];
+}
+
+/** Fields whose meaning belongs to the reader of the event; they are carried as they came. */
+type Carried = unknown;
+
+interface MessageEvents {
+  answerDelta: [event: { conversationId: string; messageId: Carried; content: Carried }];
+  answerReplace: [event: { conversationId: string; messageId: Carried; content: Carried }];
+  conversationUpdated: [event: { conversationId: Carried; title: Carried }];
+  workflowEvent: [
+    event: {
+      messageId: Carried;
+      artifactType: Carried;
+      eventName: Carried;
+      data: Carried;
+      agentId: Carried;
+    },
+  ];
+  timelineBlock: [
+    event: {
+      messageId: Carried;
+      op: Carried;
+      blockId: Carried;
+      block: Carried;
+      group: Carried;
+      toolCall: Carried;
+    },
+  ];
+  contextUsage: [
+    event: {
+      conversationId: Carried;
+      estimate: Carried;
+      compacted: Carried;
+      turnRevision: Carried;
+    },
+  ];
+}
+
+export interface ConversationEvents extends MessageEvents {
+  connect: [];
+  disconnect: [];
+  reconnecting: [state: { attempt: number }];
+  reconnectFailed: [];
+  actorProjectionSignal: [signal: ActorProjectionSignal];
+  actorProjection: [event: { conversationId: string; projection: ActorProjection }];
+  error: [error: Error];
+}
+
+/** What an event of a running turn means for the views; null for types that nobody reads. */
+export function readMessageEvent(
+  conversationId: string,
+  event: WireRecord,
+): EmittedEvent<MessageEvents> | null {
+  const { message_id: messageId, content } = event;
+  switch (event.type) {
+    case RealtimeEventType.ANSWER_DELTA:
+      return ['answerDelta', { conversationId, messageId, content }];
+    case RealtimeEventType.ANSWER_REPLACE:
+      return ['answerReplace', { conversationId, messageId, content }];
+    case RealtimeEventType.CONVERSATION_UPDATED:
+      return ['conversationUpdated', { conversationId: event.conversation_id, title: event.title }];
+    case RealtimeEventType.WORKFLOW_EVENT:
+      return [
+        'workflowEvent',
+        {
+          messageId,
+          artifactType: event.artifact_type,
+          eventName: event.event_name,
+          data: event.data,
+          agentId: event.agent_id ?? null,
+        },
+      ];
+    case RealtimeEventType.TIMELINE_BLOCK:
+      return [
+        'timelineBlock',
+        {
+          messageId,
+          op: event.op,
+          blockId: event.block_id,
+          block: event.block,
+          group: event.group,
+          toolCall: event.tool_call,
+        },
+      ];
+    case RealtimeEventType.CONTEXT_USAGE:
+      return [
+        'contextUsage',
+        {
+          conversationId: event.conversation_id,
+          estimate: event.estimate,
+          compacted: event.compacted,
+          turnRevision: event.turn_revision ?? null,
+        },
+      ];
+    default:
+      return null;
+  }
+}
+
+const SIGNAL_REASONS: Readonly<Record<string, ProjectionSignalReason>> = {
+  [RealtimeEventType.ACTOR_PROJECTION_INVALIDATED]: 'publication_too_large',
+  [RealtimeEventType.ACTOR_PROJECTION_REVISION]: 'revision_observed',
+};
+
+export const isProjectionSignal = ({ type }: WireRecord) =>
+  typeof type === 'string' && Object.hasOwn(SIGNAL_REASONS, type);
+
+export function readProjectionSignal(
+  conversationId: string,
+  event: WireRecord,
+): ActorProjectionSignal | null {
+  const reason = SIGNAL_REASONS[String(event.type)];
+  const { revision, prev_revision, command_ids } = event;
+  if (!reason || typeof revision !== 'number') return null;
+  const namesCommands =
+    Array.isArray(command_ids) &&
+    command_ids.length > 0 &&
+    command_ids.every((id) => typeof id === 'string');
+  return {
+    conversationId,
+    reason,
+    revision,
+    ...(typeof prev_revision === 'number' && { prevRevision: prev_revision }),
+    ...(namesCommands && { commandIds: command_ids }),
+  };
+}

@@ -1,0 +1,248 @@
+import type { AcceptedCommand } from '../cloud/actors/collaborator-prompt';
+import { isActorProjectionFrame } from './actor-projection-frame';
+import {
+  type ConversationEvents,
+  isProjectionSignal,
+  readMessageEvent,
+  readProjectionSignal,
+} from './conversation-events';
+import { type PromptSubmission, submitPromptToRuntime } from './prompt-submission';
+import {
+  type ChannelSubscription,
+  type ConnectedConversation,
+  getRealtimeConnection,
+} from './realtime-connection';
+import { isWireRecord, RealtimeEventType, type WireRecord } from './realtime-event-type';
+import { requireRuntimeAdmission } from './runtime-admission';
+import { SimpleEventEmitter } from './simple-event-emitter';
+import { logSteeringLifecycle } from './steering-log';
+
+const CONFIRMATION_TIMEOUT_MS = 5000;
+
+/** One subscription to a conversation's channel, from its request to its end. */
+interface Following {
+  readonly conversationId: string;
+  readonly subscription: ChannelSubscription;
+  /** Resolves when the service has confirmed it, or has taken too long. */
+  readonly settled: Promise<void>;
+  settle(): void;
+  /** It takes the place of an earlier one: what came between them is unknown. */
+  isReplacement: boolean;
+  wasConfirmed: boolean;
+  /** The service has ended it; the next `connect` makes a new one. */
+  hasEnded: boolean;
+}
+
+const asError = (value: unknown, fallback = String(value)) =>
+  value instanceof Error ? value : new Error(fallback);
+
+/** How a view speaks with its conversation, wherever that works. */
+export class ConversationRealtimeTransport
+  extends SimpleEventEmitter<ConversationEvents>
+  implements ConnectedConversation
+{
+  private readonly owner = getRealtimeConnection();
+  private following: Following | null = null;
+  private sessionId: string | null = null;
+  private connected = false;
+  private reconnecting = false;
+  private lastSubscribedConversationId: string | null = null;
+
+  setSessionId(sessionId: string | null): void {
+    this.sessionId = sessionId;
+  }
+
+  getSessionId(): string | null {
+    return this.sessionId;
+  }
+
+  isConnected(): boolean {
+    return this.connected;
+  }
+
+  /** Never rejects: a conversation can be read and prompted before its channel is there. */
+  connect(conversationId: string, sessionId?: string): Promise<void> {
+    if (sessionId !== undefined) this.sessionId = sessionId;
+    this.owner.ensureConnected();
+    const current = this.following;
+    if (current?.conversationId === conversationId && !current.hasEnded) {
+      return this.connected ? Promise.resolve() : current.settled;
+    }
+    const isReplacement = this.lastSubscribedConversationId === conversationId;
+    this.stopFollowing();
+    this.lastSubscribedConversationId = conversationId;
+    this.owner.registerConversation(conversationId, this);
+    const following = this.follow(conversationId, isReplacement);
+    this.following = following;
+    following.subscription.subscribe();
+    return following.settled;
+  }
+
+  disconnect(): void {
+    this.stopFollowing();
+  }
+
+  destroy(): void {
+    this.disconnect();
+    this.removeAllListeners();
+  }
+
+  /** Hands a prompt to the agent runtime of this computer. */
+  async sendMessage(prompt: PromptSubmission): Promise<AcceptedCommand> {
+    const conversationId = this.following?.conversationId;
+    if (!conversationId) throw new Error('No active conversation');
+    return submitPromptToRuntime(conversationId, this.sessionId, prompt);
+  }
+
+  async cancelGeneration(targetCommandId: string): Promise<void> {
+    const conversationId = this.following?.conversationId;
+    if (!conversationId) return;
+    try {
+      const sidecar = await requireRuntimeAdmission({ allowLocalCancellation: true });
+      const result = await sidecar.cancelConversation(conversationId, targetCommandId);
+      if (!result.success) throw new Error(result.error || 'Failed to cancel conversation');
+    } catch (error) {
+      console.error('[Centrifugo] Failed to cancel:', error);
+      this.emit('error', asError(error));
+      throw error;
+    }
+  }
+
+  handleRoutedEvent(event: unknown): void {
+    const receivedAt = performance.now();
+    const conversationId = this.following?.conversationId;
+    if (!conversationId || !isWireRecord(event) || event.conversation_id !== conversationId) return;
+    if (!event.type || event.type === 'sidecar.permission_request') return;
+    if (isProjectionSignal(event)) {
+      const signal = readProjectionSignal(conversationId, event);
+      if (signal) this.emit('actorProjectionSignal', signal);
+    } else if (event.type === RealtimeEventType.ACTOR_PROJECTION) {
+      this.receiveProjection(conversationId, event, receivedAt);
+    } else {
+      const message = readMessageEvent(conversationId, event);
+      if (message) this.emit(...message);
+    }
+  }
+
+  handleOwnerReconnecting(attempt: number): void {
+    if (!this.connected) return;
+    this.connected = false;
+    this.reconnecting = true;
+    this.emit('reconnecting', { attempt });
+  }
+
+  handleOwnerDisconnected(): void {
+    this.loseConnection();
+  }
+
+  /** The client goes away, and every subscription with it. */
+  handleOwnerReset(): void {
+    this.following?.settle();
+    this.following = null;
+    this.reconnecting = false;
+    this.loseConnection();
+  }
+
+  private follow(conversationId: string, isReplacement: boolean): Following {
+    const channel = `chat:conversation:${conversationId}`;
+    const subscription = this.owner.newSubscription(channel);
+    let settle = () => {};
+    const settled = new Promise<void>((resolve) => {
+      const timer = setTimeout(() => {
+        console.warn(`[Centrifugo] Subscribe confirmation timeout for ${conversationId}`);
+        resolve();
+      }, CONFIRMATION_TIMEOUT_MS);
+      settle = () => {
+        clearTimeout(timer);
+        resolve();
+      };
+    });
+    const following: Following = {
+      conversationId,
+      subscription,
+      settled,
+      settle,
+      isReplacement,
+      wasConfirmed: false,
+      hasEnded: false,
+    };
+    subscription.on('publication', ({ data }) => this.handleRoutedEvent(data));
+    subscription.on('subscribed', (state) => this.handleSubscribed(following, state));
+    subscription.on('unsubscribed', ({ code, reason }) => {
+      following.hasEnded = true;
+      if (this.connected) {
+        console.warn(`[Centrifugo] Unsubscribed from ${channel} code=${code} reason=${reason}`);
+      }
+      this.loseConnection();
+    });
+    return following;
+  }
+
+  private handleSubscribed(
+    following: Following,
+    { wasRecovering, recovered }: { wasRecovering: boolean; recovered: boolean },
+  ): void {
+    const { conversationId, subscription } = following;
+    const isResubscribed = following.wasConfirmed || following.isReplacement || wasRecovering;
+    const reason = following.isReplacement ? 'subscription_replaced' : 'stream_recovered';
+    following.wasConfirmed = true;
+    following.isReplacement = false;
+    const wasConnected = this.connected;
+    this.connected = true;
+    this.reconnecting = false;
+    following.settle();
+    if (wasConnected) {
+      const flags = `wasRecovering=${wasRecovering} recovered=${recovered}`;
+      console.info(`[Centrifugo] Resubscribed to ${subscription.channel} ${flags}`);
+    } else {
+      console.info(`[Centrifugo] Subscribed to ${subscription.channel}`);
+      this.emit('connect');
+    }
+    // A listener may have gone on to another conversation.
+    if (isResubscribed && this.following === following) {
+      this.emit('actorProjectionSignal', { conversationId, reason });
+    }
+  }
+
+  private loseConnection(): void {
+    const wasReconnecting = this.reconnecting;
+    const wasConnected = this.connected;
+    this.connected = false;
+    this.reconnecting = false;
+    if (wasReconnecting) this.emit('reconnectFailed');
+    else if (wasConnected) this.emit('disconnect');
+  }
+
+  private stopFollowing(): void {
+    const { following } = this;
+    this.following = null;
+    this.connected = false;
+    this.reconnecting = false;
+    if (!following) return;
+    following.settle();
+    // Before its end, which is no news to anyone.
+    for (const event of ['publication', 'subscribed', 'unsubscribed'] as const) {
+      following.subscription.removeAllListeners(event);
+    }
+    this.owner.removeSubscription(following.subscription);
+    this.owner.unregisterConversation(following.conversationId, this);
+  }
+
+  private receiveProjection(conversationId: string, event: WireRecord, receivedAt: number): void {
+    const { projection } = event;
+    if (!isActorProjectionFrame(projection)) return;
+    const { control } = projection;
+    if (control.phase !== 'running' && control.phase !== 'stopping') {
+      logSteeringLifecycle({
+        stage: 'realtime_receipt',
+        conversationId: control.conversation_id,
+        commandId: control.active_command_id,
+        revision: control.revision,
+        startedAt: receivedAt,
+        durationScope: 'realtime_validation',
+        status: control.phase,
+      });
+    }
+    this.emit('actorProjection', { conversationId, projection });
+  }
+}

@@ -1,0 +1,48 @@
+import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
+import {
+  type ChatErrorClassification,
+  parseChatErrorClassification,
+} from '../cloud/errors/submission-failure';
+
+/** The main process's answer to a prompt that was not accepted. */
+export interface RefusedSubmission {
+  error?: unknown;
+  code?: unknown;
+  retryable?: unknown;
+  classification?: unknown;
+  /** It never left the main process. */
+  admissionRejected?: unknown;
+}
+
+const ADMISSION_TEXTS: Readonly<Record<string, string>> = {
+  runtime_admission_cancelled: 'Prompt stopped before sending.',
+  runtime_session_changed: 'The session changed. Review your prompt before sending it again.',
+  runtime_configuration_changed: 'The runtime configuration changed. Try sending again.',
+};
+const UNCONFIRMED = 'Vostrel could not confirm the connection. Try sending again.';
+
+function messageOf(classification: ChatErrorClassification | undefined): string {
+  switch (classification) {
+    case 'submission_ambiguous':
+      return 'The prompt submission outcome is not yet known.';
+    case 'transient_retryable':
+      return 'The service is temporarily unavailable.';
+    default:
+      return 'The prompt could not be sent.';
+  }
+}
+
+export function promptSubmissionError(result: RefusedSubmission): Error {
+  const code = typeof result.code === 'string' && result.code ? result.code : undefined;
+  const retryable = typeof result.retryable === 'boolean' ? result.retryable : undefined;
+  if (result.admissionRejected) {
+    const text = code && Object.hasOwn(ADMISSION_TEXTS, code) ? ADMISSION_TEXTS[code] : undefined;
+    return new RuntimeAdmissionError(text ?? UNCONFIRMED, retryable, code);
+  }
+  const classification = parseChatErrorClassification(result.classification);
+  return Object.assign(new Error(messageOf(classification)), {
+    ...(code && { code }),
+    ...(retryable !== undefined && { retryable }),
+    ...(classification && { classification }),
+  });
+}

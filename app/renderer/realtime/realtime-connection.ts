@@ -1,0 +1,174 @@
+import { Centrifuge, type Subscription } from 'centrifuge';
+import { apiFetch } from '../session/api-fetch';
+import { logStructured } from '../session/structured-log';
+import { windowSettings } from '../session/window-settings';
+import { isWireRecord, type WireRecord } from './realtime-event-type';
+
+/** What the connection tells the transport of a conversation. */
+export interface ConnectedConversation {
+  isConnected(): boolean;
+  handleRoutedEvent(event: WireRecord): void;
+  handleOwnerReconnecting(attempt: number): void;
+  handleOwnerDisconnected(): void;
+  handleOwnerReset(): void;
+}
+
+/** The channel's subscription that is being used, whatever else it can do. */
+export type ChannelSubscription = Subscription;
+
+async function fetchRealtimeToken(): Promise<string> {
+  const response = await apiFetch('/auth/centrifugo-token', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+  });
+  if (!response.ok) throw new Error('Failed to fetch Centrifugo token');
+  return ((await response.json()) as { token: string }).token;
+}
+
+function errorCodeOf(error: unknown): string {
+  const code = isWireRecord(error) ? error.code : undefined;
+  if (typeof code === 'string' || typeof code === 'number') return String(code);
+  return (error instanceof Error && error.name) || 'unknown';
+}
+
+const logTransportState = (record: object, level?: 'info' | 'warn' | 'error') =>
+  logStructured('[Centrifugo] transport_state', record, level);
+
+/** The page's one realtime connection, which all channels share. */
+export class RealtimeConnectionOwner {
+  private client = this.createClient();
+  private started = false;
+  private reconnecting = false;
+  private reconnectAttempt = 0;
+  private readonly servicesByConversation = new Map<string, ConnectedConversation>();
+  private readonly resetListeners = new Set<() => void>();
+
+  constructor() {
+    // The page is never without it: the agent runtime's events take the same road as the cloud's.
+    window.DesktopBridge?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
+  }
+
+  bindIdentity(): void {
+    this.ensureConnected();
+  }
+
+  unbindIdentity(): void {
+    this.resetClient();
+  }
+
+  ensureConnected(): void {
+    if (this.started) return;
+    this.started = true;
+    this.client.connect();
+  }
+
+  /** Not yet subscribed: the caller listens first. The newest subscriber of a channel has it. */
+  newSubscription(channel: string): ChannelSubscription {
+    this.ensureConnected();
+    this.client.removeSubscription(this.client.getSubscription(channel));
+    return this.client.newSubscription(channel);
+  }
+
+  removeSubscription(subscription: ChannelSubscription): void {
+    this.client.removeSubscription(subscription);
+  }
+
+  /** After a reset all subscriptions are gone; whoever needs one makes it again. */
+  onReset(listener: () => void): () => void {
+    this.resetListeners.add(listener);
+    return () => {
+      this.resetListeners.delete(listener);
+    };
+  }
+
+  registerConversation(conversationId: string, service: ConnectedConversation): void {
+    this.servicesByConversation.set(conversationId, service);
+  }
+
+  unregisterConversation(conversationId: string, service: ConnectedConversation): void {
+    if (this.servicesByConversation.get(conversationId) === service) {
+      this.servicesByConversation.delete(conversationId);
+    }
+  }
+
+  /** Leaves nothing of the account that was signed in. */
+  resetClient(): void {
+    for (const service of this.services()) service.handleOwnerReset();
+    this.servicesByConversation.clear();
+    this.client.disconnect();
+    this.client = this.createClient();
+    this.started = false;
+    this.endReconnecting();
+    for (const listener of [...this.resetListeners]) listener();
+  }
+
+  private services(): ConnectedConversation[] {
+    return [...this.servicesByConversation.values()];
+  }
+
+  private endReconnecting(): void {
+    this.reconnecting = false;
+    this.reconnectAttempt = 0;
+  }
+
+  private routeRuntimeEvent(event: unknown): void {
+    if (!isWireRecord(event) || typeof event.conversation_id !== 'string') return;
+    this.servicesByConversation.get(event.conversation_id)?.handleRoutedEvent(event);
+  }
+
+  private createClient(): Centrifuge {
+    const client = new Centrifuge(windowSettings.centrifugoWebsocketUrl, {
+      getToken: fetchRealtimeToken,
+    });
+    client.on('connecting', ({ code }) => this.handleConnecting(code));
+    client.on('connected', ({ transport }) => {
+      const status = this.reconnecting ? 'recovered' : 'connected';
+      logTransportState({ status, retry_count: this.reconnectAttempt, transport });
+      this.endReconnecting();
+    });
+    client.on('disconnected', ({ code }) => this.handleDisconnected(client, code));
+    client.on('error', ({ type, error }) => {
+      const facts = { error_type: type, error_code: errorCodeOf(error) };
+      logTransportState({ status: 'error', ...facts, retry_count: this.reconnectAttempt }, 'error');
+    });
+    return client;
+  }
+
+  private handleConnecting(code: number): void {
+    const services = this.services();
+    const facts = { transport_code: code, active_conversations: services.length };
+    if (!this.reconnecting && !services.some((service) => service.isConnected())) {
+      logTransportState({ status: 'connecting', ...facts });
+      return;
+    }
+    this.reconnecting = true;
+    this.reconnectAttempt++;
+    const attempt = this.reconnectAttempt;
+    logTransportState({ status: 'reconnecting', retry_count: attempt, ...facts }, 'warn');
+    for (const service of services) service.handleOwnerReconnecting(attempt);
+  }
+
+  /** The client has given up; the next one who wants a channel starts it again. */
+  private handleDisconnected(client: Centrifuge, code: number): void {
+    const services = this.services();
+    logTransportState(
+      {
+        status: 'offline',
+        retry_count: this.reconnectAttempt,
+        transport_code: code,
+        active_conversations: services.length,
+      },
+      'warn',
+    );
+    if (client === this.client) this.started = false;
+    this.endReconnecting();
+    for (const service of services) service.handleOwnerDisconnected();
+  }
+}
+
+let owner: RealtimeConnectionOwner | null = null;
+
+export function getRealtimeConnection(): RealtimeConnectionOwner {
+  owner ??= new RealtimeConnectionOwner();
+  return owner;
+}

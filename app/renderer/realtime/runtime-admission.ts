@@ -1,0 +1,38 @@
+import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
+
+export interface AdmissionOptions {
+  /** The runtime may take prompts although its link to the cloud is being mended. */
+  allowSubmissionRecovery?: boolean;
+  /** A stop needs no link to the cloud. */
+  allowLocalCancellation?: boolean;
+}
+
+/** What is read of the main process's own record of the agent runtime. */
+interface RuntimeStatus {
+  ready?: unknown;
+  sidecarStatus?: unknown;
+  runtimeConnected?: unknown;
+  runtimePromptSubmissionAvailable?: unknown;
+}
+
+export function admitsToRuntime(status: RuntimeStatus | null, options: AdmissionOptions): boolean {
+  if (status?.ready !== true || status.sidecarStatus !== 'ready') return false;
+  return (
+    options.allowLocalCancellation === true ||
+    status.runtimeConnected === true ||
+    (options.allowSubmissionRecovery === true && status.runtimePromptSubmissionAvailable === true)
+  );
+}
+
+/** The bridge to the agent runtime of this computer, once it can take the request. */
+export async function requireRuntimeAdmission(options: AdmissionOptions = {}) {
+  const bridge = window.DesktopBridge;
+  if (!bridge?.sidecar) throw new Error('The local runtime is offline or unavailable.');
+  const status = await bridge.getStatus().catch(() => null);
+  if (!admitsToRuntime(status, options)) {
+    throw new RuntimeAdmissionError(
+      'The backend connection is unavailable. Your draft is preserved.',
+    );
+  }
+  return bridge.sidecar;
+}

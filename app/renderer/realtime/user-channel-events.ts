@@ -1,0 +1,80 @@
+import { isActorPhase } from '../cloud/actors/actor-records';
+import { isConversationAccessChangedEvent, isProjectAccessChangedEvent } from './access-events';
+import { type AccessChangeAction, isWireRecord, RealtimeEventType } from './realtime-event-type';
+import type { EmittedEvent } from './simple-event-emitter';
+
+/** What a user's own channel tells, by event. */
+export interface UserChannelEvents {
+  tasksChanged: [
+    change: {
+      projectId: string;
+      taskId: string;
+      taskVersion: number;
+      status: string | null;
+      activityType: string;
+    },
+  ];
+  projectAccessChanged: [change: { projectId: string; action: AccessChangeAction }];
+  conversationUpdated: [change: { conversationId: string; title: string | null }];
+  conversationActivityChanged: [
+    change: { conversationId: string; running: boolean; actorRevision: number },
+  ];
+  conversationAccessChanged: [
+    change: { conversationId: string; action: string; accessRole: string },
+  ];
+  /** Events were missed for good: read everything again. */
+  reconcileRequired: [];
+}
+
+const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+
+/** The event that a publication stands for; null for all that is unknown or incomplete. */
+export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEvents> | null {
+  if (!isWireRecord(data)) return null;
+  const { type, project_id, task_id, task_version, activity_type, conversation_id } = data;
+
+  if (type === RealtimeEventType.TASKS_CHANGED) {
+    const isComplete =
+      typeof project_id === 'string' &&
+      typeof task_id === 'string' &&
+      typeof task_version === 'number' &&
+      typeof activity_type === 'string';
+    if (!isComplete) return null;
+    const change = {
+      projectId: project_id,
+      taskId: task_id,
+      taskVersion: task_version,
+      status: textOrNull(data.status),
+      activityType: activity_type,
+    };
+    return ['tasksChanged', change];
+  }
+  if (isProjectAccessChangedEvent(data)) {
+    return ['projectAccessChanged', { projectId: data.project_id, action: data.action }];
+  }
+  if (typeof conversation_id !== 'string') return null;
+  if (type === RealtimeEventType.CONVERSATION_UPDATED) {
+    const title = textOrNull(data.title);
+    return ['conversationUpdated', { conversationId: conversation_id, title }];
+  }
+  if (type === RealtimeEventType.CONVERSATION_ACTIVITY_CHANGED) {
+    const { running, phase, actor_revision } = data;
+    if (
+      typeof running !== 'boolean' ||
+      typeof actor_revision !== 'number' ||
+      !isActorPhase(phase)
+    ) {
+      return null;
+    }
+    const change = { conversationId: conversation_id, running, actorRevision: actor_revision };
+    return ['conversationActivityChanged', change];
+  }
+  if (isConversationAccessChangedEvent(data)) {
+    const { action, access_role } = data;
+    return [
+      'conversationAccessChanged',
+      { conversationId: conversation_id, action, accessRole: access_role },
+    ];
+  }
+  return null;
+}
