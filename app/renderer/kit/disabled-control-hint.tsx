@@ -88,6 +88,7 @@ export function DisabledControlHint({
       ref={wrapper}
       className={classNames('disabled-control-hint', className)}
       data-active={active}
+      role={active ? 'group' : undefined}
       tabIndex={active ? 0 : undefined}
       aria-describedby={active ? reasonId : undefined}
       {...(active ? handlers : undefined)}

@@ -57,6 +57,8 @@ export function startTabDrag(
   const slots = tabs.map((tab) => tab.offsetLeft);
   const home = slots[from] ?? 0;
   const startScroll = viewport.scrollLeft;
+  // A tab held past the last one widens the content: without an end the row would scroll for ever.
+  const furthestScroll = viewport.scrollWidth - viewport.clientWidth;
   const bounds = viewport.getBoundingClientRect();
   const startX = press.clientX;
   const dropSlot = document.createElement('div');
@@ -72,7 +74,9 @@ export function startTabDrag(
 
   const drawFrame = () => {
     if (pointerX < bounds.left + edgePx) viewport.scrollLeft -= edgeScrollPx;
-    else if (pointerX > bounds.right - edgePx) viewport.scrollLeft += edgeScrollPx;
+    else if (pointerX > bounds.right - edgePx) {
+      viewport.scrollLeft = Math.min(viewport.scrollLeft + edgeScrollPx, furthestScroll);
+    }
     const offset = pointerX - startX + viewport.scrollLeft - startScroll;
     target = nearestSlot(slots, home + offset);
     moveItem([...tabs.keys()], from, target).forEach((tabIndex, slotIndex) => {

@@ -7,7 +7,6 @@ import {
   useMemo,
   useState,
 } from 'react';
-import { desktopBridge } from './desktop-bridge';
 
 export type ThemeMode = 'light' | 'dark' | 'system';
 export type ResolvedTheme = 'light' | 'dark';
@@ -65,7 +64,7 @@ export function ThemeRoot({ children }: { children?: ReactNode }) {
   useEffect(() => {
     storeMode(themeMode);
     // The native appearance follows the mode itself, and so the system where the mode does.
-    Promise.resolve(desktopBridge()?.setThemeSource?.(themeMode)).catch(() => {});
+    Promise.resolve(window.DesktopBridge?.setThemeSource?.(themeMode)).catch(() => {});
   }, [themeMode]);
 
   useLayoutEffect(() => {

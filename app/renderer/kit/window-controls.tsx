@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { desktopBridge } from './desktop-bridge';
 
 /** Whether the application window has the focus; it has until the desktop says otherwise. */
 function useWindowActive(onInactive: () => void): boolean {
@@ -7,7 +6,7 @@ function useWindowActive(onInactive: () => void): boolean {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: one subscription for the whole life
   useEffect(() => {
-    const controls = desktopBridge()?.window;
+    const controls = window.DesktopBridge?.window;
     if (!controls) return;
     let mounted = true;
     const follow = (focused: boolean) => {
@@ -33,7 +32,7 @@ const run = (action: Promise<unknown> | undefined) => {
 
 /** Close, minimize and full screen, drawn where the window has no frame of its own: on macOS. */
 export function WindowControls({ disableMaximize = false }: { disableMaximize?: boolean }) {
-  if (desktopBridge()?.platform !== 'darwin') return null;
+  if (window.DesktopBridge?.platform !== 'darwin') return null;
   return <Controls disableMaximize={disableMaximize} />;
 }
 
@@ -56,7 +55,7 @@ function Controls({ disableMaximize }: { disableMaximize: boolean }) {
         type="button"
         aria-label="Close"
         className="window-controls__button window-controls__button--close"
-        onClick={() => run(desktopBridge()?.window?.close())}
+        onClick={() => run(window.DesktopBridge?.window?.close())}
       >
         <svg viewBox="0 0 12 12" aria-hidden="true">
           <path d="M3.5 3.5l5 5m0-5l-5 5" />
@@ -66,7 +65,7 @@ function Controls({ disableMaximize }: { disableMaximize: boolean }) {
         type="button"
         aria-label="Minimize"
         className="window-controls__button window-controls__button--minimize"
-        onClick={() => run(desktopBridge()?.window?.minimize())}
+        onClick={() => run(window.DesktopBridge?.window?.minimize())}
       >
         <svg viewBox="0 0 12 12" aria-hidden="true">
           <path d="M2.75 6h6.5" />
@@ -77,7 +76,7 @@ function Controls({ disableMaximize }: { disableMaximize: boolean }) {
         aria-label="Toggle full screen"
         className="window-controls__button window-controls__button--full-screen"
         disabled={disableMaximize}
-        onClick={() => run(desktopBridge()?.window?.toggleMaximize())}
+        onClick={() => run(window.DesktopBridge?.window?.toggleMaximize())}
       >
         <svg viewBox="0 0 12 12" aria-hidden="true">
           <path className="is-filled" d="M3.25 7.5V3.25H7.5zM8.75 4.5v4.25H4.5z" />

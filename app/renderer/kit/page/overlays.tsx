@@ -40,7 +40,9 @@ function RenameModal() {
             close();
           }}
         >
-          <h2 id={headingId}>Rename project</h2>
+          <h2 id={headingId} className="modal-form__heading">
+            Rename project
+          </h2>
           <Input aria-label="Project name" defaultValue="Checkout" />
           <div className="modal-form__footer">
             <DropdownMenu>

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { type BannerAction, orderBannerActions } from './banner-action';
+
+const action = (label: string, variant?: BannerAction['variant']): BannerAction => ({
+  label,
+  variant,
+  onClick: () => {},
+});
+
+it('leads with links on a single line and with buttons on a row of their own', () => {
+  const actions = {
+    disclosure: action('details'),
+    primary: action('retry', 'primary'),
+    secondary: action('later', 'secondary'),
+  };
+  const labels = (multiline: boolean) =>
+    orderBannerActions(actions, multiline).map(({ label }) => label);
+
+  expect(labels(false)).toEqual(['details', 'retry', 'later']);
+  expect(labels(true)).toEqual(['retry', 'later', 'details']);
+});

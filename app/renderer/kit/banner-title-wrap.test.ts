@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest';
+import { exceedsOneLine, nextTitleWrap, unmeasuredTitle } from './banner-title-wrap';
+
+it('keeps lines of its own until the banner is wider than where the title wrapped', () => {
+  let measured = 0;
+  const banner = (width: number, wraps: boolean, title = 'Behind main') => ({
+    width,
+    title,
+    titleWraps: () => {
+      measured += 1;
+      return wraps;
+    },
+  });
+
+  const wrapped = nextTitleWrap(unmeasuredTitle, banner(400, true));
+  expect(wrapped.multiline).toBe(true);
+  expect(nextTitleWrap(wrapped, banner(401, false)).multiline).toBe(true);
+  expect(nextTitleWrap(wrapped, banner(0, false))).toBe(wrapped);
+  expect(measured).toBe(1);
+
+  const wider = nextTitleWrap(wrapped, banner(402, true));
+  expect(wider.multiline).toBe(false);
+  expect(measured).toBe(1);
+  expect(nextTitleWrap(wider, banner(402, true)).multiline).toBe(true);
+
+  expect(nextTitleWrap(wrapped, banner(400, false, 'Up to date')).multiline).toBe(false);
+});
+
+it.each([
+  ['one line', 20, { lineHeight: '20px', fontSize: '13px' }, false],
+  ['two lines', 40, { lineHeight: '20px', fontSize: '13px' }, true],
+  ['a line height in words', 19.5, { lineHeight: 'normal', fontSize: '13px' }, false],
+  ['no figures at all', 21, { lineHeight: 'normal', fontSize: '' }, true],
+])('measures %s', (_name, height, style, wraps) => {
+  expect(exceedsOneLine(height, style)).toBe(wraps);
+});

@@ -1,0 +1,93 @@
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ThemeRoot, useTheme } from './theme';
+
+let systemIsDark = false;
+let changeScheme = () => {};
+const setThemeSource = vi.fn(async () => {});
+
+beforeEach(() => {
+  systemIsDark = false;
+  vi.stubGlobal('matchMedia', () => ({
+    get matches() {
+      return systemIsDark;
+    },
+    addEventListener: (_type: string, listener: () => void) => {
+      changeScheme = listener;
+    },
+    removeEventListener: () => {},
+  }));
+  vi.stubGlobal('DesktopBridge', { setThemeSource });
+});
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+  localStorage.clear();
+  setThemeSource.mockClear();
+});
+
+function Choice() {
+  const { resolvedTheme, setThemeMode } = useTheme();
+  return (
+    <button type="button" onClick={() => setThemeMode('system')}>
+      {resolvedTheme}
+    </button>
+  );
+}
+
+const marks = () =>
+  [document.documentElement, document.body].map((element) => [
+    element.classList.contains('dark'),
+    element.dataset.theme,
+  ]);
+
+it('starts light, then follows the system once the user chose so', () => {
+  systemIsDark = true;
+  localStorage.setItem('vostrel.theme.mode', 'blue');
+  render(
+    <ThemeRoot>
+      <Choice />
+    </ThemeRoot>,
+  );
+  expect(marks()).toEqual([
+    [false, 'light'],
+    [false, 'light'],
+  ]);
+  expect(localStorage.getItem('vostrel.theme.mode')).toBe('light');
+
+  act(() => screen.getByRole('button', { name: 'light' }).click());
+  expect(marks()).toEqual([
+    [true, 'dark'],
+    [true, 'dark'],
+  ]);
+
+  systemIsDark = false;
+  act(() => changeScheme());
+  expect(screen.getByRole('button').textContent).toBe('light');
+  expect(marks()[0]).toEqual([false, 'light']);
+  // The desktop is told the mode, not what it comes to.
+  expect(setThemeSource.mock.calls).toEqual([['light'], ['system']]);
+});
+
+it('lasts for the page where nothing can be stored', () => {
+  vi.spyOn(Storage.prototype, 'getItem').mockImplementation(() => {
+    throw new Error('denied');
+  });
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('denied');
+  });
+  render(
+    <ThemeRoot>
+      <Choice />
+    </ThemeRoot>,
+  );
+  expect(screen.getByRole('button').textContent).toBe('light');
+  vi.restoreAllMocks();
+});
+
+it('has no theme outside its root', () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(() => render(<Choice />)).toThrow('useTheme must be used inside <ThemeRoot>');
+  log.mockRestore();
+});

@@ -1,0 +1,60 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type KitPage, serveKitPage } from './kit-page';
+
+let kit: KitPage;
+
+beforeAll(async () => {
+  kit = await serveKitPage();
+});
+afterAll(() => kit.close());
+
+async function seriousFindings(page: Page, part = 'body'): Promise<string[]> {
+  const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run('${part}')`);
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes.map((node) => `${id}: ${node.html.slice(0, 160)} ${node.failureSummary}`),
+    );
+}
+
+const surfaces = ['Checkout', 'bottom-start', 'Branch actions', 'Delete chat…', 'Add API key…'];
+
+it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
+  const page = await kit.open({ reducedMotion: 'reduce' });
+  await page.getByLabel('Theme').selectOption(theme);
+  // The skeletons are there by now.
+  await page.waitForTimeout(300);
+  expect(await seriousFindings(page)).toEqual([]);
+  for (const surface of surfaces) {
+    await page.getByRole('button', { name: surface, exact: true }).click();
+    // The page behind is out of reach meanwhile, which the checker can't tell.
+    expect(await seriousFindings(page, ':is([role=menu], [role=dialog])')).toEqual([]);
+    await page.keyboard.press('Escape');
+  }
+  await page.context().close();
+});
+
+it('shows the focus on every stop of the keyboard', async () => {
+  const page = await kit.open({ reducedMotion: 'reduce' });
+  const unseen = new Set<string>();
+  let stops = 0;
+  for (; stops < 300; stops += 1) {
+    await page.keyboard.press('Tab');
+    const stop = await page.evaluate<{ isPage: boolean; name: string; isSeen: boolean }>(`(() => {
+      const element = document.activeElement;
+      const { outlineStyle, outlineWidth } = getComputedStyle(element);
+      return {
+        isPage: element === document.body,
+        name: element.outerHTML.slice(0, 120),
+        isSeen: outlineStyle !== 'none' && parseFloat(outlineWidth) >= 1,
+      };
+    })()`);
+    if (stop.isPage) break;
+    if (!stop.isSeen) unseen.add(stop.name);
+  }
+  expect([...unseen]).toEqual([]);
+  expect(stops).toBeGreaterThan(60);
+  await page.context().close();
+});

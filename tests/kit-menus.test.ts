@@ -1,0 +1,118 @@
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { type KitPage, serveKitPage } from './kit-page';
+
+let kit: KitPage;
+let page: Page;
+
+beforeAll(async () => {
+  kit = await serveKitPage();
+});
+beforeEach(async () => {
+  page = await kit.open({ reducedMotion: 'reduce' });
+});
+afterEach(() => page.context().close());
+afterAll(() => kit.close());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const focused = () => page.evaluate<string>('document.activeElement.textContent');
+const box = async (locator: Locator) => {
+  const found = await locator.boundingBox();
+  if (!found) throw new Error('not on the page');
+  return found;
+};
+const toCentre = (locator: Locator) =>
+  locator.evaluate((element) => element.scrollIntoView({ block: 'center' }));
+
+it('places a picker by its anchor and lets the anchor close it', async () => {
+  const anchor = button('bottom-start');
+  const panel = page.getByRole('menu', { name: 'Chat actions' });
+  await toCentre(anchor);
+  await anchor.click();
+  const below = await box(panel);
+  const start = await box(anchor);
+  expect(below.x).toBeCloseTo(start.x, 0);
+  expect(below.y).toBeCloseTo(start.y + start.height + 6, 0);
+
+  await anchor.click();
+  expect(await panel.count()).toBe(0);
+
+  const upper = button('top-end');
+  await upper.click();
+  const above = await box(panel);
+  const end = await box(upper);
+  expect(above.x + above.width).toBeCloseTo(end.x + end.width, 0);
+  expect(above.y + above.height).toBeCloseTo(end.y - 6, 0);
+
+  // A press elsewhere closes it.
+  await page.mouse.click(end.x + 400, end.y);
+  expect(await panel.count()).toBe(0);
+});
+
+it('leads through a picker by keyboard and back to its anchor', async () => {
+  await button('bottom-start').focus();
+  await page.keyboard.press('Enter');
+  expect(await focused()).toBe('bottom-start');
+  await page.keyboard.press('ArrowDown');
+  expect(await focused()).toBe('Rename');
+
+  // The disabled item is a stop that tells why.
+  await page.keyboard.press('ArrowDown');
+  const hint = page.getByRole('tooltip', { name: 'Only the host can share this chat.' });
+  await hint.waitFor();
+  await page.keyboard.press('ArrowDown');
+  expect(await hint.count()).toBe(0);
+  expect(await focused()).toBe('Archive');
+
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowDown');
+  expect(await focused()).toBe('Rename');
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('bottom-start');
+});
+
+it('keeps the caret in a search field while an item is pressed', async () => {
+  await button('Checkout').click();
+  const field = page.getByRole('textbox', { name: 'Search projects' });
+  await page.keyboard.type('site');
+  await expect.poll(() => field.inputValue()).toBe('site');
+
+  const item = await box(button('Marketing site'));
+  await page.mouse.move(item.x + 20, item.y + 10);
+  await page.mouse.down();
+  expect(await field.evaluate((element) => element.matches(':focus'))).toBe(true);
+  await page.mouse.up();
+  await button('Marketing site').and(page.locator('[aria-haspopup]')).waitFor();
+});
+
+it('explains a disabled control beside the pointer until the page scrolls', async () => {
+  const control = button('Switch branch');
+  await toCentre(control);
+  const place = await box(control);
+  const hint = page.locator('.disabled-control-hint__tooltip');
+
+  await page.mouse.move(place.x + 10, place.y + 10);
+  await hint.waitFor();
+  await page.mouse.move(place.x + 30, place.y + 12);
+  await expect.poll(async () => (await box(hint)).x).toBeCloseTo(place.x + 42, 0);
+  expect((await box(hint)).y).toBeCloseTo(place.y + 24, 0);
+
+  await page.mouse.wheel(0, 40);
+  await expect.poll(() => hint.count()).toBe(0);
+});
+
+it('shows tooltips on their side, the full text only where it is cut off', async () => {
+  const trigger = button('New chat').nth(3);
+  await toCentre(trigger);
+  await trigger.hover();
+  const tooltip = page.locator('.tooltip');
+  await tooltip.waitFor();
+  const place = await box(trigger);
+  expect((await box(tooltip)).x).toBeCloseTo(place.x + place.width + 8, 0);
+
+  const fits = await box(page.getByText('cart.ts', { exact: true }));
+  await page.mouse.move(fits.x + 10, fits.y + 10, { steps: 5 });
+  await expect.poll(() => tooltip.count()).toBe(0);
+  await page.getByText('app/checkout/legacy/discount-code-validation.test.ts').hover();
+  await tooltip.waitFor();
+});

@@ -1,0 +1,54 @@
+import { execFile } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
+import { preview } from 'vite';
+import { openBrowser } from './browser';
+
+const vite = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
+const configFile = join(import.meta.dirname, '../app/renderer/kit/page/vite.config.ts');
+
+export type KitPage = {
+  /** A fresh page of its own; the window is 1200 by 800. */
+  open: (options?: BrowserContextOptions) => Promise<Page>;
+  close: () => Promise<void>;
+};
+
+/** Builds the page that shows the kit, serves it and opens it in a real browser. */
+export async function serveKitPage(): Promise<KitPage> {
+  const outDir = await mkdtemp(join(tmpdir(), 'vostrel-kit-'));
+  // A process of its own: the environment of a test run would build the slow development version.
+  // Builds beside it don't matter: each has a folder of its own.
+  await promisify(execFile)(
+    process.execPath,
+    [vite, 'build', '--config', configFile, '--outDir', outDir, '--bypass-lock'],
+    { env: { ...process.env, NODE_ENV: 'production' } },
+  );
+  const server = await preview({
+    configFile,
+    build: { outDir },
+    preview: { host: '127.0.0.1', port: 0 },
+  });
+  const address = server.httpServer.address();
+  const port = address && typeof address === 'object' ? address.port : 0;
+  const browser: Browser = await openBrowser();
+  return {
+    async open(options) {
+      const context = await browser.newContext({
+        viewport: { width: 1200, height: 800 },
+        ...options,
+      });
+      const page = await context.newPage();
+      await page.goto(`http://127.0.0.1:${port}/`);
+      await page.getByRole('heading', { name: 'Interface kit' }).waitFor();
+      return page;
+    },
+    async close() {
+      await browser.close();
+      await server.close();
+      await rm(outDir, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,104 @@
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { type KitPage, serveKitPage } from './kit-page';
+
+let kit: KitPage;
+let page: Page;
+
+beforeAll(async () => {
+  kit = await serveKitPage();
+});
+beforeEach(async () => {
+  page = await kit.open();
+  await strip().scrollIntoViewIfNeeded();
+});
+afterEach(() => page.context().close());
+afterAll(() => kit.close());
+
+const strip = () => page.getByRole('tablist', { name: 'Open projects' });
+const tab = (name: string) => strip().getByRole('tab', { name });
+const order = () => strip().getByRole('tab').allTextContents();
+const selected = () => strip().getByRole('tab', { selected: true }).textContent();
+
+/** Presses a tab and moves the pointer by so much, in steps as a hand does. */
+async function drag(name: string, distance: number) {
+  const box = await tab(name).boundingBox();
+  if (!box) throw new Error(`There is no tab "${name}"`);
+  const x = box.x + 20;
+  const y = box.y + box.height / 2;
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + distance, y, { steps: 8 });
+  await page.waitForTimeout(50);
+}
+
+it('selects a tab that hardly moved and reorders one that was dragged', async () => {
+  await drag('Marketing site', 4);
+  await page.mouse.up();
+  expect(await selected()).toBe('Marketing site');
+
+  await drag('Checkout', 120);
+  await page.mouse.up();
+  await expect.poll(order).toEqual(expect.arrayContaining(['Checkout']));
+  expect((await order()).slice(0, 3)).toEqual(['Design system', 'Checkout', 'Marketing site']);
+  expect(await selected()).toBe('Marketing site');
+
+  await tab('Checkout').click();
+  expect(await selected()).toBe('Checkout');
+});
+
+it('puts every tab back when the drag is called off', async () => {
+  const before = await order();
+  await drag('Checkout', 260);
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  expect(await order()).toEqual(before);
+  expect(await strip().locator('.right-rail-panel__drop-slot, .is-dragging').count()).toBe(0);
+  expect(await tab('Checkout').getAttribute('style')).toBeFalsy();
+});
+
+it('scrolls on while a tab is held at the edge', async () => {
+  const viewport = strip().locator('..');
+  const box = await viewport.boundingBox();
+  if (!box) throw new Error('The strip is gone');
+  await drag('Checkout', box.width - 30);
+  await page.waitForTimeout(600);
+  await page.mouse.up();
+  await expect.poll(async () => (await order()).at(-1)).toBe('Checkout');
+  // The row ends with its last tab, however far the dragged one was held.
+  const row = await strip().boundingBox();
+  expect((row?.x ?? 0) + (row?.width ?? 0)).toBeCloseTo(box.x + box.width, 0);
+});
+
+it('brings the chosen tab to the middle and offers buttons only where there is more', async () => {
+  const left = page.getByRole('button', { name: 'Scroll tabs left' });
+  const right = page.getByRole('button', { name: 'Scroll tabs right' });
+  expect([await left.isDisabled(), await right.isDisabled()]).toEqual([true, false]);
+
+  await right.click();
+  await expect.poll(() => right.isDisabled()).toBe(true);
+  await tab('Internal tools').press('Delete');
+  expect(await order()).not.toContain('Internal tools');
+
+  await page.setViewportSize({ width: 1600, height: 800 });
+  await page.addStyleTag({ content: '.page__chapters { max-width: none }' });
+  await expect.poll(() => right.count()).toBe(0);
+});
+
+it('keeps the line under the active tab, also while its label grows', async () => {
+  const trigger = (name: string) => page.getByRole('tab', { name });
+  const line = page.locator('[data-slot="tab-indicator"]');
+  const isUnder = async (name: string) => {
+    const [tabBox, lineBox] = [await trigger(name).boundingBox(), await line.boundingBox()];
+    if (!tabBox || !lineBox) return false;
+    return Math.abs(tabBox.x - lineBox.x) < 0.6 && Math.abs(tabBox.width - lineBox.width) < 0.6;
+  };
+
+  await expect.poll(() => isUnder('Overview')).toBe(true);
+  await trigger('Files 12').click();
+  await expect.poll(() => isUnder('Files 12')).toBe(true);
+  await trigger('Files 12').evaluate((element) => {
+    element.textContent = 'Files 12 of 1,204';
+  });
+  await expect.poll(() => isUnder('Files 12 of 1,204')).toBe(true);
+});
