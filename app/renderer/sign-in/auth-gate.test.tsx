@@ -157,6 +157,15 @@ describe('the login page', () => {
     if (text) expect(messages[0]?.textContent).toContain(text);
   });
 
+  it('asks again for sign-ins that it could not load', async () => {
+    vi.spyOn(authApi, 'getProviders').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    await openWith(SIGNED_OUT);
+    expect(screen.queryByRole('button')).toBeNull();
+    await act(() => vi.advanceTimersByTimeAsync(5000));
+    expect(screen.queryByRole('alert')).toBeNull();
+    expect(button('Continue with GitHub')).toBeDefined();
+  });
+
   it('says why one has to sign in again', async () => {
     await openWith({
       ...SIGNED_OUT,

@@ -10,25 +10,36 @@ interface ProviderList extends LoginProviders {
 
 const NONE: ProviderList = { google: false, github: false, isLoaded: true, isUnavailable: false };
 
+const RETRY_MS = 5000;
+
 /** The sign-ins that the service offers; nobody is asked where none can be used. */
 export function useLoginProviders(isNeeded: boolean): ProviderList {
   const [list, setList] = useState<ProviderList>({ ...NONE, isLoaded: !isNeeded });
 
   useEffect(() => {
     if (!isNeeded) return;
-    const apiBaseUrl = API_BASE_URL;
-    logStructured('[login] getProviders:start', { apiBaseUrl });
-    authApi.getProviders().then(
-      (payload) => {
+    let isShown = true;
+    let retry: ReturnType<typeof setTimeout>;
+    const load = async () => {
+      const apiBaseUrl = API_BASE_URL;
+      logStructured('[login] getProviders:start', { apiBaseUrl });
+      try {
+        const payload = await authApi.getProviders();
         logStructured('[login] getProviders:success', { apiBaseUrl, payload });
         setList({ ...NONE, google: payload.google, github: payload.github });
-      },
-      (error) => {
+      } catch (error) {
         const details = { apiBaseUrl, error: errorForLog(error) };
         logStructured('[login] getProviders:error', details, 'warn');
         setList({ ...NONE, isUnavailable: true });
-      },
-    );
+        // Without a sign-in to press there is nothing else that the user could do here.
+        if (isShown) retry = setTimeout(load, RETRY_MS);
+      }
+    };
+    void load();
+    return () => {
+      isShown = false;
+      clearTimeout(retry);
+    };
   }, [isNeeded]);
 
   return list;

@@ -1,0 +1,212 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { expect, vi } from 'vitest';
+import { SETTING } from '../app/shared/setting-names';
+import type { Fault } from '../local/cloud/faults';
+
+const root = join(import.meta.dirname, '..');
+const WAIT = { timeout: 20_000, interval: 25 };
+
+async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const ended = once(child, 'exit');
+  child.kill(signal);
+  await ended;
+}
+
+/** The local cloud service on a data folder of its own; it keeps its address over a restart. */
+export class TestCloud {
+  address = '';
+  private child: ChildProcess | null = null;
+
+  private constructor(private readonly folder: string) {}
+
+  static async start(): Promise<TestCloud> {
+    const cloud = new TestCloud(await mkdtemp(join(tmpdir(), 'application-cloud-')));
+    await cloud.resume();
+    return cloud;
+  }
+
+  async resume(): Promise<void> {
+    const program = join(root, 'dist/release/local/cloud.js');
+    const options = ['--data', this.folder, '--mode', 'test', '--faults'];
+    this.child = spawn(process.execPath, [program, ...options], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    if (!this.child.stdout) throw new Error('The service has no output.');
+    const [line] = await once(createInterface(this.child.stdout), 'line');
+    this.address = JSON.parse(line).address;
+  }
+
+  async interrupt(): Promise<void> {
+    if (this.child) await end(this.child, 'SIGKILL');
+  }
+
+  async stop(): Promise<void> {
+    await this.interrupt();
+    await rm(this.folder, { recursive: true, force: true });
+  }
+
+  async fault(fault: Fault): Promise<void> {
+    const answer = await fetch(`${this.address}/test/faults`, {
+      method: 'POST',
+      body: JSON.stringify(fault),
+    });
+    expect(answer.status).toBe(200);
+  }
+
+  async clearFaults(): Promise<void> {
+    await fetch(`${this.address}/test/faults`, { method: 'DELETE' });
+  }
+
+  /** What a person does in the browser: choose a profile, and go where the service sends them. */
+  async signInAt(url: string, profile: 'host' | 'collaborator' | ''): Promise<string> {
+    expect((await fetch(url)).status).toBe(200);
+    const answer = await fetch(url, {
+      method: 'POST',
+      headers: { Origin: this.address },
+      body: new URLSearchParams({ profile }),
+    });
+    return answer.text();
+  }
+}
+
+const OPENER = `#!/bin/sh
+printf '%s\\n' "$1" >> "$HOME/opened"
+`;
+
+/**
+ * A home folder of its own, so that nothing of the user's desktop is read or changed: addresses
+ * that the application opens in the browser are written down instead.
+ */
+async function createHome(): Promise<string> {
+  const home = await mkdtemp(join(tmpdir(), 'application-'));
+  await mkdir(join(home, 'programs'));
+  for (const [name, script] of [
+    ['xdg-open', OPENER],
+    ['xdg-mime', '#!/bin/sh\n'],
+  ] as const) {
+    const file = join(home, 'programs', name);
+    await writeFile(file, script);
+    await chmod(file, 0o755);
+  }
+  return home;
+}
+
+/** The built application, driven from outside; it keeps its folders over a restart. */
+export class TestApplication {
+  output = '';
+  private child: ChildProcess | null = null;
+  private driver: Browser | null = null;
+
+  private constructor(
+    readonly home: string,
+    private readonly apiUrl: string,
+  ) {}
+
+  static async start(apiUrl: string): Promise<TestApplication> {
+    const application = new TestApplication(await createHome(), apiUrl);
+    await application.resume();
+    return application;
+  }
+
+  get userDataFolder(): string {
+    return join(this.home, 'user-data');
+  }
+
+  async resume(): Promise<void> {
+    const websocketUrl = this.apiUrl.replace('http', 'ws');
+    this.child = spawn(process.execPath, [join(root, 'app/scripts/load-application.mjs')], {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...process.env,
+        HOME: this.home,
+        XDG_CONFIG_HOME: join(this.home, 'config'),
+        XDG_DATA_HOME: join(this.home, 'data'),
+        PATH: join(this.home, 'programs') + delimiter + process.env.PATH,
+        DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+        // No display: the same window, only not visible.
+        DISPLAY: '',
+        WAYLAND_DISPLAY: '',
+        [SETTING.userDataPath]: this.userDataFolder,
+        [SETTING.apiUrl]: this.apiUrl,
+        [SETTING.websocketUrl]: websocketUrl,
+        [SETTING.centrifugoWebsocketUrl]: `${websocketUrl}/connection/websocket`,
+        VOSTREL_TEST_DEBUGGING_PORT: '0',
+      },
+    });
+    for (const stream of [this.child.stdout, this.child.stderr]) {
+      stream?.on('data', (text: Buffer) => {
+        this.output += text;
+      });
+    }
+  }
+
+  /** The window's page, once there is one. */
+  async page(): Promise<Page> {
+    return vi.waitFor(async () => {
+      this.driver ??= await this.connect();
+      const page = this.driver.contexts()[0]?.pages()[0];
+      if (!page) throw new Error(`The window is missing.\n${this.output}`);
+      return page;
+    }, WAIT);
+  }
+
+  private async connect(): Promise<Browser> {
+    expect(this.child?.exitCode, this.output).toBeNull();
+    const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
+    const [port] = (await readFile(file, 'utf8')).split('\n');
+    return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  }
+
+  /** The next address that the application gives to the user's browser. */
+  async openedAddress(): Promise<string> {
+    const file = join(this.home, 'opened');
+    return vi.waitFor(async () => {
+      const address = (await readFile(file, 'utf8')).trim();
+      await rm(file);
+      return address;
+    }, WAIT);
+  }
+
+  /** Ends it at once, as a lost machine would. */
+  async kill(): Promise<void> {
+    if (this.child) await end(this.child, 'SIGKILL');
+    await this.forgetWindow();
+  }
+
+  private async forgetWindow(): Promise<void> {
+    await this.driver?.close().catch(() => {});
+    this.driver = null;
+    await rm(join(this.userDataFolder, 'window', 'DevToolsActivePort'), { force: true });
+  }
+
+  async stop(): Promise<void> {
+    if (this.child) await end(this.child, 'SIGTERM');
+    await this.forgetWindow();
+  }
+
+  async remove(): Promise<void> {
+    await this.kill();
+    await rm(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  }
+
+  /** Everything that lies on the disk, by the file's name. */
+  async files(): Promise<Map<string, Buffer>> {
+    const entries = await readdir(this.home, { recursive: true, withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile());
+    return new Map(
+      await Promise.all(
+        files.map(async (entry) => {
+          const path = join(entry.parentPath, entry.name);
+          return [path, await readFile(path).catch(() => Buffer.alloc(0))] as const;
+        }),
+      ),
+    );
+  }
+}

@@ -1,0 +1,213 @@
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { TestApplication, TestCloud } from './application-fixture';
+import { RequestRecorder } from './request-recorder';
+
+const WAIT = { timeout: 20_000, interval: 25 };
+
+let cloud: TestCloud;
+let recorder: RequestRecorder;
+let application: TestApplication;
+
+beforeEach(async () => {
+  cloud = await TestCloud.start();
+  recorder = await RequestRecorder.start(cloud.address);
+  application = await TestApplication.start(recorder.address);
+});
+
+afterEach(async () => {
+  await application.remove();
+  recorder.stop();
+  await cloud.stop();
+});
+
+async function signIn(profile: 'host' | 'collaborator'): Promise<Page> {
+  const page = await application.page();
+  await page.getByRole('button', { name: 'Continue with GitHub' }).click();
+  await cloud.signInAt(await application.openedAddress(), profile);
+  await expectUser(page, profile);
+  return page;
+}
+
+const expectUser = (page: Page, profile: string) =>
+  page.getByText(new RegExp(`Signed in as ${profile}`, 'i')).waitFor(WAIT);
+
+async function signOut(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('heading', { name: 'Login to your account' }).waitFor(WAIT);
+}
+
+/** Every refresh token that the service has given out so far. */
+function refreshTokens(): string[] {
+  return recorder.requests.flatMap(({ path, answer }) =>
+    ['/auth/session/exchange', '/auth/refresh'].includes(path)
+      ? [JSON.parse(answer).refresh_token as string]
+      : [],
+  );
+}
+
+async function filesWith(texts: string[]): Promise<string[]> {
+  const files = [...(await application.files())];
+  return files
+    .filter(([, content]) => texts.some((text) => content.includes(text)))
+    .map(([path]) => path);
+}
+
+/** Puts the window's own client of the service into its page, for requests that no screen makes. */
+async function loadClient(page: Page): Promise<void> {
+  const { outputFiles } = await build({
+    entryPoints: [join(import.meta.dirname, '../app/renderer/session/api-fetch.ts')],
+    bundle: true,
+    write: false,
+    format: 'iife',
+    globalName: 'serviceClient',
+  });
+  await page.evaluate(`${outputFiles[0]?.text}; globalThis.serviceClient = serviceClient;`);
+}
+
+const ask = <Answer>(page: Page, path: string, options = {}): Promise<Answer> =>
+  page.evaluate(`serviceClient.apiJson(${JSON.stringify(path)}, ${JSON.stringify(options)})`);
+
+describe('a signed-in user', () => {
+  it('stays signed in over a restart, by a secret that nobody can read', async () => {
+    await signIn('host');
+    await application.stop();
+    await application.resume();
+    const page = await application.page();
+    await expectUser(page, 'host');
+    await vi.waitFor(() => expect(refreshTokens().length).toBeGreaterThan(1), WAIT);
+
+    const tokens = refreshTokens();
+    const told = await page.evaluate<string>(`(async () => {
+      const { auth } = DesktopBridge;
+      const answers = await Promise.all([
+        auth.getSession(), auth.bootstrapSession(), auth.acquireAccessToken(), auth.retrySession(),
+      ]);
+      const stored = [{ ...localStorage }, { ...sessionStorage }, document.cookie];
+      return JSON.stringify([answers, stored, document.documentElement.outerHTML]);
+    })()`);
+    expect(told).toContain('accessToken');
+    for (const token of [...tokens, ...refreshTokens()]) {
+      expect(told).not.toContain(token);
+      expect(application.output).not.toContain(token);
+    }
+    expect(await filesWith(refreshTokens())).toEqual([]);
+  });
+
+  it('goes on working when the token has expired', async () => {
+    const page = await signIn('host');
+    await loadClient(page);
+    expect(await ask(page, '/projects')).toEqual([]);
+    await cloud.fault({ kind: 'expire-tokens' });
+    const answers = await Promise.all(
+      ['/projects', '/chat/conversations', '/auth/me/preferences'].map((path) => ask(page, path)),
+    );
+    expect(answers).toHaveLength(3);
+    const refusals = recorder.requests.filter(({ status }) => status === 401);
+    expect(refusals).toHaveLength(3);
+    expect(recorder.at('/auth/refresh')).toHaveLength(1);
+  });
+
+  it('leaves nothing behind after signing out', async () => {
+    const page = await signIn('host');
+    const secrets = join(application.userDataFolder, 'secrets');
+    expect(await readdir(secrets)).toContain('auth-refresh.txt');
+    await signOut(page);
+
+    const left = await Promise.all(
+      (await readdir(secrets)).map((name) => readFile(join(secrets, name), 'utf8')),
+    );
+    expect(left.join('')).toBe('');
+    const refused = await fetch(`${cloud.address}/auth/refresh`, {
+      method: 'POST',
+      body: JSON.stringify({ refresh_token: refreshTokens().at(-1) }),
+    });
+    expect(refused.status).toBe(401);
+  });
+});
+
+it('never lets a request go out in the name of the next account', async () => {
+  const page = await signIn('host');
+  await loadClient(page);
+  const { user: host } = await ask<{ user: { id: string } }>(page, '/auth/me');
+  let refuse = () => {};
+  const refusal = new Promise<{ status: number }>((resolve) => {
+    refuse = () => resolve({ status: 401 });
+  });
+  const held = vi.fn();
+  recorder.intercept = (path, method) => {
+    if (path !== '/chat/conversations' || method !== 'POST') return null;
+    held();
+    return refusal;
+  };
+  const creating = ask(page, '/chat/conversations', { method: 'POST', body: '{}' }).catch(String);
+  await vi.waitFor(() => expect(held).toHaveBeenCalled(), WAIT);
+
+  await signOut(page);
+  const switchedAt = recorder.requests.length;
+  await signIn('collaborator');
+  refuse();
+  expect(await creating).toContain('HTTP 401');
+
+  const sent = recorder.at('/chat/conversations').filter(({ method }) => method === 'POST');
+  expect(sent.map(({ account }) => account)).toEqual([host.id]);
+  const accounts = recorder.requests.slice(switchedAt).flatMap((later) => {
+    return sent.includes(later) || later.account === null ? [] : [later.account];
+  });
+  expect(accounts).not.toContain(host.id);
+});
+
+describe('without the service', () => {
+  it('says so, and opens as soon as it is back', async () => {
+    await signIn('host');
+    await application.stop();
+    await cloud.interrupt();
+
+    // Whoever is known is greeted all the same.
+    await application.resume();
+    await expectUser(await application.page(), 'host');
+    await application.stop();
+
+    const secrets = join(application.userDataFolder, 'secrets');
+    for (const name of await readdir(secrets)) {
+      if (name.startsWith('desktop-profile')) await rm(join(secrets, name));
+    }
+    await application.resume();
+    const page = await application.page();
+    await page.getByRole('heading', { name: 'Can’t reach the cloud service' }).waitFor(WAIT);
+    await cloud.resume();
+    await expectUser(page, 'host');
+  });
+
+  it('offers the sign-in as soon as it is back', async () => {
+    await application.stop();
+    await cloud.interrupt();
+    await application.resume();
+    const page = await application.page();
+    await page.getByText('Could not reach the auth backend').waitFor(WAIT);
+    await cloud.resume();
+    await signIn('host');
+  });
+});
+
+it('is still signed in after a kill at any moment of a token write', async () => {
+  await signIn('host');
+  await application.stop();
+  for (let round = 0; round < 12; round++) {
+    const renewed = new Promise<void>((resolve) => {
+      recorder.onAnswer = ({ path }) => path === '/auth/refresh' && resolve();
+    });
+    await application.resume();
+    await renewed;
+    await delay(round * 2);
+    await application.kill();
+  }
+  await application.resume();
+  await expectUser(await application.page(), 'host');
+  await vi.waitFor(() => expect(recorder.at('/auth/refresh')).toHaveLength(13), WAIT);
+  expect(recorder.at('/auth/refresh').map(({ status }) => status)).toEqual(Array(13).fill(200));
+}, 120_000);
