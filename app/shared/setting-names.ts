@@ -19,6 +19,8 @@ export const SETTING = {
   supportWidgetEnabled: 'VOSTREL_SUPPORT_WIDGET_ENABLED',
   webFontStylesOrigin: 'VOSTREL_WEB_FONT_STYLES_ORIGIN',
   webFontFilesOrigin: 'VOSTREL_WEB_FONT_FILES_ORIGIN',
+  /** Further domains under which the service shows previews of cloud sandboxes, with commas between. */
+  cloudPreviewDomains: 'VOSTREL_CLOUD_PREVIEW_DOMAINS',
   objectStorageOrigin: 'VOSTREL_OBJECT_STORAGE_ORIGIN',
 } as const;
 

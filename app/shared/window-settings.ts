@@ -15,10 +15,17 @@ export interface WindowSettings {
   analyticsEnabled: boolean;
   analyticsHost: string | null;
   supportWidgetEnabled: boolean;
+  cloudPreviewDomains: string[];
 }
 
 export const WINDOW_SETTINGS_PATH = '/settings.js';
 export const WINDOW_SETTINGS_GLOBAL = '__VOSTREL_SETTINGS__';
+
+const readDomains = (list = '') =>
+  list
+    .split(',')
+    .map((domain) => domain.trim().toLowerCase().replace(/\.$/, ''))
+    .filter(Boolean);
 
 export function readWindowSettings(env: Environment): WindowSettings {
   return {
@@ -29,6 +36,7 @@ export function readWindowSettings(env: Environment): WindowSettings {
     analyticsEnabled: env[SETTING.analyticsEnabled] === 'true',
     analyticsHost: env[SETTING.analyticsHost] || null,
     supportWidgetEnabled: env[SETTING.supportWidgetEnabled] === 'true',
+    cloudPreviewDomains: readDomains(env[SETTING.cloudPreviewDomains]),
   };
 }
 

@@ -1,0 +1,156 @@
+import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import { apiPath, read, send, withMessage, withSentence } from '../request';
+import { wait } from '../wait';
+import {
+  isCloudAuthority,
+  isHandoffInFlight,
+  parseRuntimeHandoffStatus,
+  type RuntimeHandoffStatus,
+} from './handoff-status';
+
+const MOST_KNOWN = 256;
+const WAKE_DEADLINE_MS = 22 * 60_000;
+const FIRST_POLL_DELAY_MS = 1000;
+const LONGEST_POLL_DELAY_MS = 10_000;
+
+interface CloudActivity {
+  ready?: boolean;
+  state?: string;
+  failure_reason?: string | null;
+}
+
+const pathOf = (conversationId: string) => apiPath`/runtime-handoff/${conversationId}`;
+
+/**
+ * Follows which conversations the cloud holds or is taking over. While one is known to be there,
+ * this computer must not work on it, whatever a single request says.
+ */
+export class RuntimeHandoffClient {
+  /** The one reconciled last stands last. */
+  private readonly lastKnownStatus = new Map<string, RuntimeHandoffStatus>();
+
+  start(conversationId: string, request: object): Promise<RuntimeHandoffStatus> {
+    return this.change(conversationId, 'start', request, 'Failed to shift this chat to a VM');
+  }
+
+  retryRecovery(conversationId: string, handoffId: string): Promise<RuntimeHandoffStatus> {
+    const request = { handoff_id: handoffId };
+    const fallback = 'Runtime recovery could not be retried';
+    return this.change(conversationId, 'retry-recovery', request, fallback);
+  }
+
+  resumeLocal(conversationId: string, request: object): Promise<RuntimeHandoffStatus> {
+    const fallback = 'Failed to move this chat back to local';
+    return this.change(conversationId, 'resume-local', request, fallback);
+  }
+
+  /** Null when the conversation was never handed off. */
+  async getStatus(
+    conversationId: string,
+    signal?: AbortSignal,
+  ): Promise<RuntimeHandoffStatus | null> {
+    const response = await apiFetch(`${pathOf(conversationId)}/status`, { signal });
+    if (response.status === 404) {
+      if (!this.lastKnownStatus.has(conversationId)) return null;
+      throw new Error(
+        'Cloud runtime authority could not be confirmed. Local execution is blocked until the connection recovers.',
+      );
+    }
+    if (!response.ok) await withMessage('Failed to fetch VM handoff status')(response);
+    return parseRuntimeHandoffStatus(await response.json());
+  }
+
+  /** Wakes the agent in the cloud and waits until it is there; that can take many minutes. */
+  async wake(conversationId: string, signal?: AbortSignal): Promise<RuntimeHandoffStatus> {
+    signal?.throwIfAborted();
+    const answer = await read<CloudActivity>(
+      `${pathOf(conversationId)}/wake`,
+      withMessage('Could not wake the agent. Try again.'),
+      { method: 'POST', signal },
+    );
+    this.projectCloudRuntimeState(
+      conversationId,
+      'waking',
+      'The cloud agent is waking and updating. This may take a few minutes.',
+    );
+    const woken = answer.ready && (await this.connectedStatus(conversationId, signal));
+    return woken || this.waitUntilAwake(conversationId, signal);
+  }
+
+  /** Tells that somebody is working, so that the cloud keeps the agent awake. */
+  async touch(conversationId: string): Promise<void> {
+    const refusal = withSentence('Could not update cloud activity.');
+    await send(`${pathOf(conversationId)}/activity`, { method: 'POST' }, refusal);
+  }
+
+  getCachedAuthorityStatus(conversationId: string): RuntimeHandoffStatus | null {
+    return this.lastKnownStatus.get(conversationId) ?? null;
+  }
+
+  reconcileAuthorityStatus(status: RuntimeHandoffStatus): RuntimeHandoffStatus {
+    const { conversation_id: id } = status;
+    this.lastKnownStatus.delete(id);
+    if (isCloudAuthority(status) || isHandoffInFlight(status)) this.lastKnownStatus.set(id, status);
+    const [oldest] = this.lastKnownStatus.keys();
+    if (this.lastKnownStatus.size > MOST_KNOWN && oldest) this.lastKnownStatus.delete(oldest);
+    return status;
+  }
+
+  projectCloudRuntimeState(conversationId: string, state: string, message: string): void {
+    const known = this.lastKnownStatus.get(conversationId);
+    if (!known || !isCloudAuthority(known)) return;
+    this.reconcileAuthorityStatus({
+      ...known,
+      runtime_connected: false,
+      cloud_runtime_state: state,
+      status_message: message,
+    });
+  }
+
+  private async change(
+    conversationId: string,
+    action: string,
+    request: object,
+    fallback: string,
+  ): Promise<RuntimeHandoffStatus> {
+    const path = `${pathOf(conversationId)}/${action}`;
+    const answer = await read(path, withMessage(fallback), jsonRequest('POST', request));
+    return this.reconcileAuthorityStatus(parseRuntimeHandoffStatus(answer));
+  }
+
+  private async connectedStatus(
+    conversationId: string,
+    signal?: AbortSignal,
+  ): Promise<RuntimeHandoffStatus | null> {
+    const status = await this.getStatus(conversationId, signal);
+    return status?.runtime_connected === true ? status : null;
+  }
+
+  private async waitUntilAwake(
+    conversationId: string,
+    signal?: AbortSignal,
+  ): Promise<RuntimeHandoffStatus> {
+    const deadline = performance.now() + WAKE_DEADLINE_MS;
+    let delay = FIRST_POLL_DELAY_MS;
+    while (performance.now() < deadline) {
+      signal?.throwIfAborted();
+      const activity = await read<CloudActivity>(
+        `${pathOf(conversationId)}/activity`,
+        withMessage('Could not check cloud wake progress.'),
+        { signal },
+      );
+      const { failure_reason: reason, state } = activity;
+      if (reason && (state === 'suspended' || state === 'degraded')) {
+        this.projectCloudRuntimeState(conversationId, 'degraded', reason);
+        throw new Error(reason);
+      }
+      const woken = activity.ready && (await this.connectedStatus(conversationId, signal));
+      if (woken) return woken;
+      await wait(delay, signal);
+      delay = Math.min(delay * 2, LONGEST_POLL_DELAY_MS);
+    }
+    throw new Error('The agent has not connected yet. Try waking it again.');
+  }
+}
+
+export const runtimeHandoffClient = new RuntimeHandoffClient();

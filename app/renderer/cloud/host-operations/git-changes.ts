@@ -1,0 +1,144 @@
+import type { ModelSelection } from '../credentials/model-selection';
+import { asBoolean, asFields, asText } from './answer-fields';
+import { type DiffMode, readStatusRecord } from './git-views';
+import { type HostOperationRequest, runHostOperation } from './run-host-operation';
+
+/** Changes the working folder of a conversation on another computer. */
+
+export interface GitActionRequest {
+  operation: string;
+  expectedBranch?: string | null;
+  /** Only for merging a pull request. */
+  prNumber?: number;
+  conversationTitle?: string | null;
+  latestUserText?: string | null;
+  defaultModelSelection?: ModelSelection | null;
+}
+
+export interface SwitchBranchRequest {
+  branch?: string | null;
+  newBranch?: string | null;
+  baseBranch?: string | null;
+  expectedBranch?: string | null;
+}
+
+const failed = (error: string) => ({ success: false as const, error });
+
+/** Operations whose answer tells no more than whether it worked. */
+async function change(conversationId: string, request: HostOperationRequest) {
+  const outcome = await runHostOperation(conversationId, request);
+  if ('error' in outcome) return failed(outcome.error);
+  const { success, error } = outcome.result;
+  return { success: asBoolean(success) ?? true, error: asText(error) };
+}
+
+/** Commit and push answer the state of the folder afterwards. */
+async function record(conversationId: string, request: HostOperationRequest & { title: string }) {
+  const outcome = await runHostOperation(conversationId, request);
+  if ('error' in outcome) return { ...failed(outcome.error), errorPresentation: 'git' as const };
+  const status = asFields(outcome.result.status);
+  return status
+    ? { success: true as const, status: readStatusRecord(status) }
+    : {
+        ...failed(`${request.title} returned an unsupported result.`),
+        errorPresentation: 'plain' as const,
+      };
+}
+
+/** Where the cloud's own computer pushed the work; null when its answer does not say so fully. */
+function readPublishReceipt(result: Readonly<Record<string, unknown>>) {
+  const branch = asText(result.branch);
+  const expectedSha = asText(result.expectedSha);
+  if (!expectedSha || !branch) return null;
+  if (result.sourceProvider === 'vostrel') {
+    const forgeProjectId = asText(result.forgeProjectId);
+    return forgeProjectId && branch === 'main'
+      ? { sourceProvider: 'vostrel' as const, forgeProjectId, branch, expectedSha }
+      : null;
+  }
+  const repositoryFullName = asText(result.repositoryFullName);
+  return repositoryFullName ? { repositoryFullName, branch, expectedSha } : null;
+}
+
+export const gitChanges = {
+  /** Served only while the conversation runs in the cloud. */
+  async publishCloudSource(conversationId: string) {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.publish',
+      fallback: 'Could not save and push the cloud workspace.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const receipt = readPublishReceipt(outcome.result);
+    return receipt
+      ? { success: true as const, ...receipt }
+      : failed('Cloud Git returned an incomplete publish receipt.');
+  },
+
+  stageFile: (conversationId: string, filePath: string) =>
+    change(conversationId, {
+      name: 'git.stage_file',
+      payload: { filePath },
+      actionPrefix: 'git-stage-file',
+      fallback: 'Failed to stage file on the host desktop.',
+    }),
+
+  revertFile: (conversationId: string, filePath: string, mode: DiffMode = 'unstaged') =>
+    change(conversationId, {
+      name: 'git.revert_file',
+      payload: { filePath, mode },
+      actionPrefix: 'git-revert-file',
+      fallback: 'Failed to revert file on the host desktop.',
+    }),
+
+  async runGitAction(conversationId: string, request: GitActionRequest) {
+    const { operation, expectedBranch, latestUserText } = request;
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.action',
+      payload: {
+        operation,
+        ...(expectedBranch && { expectedBranch }),
+        ...(operation === 'merge-pr' && { prNumber: request.prNumber }),
+        conversationTitle: request.conversationTitle ?? null,
+        ...(latestUserText !== undefined && { latestUserText }),
+        modelSelection: request.defaultModelSelection ?? null,
+      },
+      actionPrefix: `git-action-${operation}`,
+      fallback: 'Git action returned an unsupported result.',
+    });
+    if ('error' in outcome) {
+      const { error, conversation } = outcome;
+      return { ...failed(error), ...(conversation && { conversation }) };
+    }
+    const { success = true } = outcome.result;
+    return { ...outcome.result, success: Boolean(success) };
+  },
+
+  async switchGitBranch(conversationId: string, request: SwitchBranchRequest) {
+    const { branch, newBranch, baseBranch, expectedBranch } = request;
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.switch_branch',
+      payload: { branch, newBranch, baseBranch, expectedBranch },
+      actionPrefix: 'git-switch-branch',
+      fallback: 'Failed to switch branch on the host desktop.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const { success, context } = outcome.result;
+    return { success: asBoolean(success) ?? true, context: asFields(context) };
+  },
+
+  commitGit: (conversationId: string, request: { message: string; expectedBranch?: string }) =>
+    record(conversationId, {
+      name: 'git.commit',
+      payload: { message: request.message, expectedBranch: request.expectedBranch },
+      fallback: 'Commit returned an unsupported response.',
+      title: 'Commit',
+    }),
+
+  pushGit: (conversationId: string, { expectedBranch }: { expectedBranch?: string }) =>
+    record(conversationId, {
+      name: 'git.push',
+      payload: { expectedBranch },
+      fallback: 'Push returned an unsupported response.',
+      title: 'Push',
+    }),
+};

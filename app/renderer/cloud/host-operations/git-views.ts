@@ -1,0 +1,180 @@
+import {
+  asBoolean,
+  asFields,
+  asList,
+  asNumber,
+  asText,
+  asTexts,
+  type Fields,
+  oneOf,
+  readList,
+} from './answer-fields';
+import { runHostOperation } from './run-host-operation';
+
+/** Reads the working folder of a conversation on another computer. */
+
+export type DiffMode = 'unstaged' | 'staged' | 'committed';
+
+const failed = (error: string) => ({ success: false as const, error });
+
+const given = (fields: Readonly<Record<string, string | undefined>>): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+
+export const readStatusRecord = (status: Fields) => ({
+  success: true as const,
+  branch: asText(status.branch) ?? '',
+  hasChanges: Boolean(status.hasChanges),
+  hasStagedChanges: Boolean(status.hasStagedChanges),
+  hasUnstagedChanges: Boolean(status.hasUnstagedChanges),
+  hasUntrackedChanges: Boolean(status.hasUntrackedChanges),
+  changedFiles: asList(status.changedFiles),
+  hasUpstream: Boolean(status.hasUpstream),
+  hasHead: Boolean(status.hasHead),
+  ahead: asNumber(status.ahead) ?? 0,
+});
+
+const FILE_STATUSES = [
+  'added',
+  'deleted',
+  'renamed',
+  'conflicted',
+  'untracked',
+  'modified',
+] as const;
+
+const readChangedFile = (file: Fields) => {
+  const path = asText(file.path);
+  if (path === undefined) return null;
+  const oldPath = asText(file.oldPath);
+  return {
+    path,
+    status: oneOf(file.status, FILE_STATUSES, 'modified'),
+    ...(oldPath !== undefined && { oldPath }),
+  };
+};
+
+export const gitViews = {
+  async readGitStatus(conversationId: string) {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.status',
+      fallback: 'Git status returned an unsupported result.',
+    });
+    return 'error' in outcome ? failed(outcome.error) : readStatusRecord(outcome.result);
+  },
+
+  async readGitDiff(conversationId: string, mode: DiffMode = 'unstaged', workspacePath?: string) {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.diff',
+      payload: given({ mode, workspacePath }),
+      fallback: 'Git diff returned an unsupported result.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const { diff, untrackedPaths, commitCount, baseRef } = outcome.result;
+    return {
+      success: true as const,
+      diff: asText(diff) ?? '',
+      untrackedPaths: asTexts(untrackedPaths),
+      ...(mode === 'committed' && {
+        commitCount: asNumber(commitCount),
+        baseRef: asText(baseRef),
+      }),
+    };
+  },
+
+  async readGitDiffList(
+    conversationId: string,
+    mode: DiffMode = 'unstaged',
+    workspacePath?: string,
+  ) {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.diff_list',
+      payload: given({ mode, workspacePath }),
+      actionPrefix: 'git-diff-list',
+      fallback: 'Git change list returned an unsupported result.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const { files, version, commitCount, baseRef } = outcome.result;
+    return {
+      success: true as const,
+      files: readList(files, readChangedFile),
+      version: asText(version),
+      commitCount: asNumber(commitCount),
+      baseRef: asText(baseRef),
+    };
+  },
+
+  async readGitDiffFile(
+    conversationId: string,
+    filePath: string,
+    mode: DiffMode = 'unstaged',
+    workspacePath?: string,
+    oldPath?: string,
+  ) {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.diff_file',
+      payload: given({ filePath, mode, workspacePath, oldPath }),
+      actionPrefix: 'git-diff-file',
+      fallback: 'Git file diff returned an unsupported result.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const { diff, untracked } = outcome.result;
+    return { success: true as const, diff: asText(diff) ?? '', untracked: Boolean(untracked) };
+  },
+
+  async readGitDiffStatus(conversationId: string, filePath: string, mode: DiffMode = 'unstaged') {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.diff_status',
+      payload: { filePath, mode },
+      actionPrefix: 'git-diff-status',
+      fallback: 'Git file status returned an unsupported result.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const { changed, status } = outcome.result;
+    return { success: true as const, changed: Boolean(changed), status: asText(status) };
+  },
+
+  async readGitContext(conversationId: string) {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.context',
+      fallback: 'Git context returned an unsupported result.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const { success, context } = outcome.result;
+    return { success: asBoolean(success) ?? true, context: asFields(context) };
+  },
+
+  async readGitActionView(conversationId: string) {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.action_view',
+      actionPrefix: 'git-action-view',
+      fallback: 'Git action state returned an unsupported result.',
+    });
+    if ('error' in outcome) {
+      const { error, code, retryable, conversation } = outcome;
+      return { ...failed(error), code, retryable, ...(conversation && { conversation }) };
+    }
+    const { snapshot, conversation } = outcome.result;
+    return {
+      success: true as const,
+      snapshot: asFields(snapshot),
+      conversation: asFields(conversation),
+    };
+  },
+
+  async listGitBranches(conversationId: string, query = '') {
+    const outcome = await runHostOperation(conversationId, {
+      name: 'git.branches',
+      payload: { query },
+      fallback: 'Git branches returned an unsupported result.',
+    });
+    if ('error' in outcome) return failed(outcome.error);
+    const { success, branches, currentBranch } = outcome.result;
+    return {
+      success: asBoolean(success) ?? true,
+      branches: readList(branches, ({ name, current }) =>
+        typeof name === 'string' ? { name, current: Boolean(current) } : null,
+      ),
+      currentBranch: asText(currentBranch) ?? null,
+    };
+  },
+};

@@ -1,0 +1,138 @@
+import { asBoolean, asFields, asText, type Fields, readList } from './answer-fields';
+import { type HostOperationRequest, runHostOperation } from './run-host-operation';
+
+/** The pull request of a conversation's branch, through the computer that it works on. */
+
+const PASSED_ON = [
+  'title',
+  'draft',
+  'repository',
+  'headOwner',
+  'baseBranch',
+  'headBranch',
+  'headSync',
+  'isDraft',
+  'mergeStateStatus',
+  'mergeable',
+  'baseRefName',
+  'headRefName',
+] as const;
+
+export type HostPullRequest = {
+  number: number;
+  url: string;
+  state: string;
+  headSha?: unknown;
+} & Partial<Record<(typeof PASSED_ON)[number], unknown>>;
+
+export function readPullRequest(value: unknown): HostPullRequest | undefined {
+  const fields = asFields(value);
+  if (!fields) return undefined;
+  const { number, url, state, headSha } = fields;
+  if (typeof number !== 'number' || typeof url !== 'string' || typeof state !== 'string') {
+    return undefined;
+  }
+  const told = PASSED_ON.filter((name) => fields[name] !== undefined);
+  return {
+    number,
+    url,
+    state,
+    ...Object.fromEntries(told.map((name) => [name, fields[name]])),
+    ...(headSha !== undefined && headSha !== null && { headSha }),
+  };
+}
+
+const OBSERVATIONS = ['found', 'none', 'multiple'] as const;
+
+function readScope(value: unknown) {
+  const fields = asFields(value);
+  const repository = asText(fields?.repository);
+  const headOwner = asText(fields?.headOwner);
+  const branch = asText(fields?.branch);
+  return repository !== undefined && headOwner !== undefined && branch !== undefined
+    ? { repository, headOwner, branch }
+    : undefined;
+}
+
+const readState = (result: Fields) => ({
+  success: Boolean(result.success),
+  error: asText(result.error),
+  existing: asBoolean(result.existing),
+  needsClosedPrConfirmation: asBoolean(result.needsClosedPrConfirmation),
+  pr: readPullRequest(result.pr),
+  priorPr: readPullRequest(result.priorPr),
+  ...(Array.isArray(result.prs) && {
+    prs: readList(result.prs, (entry) => readPullRequest(entry) ?? null),
+  }),
+  observation: OBSERVATIONS.find((known) => known === result.observation),
+  scope: readScope(result.scope),
+});
+
+const readMergeState = (result: Fields) => ({
+  success: Boolean(result.success),
+  error: asText(result.error),
+  canMerge: asBoolean(result.canMerge),
+  reason: asText(result.reason),
+  pr: readPullRequest(result.pr),
+});
+
+const readMerge = (result: Fields) => ({
+  success: Boolean(result.success),
+  error: asText(result.error),
+  pr: readPullRequest(result.pr),
+});
+
+async function ask<Answer>(
+  conversationId: string,
+  request: HostOperationRequest,
+  read: (result: Fields) => Answer,
+): Promise<Answer | { success: false; error: string }> {
+  const outcome = await runHostOperation(conversationId, request);
+  return 'error' in outcome ? { success: false, error: outcome.error } : read(outcome.result);
+}
+
+export const pullRequests = {
+  getPullRequest: (conversationId: string, branch: string) =>
+    ask(
+      conversationId,
+      {
+        name: 'github.pr.get',
+        payload: { branch },
+        fallback: 'Could not read pull request state from the host desktop.',
+      },
+      readState,
+    ),
+
+  getPullRequestMergeState: (conversationId: string, request: object) =>
+    ask(
+      conversationId,
+      {
+        name: 'github.pr.merge_state',
+        payload: { ...request },
+        fallback: 'Could not read PR merge state from the host desktop.',
+      },
+      readMergeState,
+    ),
+
+  createPullRequest: (conversationId: string, request: object) =>
+    ask(
+      conversationId,
+      {
+        name: 'github.pr.create',
+        payload: { ...request },
+        fallback: 'Failed to create PR on the host desktop.',
+      },
+      readState,
+    ),
+
+  mergePullRequest: (conversationId: string, request: object) =>
+    ask(
+      conversationId,
+      {
+        name: 'github.pr.merge',
+        payload: { ...request },
+        fallback: 'Failed to merge PR on the host desktop.',
+      },
+      readMerge,
+    ),
+};

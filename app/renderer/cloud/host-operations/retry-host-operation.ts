@@ -1,0 +1,43 @@
+import { wait } from '../wait';
+import { type HostOperationOutcome, isTransientCode } from './run-host-operation';
+
+const RETRY_DELAY_MS = 1000;
+const LONGEST_SUGGESTED_DELAY_MS = 5000;
+
+const isTransientFailure = (error: unknown) =>
+  error instanceof Error &&
+  (error.name === 'TimeoutError' ||
+    (error instanceof TypeError && /fetch|network|load failed/i.test(error.message)));
+
+/** How long to wait before trying once more, or null when that would not help. */
+function retryDelay(outcome: HostOperationOutcome): number | null {
+  if (!('error' in outcome) || !outcome.retryable || !isTransientCode(outcome.code)) return null;
+  const suggested = outcome.retryAfterMs ?? 0;
+  return suggested > LONGEST_SUGGESTED_DELAY_MS ? null : Math.max(RETRY_DELAY_MS, suggested);
+}
+
+/** For reads: tries once more when the host or the way to it was not there for the moment. */
+export async function retryTransientHostOperation(
+  operation: () => Promise<HostOperationOutcome>,
+  signal?: AbortSignal,
+): Promise<HostOperationOutcome> {
+  signal?.throwIfAborted();
+  let delay: number;
+  try {
+    const outcome = await operation();
+    signal?.throwIfAborted();
+    const suggested = retryDelay(outcome);
+    if (suggested === null) return outcome;
+    delay = suggested;
+  } catch (error) {
+    signal?.throwIfAborted();
+    if (!isTransientFailure(error)) throw error;
+    delay = RETRY_DELAY_MS;
+  }
+  await wait(delay, signal);
+  try {
+    return await operation();
+  } finally {
+    signal?.throwIfAborted();
+  }
+}

@@ -1,0 +1,51 @@
+import { isCloudPreviewUrl } from './cloud-preview-hosts';
+import { cloudPreviewOf } from './cloud-preview-registry';
+import { isLoopbackPreviewHost, sameLoopbackOrigin } from './loopback-url';
+
+export interface ResolvedPreviewLink {
+  url: string;
+  label: string;
+}
+
+/** Stands for the preview of the conversation that it is written in. */
+export const CLOUD_PREVIEW_LINK = '#vostrel-cloud-preview';
+
+const LABEL = 'Open cloud preview';
+
+const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null);
+const placeOf = ({ pathname, search, hash }: URL) => pathname + search + hash;
+
+export function cloudPreviewLinkLabel(url: URL): string {
+  const place = url.pathname === '/' ? url.search + url.hash : placeOf(url);
+  return place ? `${LABEL} — ${place}` : LABEL;
+}
+
+/** What a link of this conversation opens when it leads to a preview; null for all other links. */
+export function resolveCloudPreviewLink(
+  conversationId: string | null,
+  link: string,
+): ResolvedPreviewLink | null {
+  if (!conversationId) return null;
+  const entry = cloudPreviewOf(conversationId);
+  if (link === CLOUD_PREVIEW_LINK) return entry ? { url: entry.previewUrl, label: LABEL } : null;
+  const url = parseUrl(link);
+  if (!url) return null;
+  const isCloudPreview = isCloudPreviewUrl(url);
+
+  if (!entry) {
+    if (isCloudPreview) return { url: CLOUD_PREVIEW_LINK, label: cloudPreviewLinkLabel(url) };
+    const isLocalPreview = /^https?:$/.test(url.protocol) && isLoopbackPreviewHost(url.hostname);
+    return isLocalPreview ? { url: link, label: 'Preview' } : null;
+  }
+  const preview = parseUrl(entry.previewUrl);
+  const expected = parseUrl(entry.expectedUrl);
+  const isThisPreview =
+    isCloudPreview ||
+    url.origin === preview?.origin ||
+    (expected !== null && sameLoopbackOrigin(url, expected));
+  if (!preview || !isThisPreview) return null;
+  preview.pathname = url.pathname;
+  preview.search = url.search;
+  preview.hash = url.hash;
+  return { url: preview.href, label: cloudPreviewLinkLabel(url) };
+}

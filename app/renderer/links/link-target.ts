@@ -1,0 +1,31 @@
+export interface LinkTarget {
+  path: string;
+  hash?: string;
+}
+
+const LINE_SUFFIX = /:(\d+)(?::(\d+))?$/;
+const URL_SCHEME = /^[a-z][a-z0-9+.-]*:/i;
+
+/** "src/app.ts:12:5" means line 12, column 5, unless the link has a fragment of its own. */
+export function parseLinkTarget(link: string): LinkTarget {
+  const fragmentStart = link.indexOf('#');
+  const address = fragmentStart === -1 ? link : link.slice(0, fragmentStart);
+  const fragment = fragmentStart === -1 ? '' : link.slice(fragmentStart + 1);
+  const [path = ''] = address.split('?', 1);
+  const place = LINE_SUFFIX.exec(path);
+  if (!place) return fragment ? { path, hash: fragment } : { path };
+  const [suffix, line, column] = place;
+  const placeHash = column ? `L${line}C${column}` : `L${line}`;
+  return { path: path.slice(0, -suffix.length), hash: fragment || placeHash };
+}
+
+/** Whether the link leads to a file of the project. */
+export const isRelativeLink = (link: string): boolean =>
+  link !== '' && !link.startsWith('#') && !link.startsWith('//') && !URL_SCHEME.test(link);
+
+export const isMarkdownPath = (path: string): boolean => /\.(?:md|markdown)$/i.test(path);
+
+export function linkTargetKind(link: string): 'markdown' | 'file' | null {
+  if (!isRelativeLink(link)) return null;
+  return isMarkdownPath(parseLinkTarget(link).path) ? 'markdown' : 'file';
+}

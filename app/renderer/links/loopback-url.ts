@@ -1,0 +1,18 @@
+/** Takes the host name as a URL gives it, so that short forms have become full ones. */
+export const isLoopbackPreviewHost = (host: string): boolean =>
+  host === 'localhost' ||
+  host.endsWith('.localhost') ||
+  host === '[::1]' ||
+  /^127(?:\.\d{1,3}){3}$/.test(host);
+
+export const isLoopbackUrl = (text: string): boolean =>
+  URL.canParse(text) && isLoopbackPreviewHost(new URL(text).hostname);
+
+const effectivePort = ({ port, protocol }: URL) => port || (protocol === 'https:' ? '443' : '80');
+
+/** All names of this computer are one: servers print whichever they like. */
+export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
+  one.protocol === other.protocol &&
+  isLoopbackPreviewHost(one.hostname) &&
+  isLoopbackPreviewHost(other.hostname) &&
+  effectivePort(one) === effectivePort(other);

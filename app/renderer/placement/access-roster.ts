@@ -1,0 +1,34 @@
+import { cloudApi } from '../cloud/cloud-api';
+import type { ConversationParticipant } from '../cloud/conversations/sharing-requests';
+import type { ProjectMember } from '../cloud/projects/membership-requests';
+
+type Member = ProjectMember | ConversationParticipant;
+
+const KEPT_MS = 30_000;
+
+const rosters = new Map<string, { value: Promise<Member[]>; expiresAt: number }>();
+
+const requestRoster = async (kind: 'project' | 'conversation', id: string): Promise<Member[]> =>
+  kind === 'project'
+    ? (await cloudApi.getProjectMembershipState(id)).members
+    : cloudApi.getConversationParticipants(id);
+
+/** Who takes part; several screens ask at once and share the answer for half a minute. */
+export function loadAccessRoster(
+  kind: 'project' | 'conversation',
+  id: string,
+  scope: string,
+  accountId: string | null,
+): Promise<Member[]> {
+  const key = JSON.stringify([accountId, scope, kind, id]);
+  const now = Date.now();
+  const known = rosters.get(key);
+  if (known && known.expiresAt > now) return known.value;
+  for (const [otherKey, { expiresAt }] of rosters) if (expiresAt <= now) rosters.delete(otherKey);
+  const value = requestRoster(kind, id);
+  rosters.set(key, { value, expiresAt: now + KEPT_MS });
+  value.catch(() => {
+    if (rosters.get(key)?.value === value) rosters.delete(key);
+  });
+  return value;
+}

@@ -1,0 +1,21 @@
+import { sha256Hex } from '../cloud/attachments/sha256';
+
+/** Fails when downloaded bytes are not those that were uploaded. */
+export async function verifyAttachmentIntegrity(
+  bytes: Uint8Array<ArrayBuffer>,
+  { size, contentHash }: { size?: number | null; contentHash?: string | null },
+): Promise<void> {
+  if (typeof size === 'number' && size !== bytes.byteLength) {
+    throw new Error('Attachment bytes do not match the recorded file size.');
+  }
+  if (!contentHash) return;
+  const expected = contentHash.trim().toLowerCase();
+  if (!/^[0-9a-f]{64}$/.test(expected)) {
+    throw new Error('The recorded attachment content hash is invalid.');
+  }
+  // Pages from an insecure address have none.
+  if (!globalThis.crypto?.subtle) throw new Error('File integrity verification is unavailable.');
+  if ((await sha256Hex(bytes)) !== expected) {
+    throw new Error('Attachment bytes do not match the recorded content hash.');
+  }
+}

@@ -1,0 +1,118 @@
+import type { Conversation } from '../cloud/conversations/conversation';
+import { runtimeHandoffClient } from '../cloud/handoff/runtime-handoff-client';
+import { currentDeviceId, currentOriginRuntimeId } from '../session/device-identity';
+
+/** Where a conversation's agents work, seen from this computer. */
+export type Placement =
+  { kind: 'local' } | { kind: 'remote'; canSubmit: boolean } | { kind: 'transition' };
+
+type MaybeConversation = Conversation | null | undefined;
+
+/** The conversation's id when its work runs somewhere else. */
+export function remoteHostConversationId(conversation: MaybeConversation): string | null {
+  if (!conversation) return null;
+  const host = conversation.host_runtime;
+  const here = currentDeviceId();
+  const runtime = currentOriginRuntimeId();
+  const isOtherRuntime = Boolean(runtime && host?.runtime_id && host.runtime_id !== runtime);
+  // An older run of the application on this computer, which is gone.
+  const isFormerSelf =
+    here !== null &&
+    host?.device_id === here &&
+    isOtherRuntime &&
+    (host.status === 'offline' || host.status === 'unknown');
+  const isRemote =
+    host?.location === 'cloud' ||
+    conversation.access_role === 'collaborator' ||
+    Boolean(host?.device_id && host.device_id !== here) ||
+    (isOtherRuntime && !isFormerSelf);
+  return isRemote ? conversation.id : null;
+}
+
+/** Whether this very run of the application does the conversation's work. */
+export function isLocallyHostedConversation(
+  conversation: MaybeConversation,
+  conversationId: string | null,
+  userId: string | null,
+): boolean {
+  if (!conversation || conversation.id !== conversationId || conversation.status !== 'active') {
+    return false;
+  }
+  const { access_role, host_runtime: host, runtime_access: access } = conversation;
+  const isOwn = conversation.user_id === userId && (!access_role || access_role === 'host');
+  const here = currentDeviceId();
+  const runtime = currentOriginRuntimeId();
+  return (
+    isOwn &&
+    host?.location === 'local' &&
+    host.status === 'connected' &&
+    here !== null &&
+    host.device_id === here &&
+    runtime !== null &&
+    host.runtime_id === runtime &&
+    (!access || access.placement === 'device') &&
+    runtimeHandoffClient.getCachedAuthorityStatus(conversation.id) === null
+  );
+}
+
+export function isCollaboratorConversation(
+  conversation: MaybeConversation,
+  userId: string | null,
+): boolean {
+  if (!conversation) return false;
+  if (conversation.access_role) return conversation.access_role === 'collaborator';
+  const { is_shared, user_id: ownerId } = conversation;
+  return is_shared === true && Boolean(ownerId && userId) && ownerId !== userId;
+}
+
+export const isRemoteOrCollaboratorConversation = (
+  conversation: MaybeConversation,
+  userId: string | null,
+): boolean =>
+  isCollaboratorConversation(conversation, userId) ||
+  remoteHostConversationId(conversation) !== null;
+
+export function conversationPlacement(
+  conversation: MaybeConversation,
+  userId: string | null,
+): Placement {
+  const access = conversation?.runtime_access;
+  if (access?.placement === 'transitioning') return { kind: 'transition' };
+  if (access?.placement === 'cloud' || isRemoteOrCollaboratorConversation(conversation, userId)) {
+    return { kind: 'remote', canSubmit: access?.can_submit === true };
+  }
+  return { kind: 'local' };
+}
+
+export interface RunningTurn {
+  conversationOwnerId: string | null | undefined;
+  accessRole: string | null | undefined;
+  hostRuntimeId: string | null | undefined;
+  accountId: string | null | undefined;
+  localSessionId: string | null | undefined;
+}
+
+/** Whether the agent runtime of this computer can stop the turn. */
+export function canCancelThroughLocalRuntime(turn: RunningTurn): boolean {
+  const { conversationOwnerId, accessRole, hostRuntimeId, accountId, localSessionId } = turn;
+  if (!accountId || !localSessionId || hostRuntimeId !== localSessionId) return false;
+  return accessRole ? accessRole === 'host' : conversationOwnerId === accountId;
+}
+
+/** The folder that the conversation's agents work in, on whichever computer that is. */
+export function conversationWorkspacePath(
+  conversation: MaybeConversation,
+  project: { path?: string | null } | null | undefined,
+): string | null {
+  const hostPath = conversation?.host_runtime?.workspace_path;
+  if (hostPath) return hostPath;
+  const metadata = conversation?.metadata;
+  const git = metadata && Object.hasOwn(metadata, 'git') ? metadata.git : null;
+  const { resolved_project_path, worktree_path, repo_root } = (git ?? {}) as {
+    [field: string]: unknown;
+  };
+  const bound = [resolved_project_path, worktree_path, repo_root].find(
+    (path): path is string => typeof path === 'string' && path.trim() !== '',
+  );
+  return bound ?? project?.path ?? null;
+}
