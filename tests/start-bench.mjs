@@ -1,0 +1,153 @@
+// Prints how long the application takes to its first painted picture, measured against the browser
+// alone: the same browser with the same switches, opening the same built files from this computer.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { chromium } from 'playwright-core';
+import { build, outputFolder } from '../scripts/build.mjs';
+
+const ROUNDS = 10;
+const TYPES = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.woff2': 'font/woff2',
+};
+
+const renderer = join(outputFolder, 'renderer');
+const loader = join(import.meta.dirname, '..', 'app', 'scripts', 'load-application.mjs');
+
+const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+
+/** The built interface on a loopback address, with the settings script that the application answers. */
+async function serveInterface() {
+  const server = createServer(async (request, response) => {
+    const path = new URL(request.url, 'http://localhost').pathname;
+    if (path === '/settings.js')
+      return response.setHeader('Content-Type', 'text/javascript').end('');
+    const file = join(renderer, extname(path) ? path : 'index.html');
+    const content = await readFile(file).catch(() => null);
+    if (!content) return response.writeHead(404).end();
+    return response
+      .setHeader('Content-Type', TYPES[extname(file)] ?? 'application/octet-stream')
+      .end(content);
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return { server, address: `http://127.0.0.1:${server.address().port}/` };
+}
+
+/** When the interface was first painted, in milliseconds since the epoch. */
+async function firstPaint(profile, isInterface) {
+  const portFile = join(profile, 'DevToolsActivePort');
+  for (;;) {
+    const [port] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n');
+    if (port) {
+      const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      let page;
+      while (!page) {
+        page = driver
+          .contexts()[0]
+          .pages()
+          .find((each) => isInterface(each.url()));
+        if (!page) await delay(5);
+      }
+      page.on('dialog', () => {});
+      const painted = await page.evaluate(
+        () =>
+          new Promise((resolve) => {
+            new PerformanceObserver((entries) => {
+              const [paint] = entries.getEntriesByName('first-contentful-paint');
+              if (paint) resolve(performance.timeOrigin + paint.startTime);
+            }).observe({ type: 'paint', buffered: true });
+          }),
+      );
+      await driver.close();
+      return painted;
+    }
+    await delay(5);
+  }
+}
+
+async function end(child, signal) {
+  const ended = once(child, 'exit');
+  child.kill(signal);
+  await ended;
+}
+
+/** The command line of the browser that works on this profile. */
+async function browserCommand(profile) {
+  for (const id of await readdir('/proc')) {
+    const command = await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '');
+    const parts = command.split('\0').filter(Boolean);
+    if (parts.includes(`--user-data-dir=${profile}`) && !command.includes('--type=')) return parts;
+  }
+  throw new Error('The application has no browser.');
+}
+
+async function startApplication(home, onRunning = async () => {}) {
+  const profile = join(home, 'user-data', 'window');
+  await rm(join(profile, 'DevToolsActivePort'), { force: true });
+  const begun = Date.now();
+  const application = spawn(process.execPath, [loader], {
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      HOME: home,
+      XDG_CONFIG_HOME: home,
+      XDG_DATA_HOME: home,
+      VOSTREL_USER_DATA_PATH: join(home, 'user-data'),
+      VOSTREL_TEST_DEBUGGING_PORT: '0',
+    },
+  });
+  const painted = await firstPaint(profile, (url) => url.startsWith('https:'));
+  await onRunning(profile);
+  await end(application, 'SIGTERM');
+  return painted - begun;
+}
+
+async function startBrowser([executable, ...switches], profile, address) {
+  await rm(join(profile, 'DevToolsActivePort'), { force: true });
+  const own = switches
+    .filter((part) => !/^--(user-data-dir|app|no-startup-window|remote-debugging-pipe)/.test(part))
+    .concat(`--user-data-dir=${profile}`);
+  const isHeadless = own.includes('--headless');
+  const begun = Date.now();
+  const browser = spawn(executable, [...own, isHeadless ? address : `--app=${address}`], {
+    stdio: 'ignore',
+  });
+  const painted = await firstPaint(profile, (url) => url.startsWith(address));
+  await end(browser, 'SIGTERM');
+  return painted - begun;
+}
+
+await build(['main', 'window']);
+const home = await mkdtemp(join(tmpdir(), 'start-bench-'));
+const { server, address } = await serveInterface();
+try {
+  let command = [];
+  // The first start of each makes its profile.
+  await startApplication(home, async (profile) => {
+    command = await browserCommand(profile);
+  });
+  const profile = join(home, 'browser');
+  await startBrowser(command, profile, address);
+
+  const application = [];
+  const browser = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    application.push(await startApplication(home));
+    browser.push(await startBrowser(command, profile, address));
+  }
+  console.log(`start-application\t${median(application).toFixed(0)}\tms`);
+  console.log(`start-browser\t${median(browser).toFixed(0)}\tms`);
+  console.log(`start-ratio\t${(median(application) / median(browser)).toFixed(2)}\tx`);
+} finally {
+  server.close();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+}
