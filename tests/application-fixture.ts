@@ -191,8 +191,18 @@ export class TestApplication {
     await this.forgetWindow();
   }
 
+  /** The window's browser notices the end a moment later, and saves its profile first. */
+  private async browserIsGone(): Promise<void> {
+    const processes = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+    const lines = await Promise.all(
+      processes.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')),
+    );
+    expect(lines.filter((line) => line.includes(this.userDataFolder))).toEqual([]);
+  }
+
   async remove(): Promise<void> {
     await this.kill();
+    await vi.waitFor(() => this.browserIsGone(), WAIT);
     await rm(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 
