@@ -99,6 +99,10 @@ it('explains a disabled control beside the pointer until the page scrolls', asyn
 
   await page.mouse.wheel(0, 40);
   await expect.poll(() => hint.count()).toBe(0);
+
+  await button('Branch actions').click();
+  await page.getByRole('menuitem', { name: 'Check out' }).hover({ force: true });
+  await page.getByRole('tooltip', { name: 'This branch is already checked out.' }).waitFor();
 });
 
 it('shows tooltips on their side, the full text only where it is cut off', async () => {

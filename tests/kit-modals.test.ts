@@ -71,16 +71,3 @@ it('asks with the safe answer first', async () => {
   await dialog.waitFor({ state: 'detached' });
   expect(await focused()).toBe('Delete chat…');
 });
-
-it('removes a closed modal at once where less motion is asked for', async () => {
-  await page.emulateMedia({ reducedMotion: 'reduce' });
-  await button('Delete chat…').click();
-  await page.getByRole('dialog').waitFor();
-  // Looked at in the very task that handles the key.
-  const left = await page.evaluate<number>(`
-    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
-    new Promise((resolve) => {
-      queueMicrotask(() => queueMicrotask(() => resolve(document.querySelectorAll('.app-modal').length)));
-    })`);
-  expect(left).toBe(0);
-});

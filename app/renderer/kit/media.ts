@@ -1,3 +1,7 @@
-const reducedMotion = '(prefers-reduced-motion: reduce)';
+/** Outside a browser's page there is no media to ask about. */
+export function mediaQuery(query: string): MediaQueryList | undefined {
+  return typeof window === 'undefined' ? undefined : window.matchMedia?.(query);
+}
 
-export const prefersReducedMotion = () => window.matchMedia(reducedMotion).matches;
+export const prefersReducedMotion = () =>
+  mediaQuery('(prefers-reduced-motion: reduce)')?.matches ?? true;

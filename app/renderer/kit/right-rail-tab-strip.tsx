@@ -3,10 +3,12 @@ import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useSta
 import { Button } from './button';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
+import { prefersReducedMotion } from './media';
 import { observeSize } from './observe-size';
 import { startTabDrag, tabInstanceAttribute } from './tab-drag';
 
 const smoothScrollMs = 240;
+const scrollBehavior = () => (prefersReducedMotion() ? 'auto' : 'smooth');
 
 export type RightRailTabStripProps = {
   /** Elements with the role "tab" and `data-side-panel-tab-instance-id`, keyed by that id. */
@@ -62,7 +64,7 @@ export function RightRailTabStrip({
     );
     if (!tab) return;
     const left = Math.max(0, tab.offsetLeft - (element.clientWidth - tab.offsetWidth) / 2);
-    element.scrollTo({ left, behavior: 'smooth' });
+    element.scrollTo({ left, behavior: scrollBehavior() });
     const timer = window.setTimeout(readScroll, smoothScrollMs);
     return () => window.clearTimeout(timer);
   }, [activeInstanceId, readScroll]);
@@ -73,7 +75,7 @@ export function RightRailTabStrip({
     const element = viewport.current;
     if (!element) return;
     const distance = Math.max(160, Math.round(0.65 * element.clientWidth));
-    element.scrollBy({ left: direction * distance, behavior: 'smooth' });
+    element.scrollBy({ left: direction * distance, behavior: scrollBehavior() });
   };
   const scrollButton = (direction: -1 | 1, label: string, disabled = false) => (
     <Button

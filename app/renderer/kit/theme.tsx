@@ -7,6 +7,7 @@ import {
   useMemo,
   useState,
 } from 'react';
+import { mediaQuery } from './media';
 
 export type ThemeMode = 'light' | 'dark' | 'system';
 export type ResolvedTheme = 'light' | 'dark';
@@ -39,18 +40,16 @@ function storeMode(mode: ThemeMode): void {
   }
 }
 
-function readSystemScheme(): ResolvedTheme {
-  return typeof window !== 'undefined' && window.matchMedia(darkScheme).matches ? 'dark' : 'light';
-}
+const readSystemScheme = (): ResolvedTheme => (mediaQuery(darkScheme)?.matches ? 'dark' : 'light');
 
 function useSystemScheme(): ResolvedTheme {
   const [scheme, setScheme] = useState(readSystemScheme);
   useEffect(() => {
-    const query = window.matchMedia(darkScheme);
-    const update = () => setScheme(query.matches ? 'dark' : 'light');
+    const query = mediaQuery(darkScheme);
+    const update = () => setScheme(readSystemScheme());
     update();
-    query.addEventListener('change', update);
-    return () => query.removeEventListener('change', update);
+    query?.addEventListener('change', update);
+    return () => query?.removeEventListener('change', update);
   }, []);
   return scheme;
 }
