@@ -15,6 +15,7 @@ import type {
   ConversationActivity,
   ConversationActors,
   ConversationDirectory,
+  ConversationHost,
   TranscriptMatch,
 } from './contract';
 import { pastTurns } from './past-turns';
@@ -25,6 +26,8 @@ import { createRuntimeSessions, type LinkedRuntime } from './runtime-sessions';
 /** Frames above this size are announced instead of sent; whoever watches fetches what changed. */
 const LARGEST_FRAME = 256 * 1024;
 const MEMORY_TURNS = 100;
+/** While commands come in quick succession, they are gathered for this long and stored together. */
+const GATHER_MS = 2;
 
 export interface ActorTiming {
   /** How long a turn waits for its runtime to come back before it counts as lost. */
@@ -38,6 +41,9 @@ type Decision = { event: ActorEvent } | { known: CommandRecord };
 
 /** What a batch of steps has made of one conversation. */
 interface Outcome {
+  /** Null for a conversation that was deleted. */
+  host: ConversationHost | null;
+  hostReachable: boolean;
   before: ActorState;
   state: ActorState;
   changed: Map<string, CommandRecord>;
@@ -46,7 +52,7 @@ interface Outcome {
 
 interface Job {
   conversationId: string;
-  decide(state: ActorState): Decision;
+  decide(conversation: Outcome): Decision;
   resolve(result: { step: ActorStep } | { known: CommandRecord }): void;
   reject(error: unknown): void;
 }
@@ -64,6 +70,7 @@ export function createConversationActors(
   const stopTimers = new Set<NodeJS.Timeout>();
   let jobs: Job[] = [];
   let closed = false;
+  let lastStored = 0;
 
   const runtimes = createRuntimeSessions(context, {
     registered(runtime, running) {
@@ -148,7 +155,10 @@ export function createConversationActors(
 
   function runtimeOf(conversationId: string): LinkedRuntime | null {
     const host = directory.host(conversationId);
-    if (!host) return null;
+    return host && runtimeOfHost(host);
+  }
+
+  function runtimeOfHost(host: ConversationHost): LinkedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
     const connected = runtimes.of(host.userId);
     return connected.length === 1 ? (connected[0] ?? null) : null;
@@ -177,8 +187,11 @@ export function createConversationActors(
         reject(new CloudError(503, 'service_stopping', 'The service is shutting down.', true));
         return;
       }
-      // Commands that arrive together reach the disk together.
-      if (jobs.length === 0) setImmediate(storeJobs);
+      if (jobs.length === 0) {
+        const busy = performance.now() - lastStored < GATHER_MS;
+        if (busy) setTimeout(storeJobs, GATHER_MS);
+        else setImmediate(storeJobs);
+      }
       jobs.push({ conversationId, decide, resolve, reject });
     });
   }
@@ -186,6 +199,13 @@ export function createConversationActors(
   /** A step that nobody waits for. */
   function perform(conversationId: string, event: ActorEvent): void {
     submit(conversationId, () => ({ event })).catch(logFailure);
+  }
+
+  function untouched(conversationId: string): Outcome {
+    const state = stateOf(conversationId);
+    const host = directory.host(conversationId);
+    const hostReachable = host !== null && runtimeOfHost(host) !== null;
+    return { host, hostReachable, before: state, state, changed: new Map(), orders: [] };
   }
 
   function storeJobs(): void {
@@ -197,16 +217,10 @@ export function createConversationActors(
     try {
       database.exec('BEGIN IMMEDIATE');
       for (const job of batch) {
-        const before = stateOf(job.conversationId);
-        const outcome: Outcome = outcomes.get(job.conversationId) ?? {
-          before,
-          state: before,
-          changed: new Map(),
-          orders: [],
-        };
+        const outcome = outcomes.get(job.conversationId) ?? untouched(job.conversationId);
         let decision: Decision;
         try {
-          decision = job.decide(outcome.state);
+          decision = job.decide(outcome);
         } catch (error) {
           answers.push(() => job.reject(error));
           continue;
@@ -217,7 +231,7 @@ export function createConversationActors(
           continue;
         }
         const now = context.now();
-        const hostReachable = runtimeOf(job.conversationId) !== null;
+        const { hostReachable } = outcome;
         const step = stepActor(outcome.state, decision.event, { now, hostReachable });
         if (step.changed.length > 0 || step.state.revision !== outcome.state.revision) {
           store.save(step, new Date(now).toISOString());
@@ -233,6 +247,8 @@ export function createConversationActors(
       if (database.inTransaction) database.exec('ROLLBACK');
       for (const job of batch) job.reject(error);
       return;
+    } finally {
+      lastStored = performance.now();
     }
     for (const [conversationId, { state }] of outcomes) {
       states.set(conversationId, state);
@@ -332,9 +348,9 @@ export function createConversationActors(
     command: ConversationCommand,
   ): Promise<{ duplicate: boolean; record: CommandRecord }> {
     const { conversation_id: conversationId, command_id: commandId } = command;
-    const result = await submit(conversationId, () => {
+    const result = await submit(conversationId, ({ host }) => {
       // It may have been deleted since the request was let in.
-      if (!directory.host(conversationId)) {
+      if (!host) {
         throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
       }
       const known = store.command(conversationId, commandId);

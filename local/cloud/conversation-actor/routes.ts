@@ -102,8 +102,8 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
       throw new CloudError(403, 'command_author_mismatch', 'Messages are sent in one’s own name.');
     }
     const sender = c.req.header(ORIGIN_RUNTIME_HEADER);
-    const host = directory.host(id);
-    if (sender && host?.originRuntimeId && host.originRuntimeId !== sender) {
+    const hostId = sender && directory.host(id)?.originRuntimeId;
+    if (hostId && hostId !== sender) {
       throw new CloudError(
         409,
         'conversation_actor_host_mismatch',
