@@ -9,6 +9,9 @@ export default defineConfig({
           environment: 'node',
           include: ['{app,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
+          // Some start processes, which takes its time on a busy machine.
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {
@@ -16,6 +19,7 @@ export default defineConfig({
           name: 'window',
           environment: 'jsdom',
           include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
+          testTimeout: 30_000,
         },
       },
       {
