@@ -12,6 +12,9 @@ export const RUNTIME_LINK_PATH = '/agents/runtime-link';
  */
 export const ORIGIN_RUNTIME_HEADER = 'X-Vostrel-Origin-Runtime-Id';
 
+/** In the service's catalog: the model that the runtime brings along. It needs neither key nor network. */
+export const REHEARSAL_MODEL_ID = 'vostrel_rehearsal';
+
 export type TurnStatus = 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed';
 
 /** One unit of an assistant message, as the conversation's record keeps and shows it. */

@@ -4,8 +4,9 @@ import { mkdir, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { StartedRuntime } from './agent-runtime-fixture';
+import { LoopbackProviders } from './loopback-providers';
 
 interface Projection {
   commands: {
@@ -24,6 +25,7 @@ let cloud: ChildProcess;
 let address: string;
 let runtime: StartedRuntime;
 let token: string;
+let providers: LoopbackProviders;
 
 async function request<Answer>(
   method: string,
@@ -57,24 +59,33 @@ beforeEach(async () => {
   token = '';
   const session = await signIn('host');
   token = session.access_token;
-  runtime = await StartedRuntime.start();
-  await runtime.configure(
-    { address },
-    {
-      accessToken: token,
-      accountId: session.user.id,
-      originRuntimeId: ORIGIN,
-      paths: [project],
-    },
-  );
+  providers = new LoopbackProviders([{ text: 'Good day.' }]);
+  runtime = await StartedRuntime.start(await providers.start());
+  await configure({});
 });
 afterEach(async () => {
   await runtime?.stop();
+  providers?.stop();
   const ended = once(cloud, 'exit');
   cloud.kill();
   await ended;
   await rm(folder, { recursive: true, force: true });
 });
+
+async function configure(providerSecrets: Record<string, string>): Promise<void> {
+  const { user } = await request<{ user: { id: string } }>('GET', '/auth/me');
+  await runtime.configure(
+    { address },
+    {
+      accessToken: token,
+      accountId: user.id,
+      originRuntimeId: ORIGIN,
+      paths: [project],
+      providerSecrets,
+      credentialVersion: Date.now(),
+    },
+  );
+}
 
 async function signIn(
   profile: string,
@@ -113,12 +124,12 @@ async function newConversation(): Promise<string> {
   return id;
 }
 
-async function processed(conversationId: string) {
+async function ended(conversationId: string, state: 'processed' | 'failed' = 'processed') {
   return await vi.waitFor(
     async () => {
       const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
       const { commands } = await request<Projection>('GET', path);
-      expect(commands[0]?.state).toBe('processed');
+      expect(commands[0]?.state).toBe(state);
       return commands[0];
     },
     { timeout: 10_000 },
@@ -131,7 +142,7 @@ it('works in the folder that the service names, and its turn is in the record', 
     runtime.submit(id, 'm1', 'write a.txt: from the runtime\nrun echo x >> n.txt');
   const [first, second] = await Promise.all([submit(), submit()]);
   expect(second).toEqual(first);
-  const command = await processed(id);
+  const command = await ended(id);
   expect(command?.snapshot?.status).toBe('completed');
   expect(command?.snapshot?.units.map(({ data }) => data.kind)).toEqual([
     'assistant_trace',
@@ -159,6 +170,43 @@ it('runs the prompt of a collaborator, which comes from the service alone', asyn
   const commands = `/agents/conversation-actors/${id}/commands`;
   const command = { command_id: 'g1', kind: 'send', content: 'write guest.txt: hello' };
   await request('POST', commands, { command }, guest.access_token);
-  await processed(id);
+  await ended(id);
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
+});
+
+describe('a first chat, without a project', () => {
+  interface Configuration {
+    default_model_selection: { provider: string; model_id: string };
+  }
+
+  /** What the user reads after a greeting, and the models that providers were asked for. */
+  async function greet(modelId?: string, state?: 'failed') {
+    const { default_model_selection } = await request<Configuration>(
+      'GET',
+      '/config/credentials/providers',
+    );
+    const { id } = await request<{ id: string }>('POST', '/chat/conversations', {
+      model_selection: { ...default_model_selection, ...(modelId ? { model_id: modelId } : {}) },
+      permission_mode: 'full_access',
+    });
+    await runtime.submit(id, 'm1', 'Hello!');
+    const command = await ended(id, state);
+    return {
+      shown: JSON.stringify(command?.snapshot?.units),
+      asked: providers.requests.map(({ body }) => JSON.parse(body).model),
+    };
+  }
+
+  it('is answered without any key, and told how to add one', async () => {
+    expect(await greet()).toEqual({ shown: expect.stringContaining('add an API key'), asked: [] });
+  });
+
+  it.each([
+    ['the default model by its own name', undefined, undefined, 'Good day.', ['gpt-6.1-sol']],
+    ['nobody for the included model', 'vostrel_rehearsal', undefined, 'I am the built-in', []],
+    ['nobody for an unknown model', 'gone', 'failed', 'does not know the model “gone”', []],
+  ] as const)('with a key asks %s', async (_, modelId, state, words, asked) => {
+    await configure({ openai: 'sk-some-key' });
+    expect(await greet(modelId, state)).toEqual({ shown: expect.stringContaining(words), asked });
+  });
 });

@@ -120,6 +120,7 @@ export class LoopbackService {
         },
       ];
     }
+    if (kind === 'credentials') return [200, { resolved_model_names: { a_model: 'some-model' } }];
     if (kind !== 'conversation-actors' || action !== 'commands') return [404, {}];
     let text = '';
     for await (const chunk of request) text += chunk;

@@ -194,10 +194,10 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       validateProviderKey(provider, apiKey),
     ),
     generateCommitDraft: unary('GenerateCommitDraft', async (request) => ({
-      message: await draftCommitMessage(request, credentials.current.providerKeys),
+      message: await draftCommitMessage(request, runtime),
     })),
     generatePullRequestDraft: unary('GeneratePullRequestDraft', (request) =>
-      draftPullRequest(request, credentials.current.providerKeys),
+      draftPullRequest(request, runtime),
     ),
     retryBackendSession: unary('RetryBackendSession', () => {
       session.retryNow();

@@ -5,7 +5,7 @@ import type {
   ModelSelection,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { RuntimeFailure } from '../runtime-failure';
-import { chooseModel } from './choose-model';
+import { chooseModel, type ModelAccess } from './choose-model';
 import { readModelSelection } from './model';
 
 const TIMEOUT_MS = 45_000;
@@ -22,12 +22,16 @@ async function ask(
   instructions: string,
   material: string,
   named: ModelSelection | undefined,
-  keys: Record<string, string>,
+  access: ModelAccess,
   failureCode: string,
 ): Promise<string | null> {
   const selection = readModelSelection(named && { ...named, model_id: named.modelId });
   if (!selection) return null;
-  const chosen = chooseModel(selection, keys);
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const unavailable = () => new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
+  const chosen = await chooseModel(selection, access, signal).catch(() => {
+    throw unavailable();
+  });
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
   if (chosen.rehearsal) return null;
   let text = '';
@@ -36,20 +40,20 @@ async function ask(
       instructions,
       messages: [{ role: 'user', content: material }],
       tools: [],
-      signal: AbortSignal.timeout(TIMEOUT_MS),
+      signal,
     });
     for await (const part of output) if (part.type === 'text') text += part.text;
   } catch {
-    throw new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
+    throw unavailable();
   }
   const clean = text.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim();
-  if (!clean) throw new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
+  if (!clean) throw unavailable();
   return clean;
 }
 
 export async function draftCommitMessage(
   request: GenerateCommitDraftRequest,
-  keys: Record<string, string>,
+  access: ModelAccess,
 ): Promise<string> {
   const drafted = await ask(
     'Write the message of a git commit for these changes: a subject in the imperative of at most 72 characters, and a short body only where the subject does not say enough. Answer with the message alone.',
@@ -60,7 +64,7 @@ export async function draftCommitMessage(
       request.diff,
     ].join('\n\n'),
     request.modelSelection,
-    keys,
+    access,
     'commit_draft_unavailable',
   );
   return drafted ?? changeLine(request.changedFiles);
@@ -68,7 +72,7 @@ export async function draftCommitMessage(
 
 export async function draftPullRequest(
   request: GeneratePullRequestDraftRequest,
-  keys: Record<string, string>,
+  access: ModelAccess,
 ): Promise<GeneratePullRequestDraftResponse> {
   const { commits, changedFiles, conversationTitle } = request;
   const drafted = await ask(
@@ -84,7 +88,7 @@ export async function draftPullRequest(
       request.workingTreeDiff,
     ].join('\n\n'),
     request.modelSelection,
-    keys,
+    access,
     'pr_draft_unavailable',
   );
   if (drafted === null) {

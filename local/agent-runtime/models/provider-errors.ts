@@ -9,7 +9,7 @@ function textOf(error: APICallError): string {
 }
 
 /** What the user is told when a provider fails. The provider's own words can quote the request. */
-export function turnErrorOf(failure: unknown, provider: string, modelId: string): TurnError {
+export function turnErrorOf(failure: unknown, provider: string, model: string): TurnError {
   const error = RetryError.isInstance(failure) ? failure.lastError : failure;
   const card = (code: string, text: string, retryable: boolean): TurnError => ({
     code,
@@ -56,7 +56,7 @@ export function turnErrorOf(failure: unknown, provider: string, modelId: string)
     return card('provider_context_limit', 'This is too long for the context window.', false);
   }
   if (status === 404) {
-    return card('provider_model_unavailable', `${provider} does not offer ${modelId}.`, false);
+    return modelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
   }
   return card('provider_refused', `${provider} refused the request (${status}).`, false);
 }
@@ -65,6 +65,15 @@ export function missingKeyError(provider: string): TurnError {
   return {
     code: 'provider_credentials_invalid',
     message: `${CARD_MARKER} Missing ${provider} API key.`,
+    retryable: false,
+  };
+}
+
+/** Shown as it stands: the card for failures without a kind of their own would only advise to retry. */
+export function modelUnavailableError(reason: string): TurnError {
+  return {
+    code: 'provider_model_unavailable',
+    message: `${reason} Choose another model and send your prompt again.`,
     retryable: false,
   };
 }

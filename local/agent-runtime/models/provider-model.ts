@@ -2,8 +2,14 @@ import { createAnthropic } from '@ai-sdk/anthropic';
 import { createOpenAI } from '@ai-sdk/openai';
 import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import { type JSONValue, jsonSchema, type LanguageModel, streamText, tool } from 'ai';
-import type { AgentModel, ModelOutput, ModelRequest, ModelSelection } from './model';
+import type { AgentModel, ModelOutput, ModelRequest } from './model';
 import { type ProviderName, providerUrl } from './providers';
+
+/** A model by the name that its provider gave it. */
+interface NamedModel {
+  name: string;
+  effort?: string;
+}
 
 interface ProviderRequest {
   model: LanguageModel;
@@ -12,7 +18,7 @@ interface ProviderRequest {
 
 function providerRequest(
   provider: ProviderName,
-  { model_id, effort }: ModelSelection,
+  { name, effort }: NamedModel,
   apiKey: string,
 ): ProviderRequest {
   const baseURL = providerUrl(provider);
@@ -20,7 +26,7 @@ function providerRequest(
     case 'anthropic': {
       const chosen = ['low', 'medium', 'high', 'xhigh', 'max'].includes(effort ?? '');
       return {
-        model: createAnthropic({ apiKey, baseURL })(model_id),
+        model: createAnthropic({ apiKey, baseURL })(name),
         options: {
           anthropic: {
             cacheControl: { type: 'ephemeral' },
@@ -31,7 +37,7 @@ function providerRequest(
     }
     case 'openai':
       return {
-        model: createOpenAI({ apiKey, baseURL })(model_id),
+        model: createOpenAI({ apiKey, baseURL })(name),
         options: {
           openai: {
             // The conversation is kept here, not with the provider.
@@ -43,7 +49,7 @@ function providerRequest(
     case 'openrouter': {
       const reasoning = effort === 'enabled' ? { enabled: true } : { effort: effort ?? '' };
       return {
-        model: createOpenRouter({ apiKey, baseURL })(model_id),
+        model: createOpenRouter({ apiKey, baseURL })(name),
         options: { openrouter: effort ? { reasoning } : {} },
       };
     }
@@ -57,10 +63,10 @@ function asObject(input: unknown): Record<string, unknown> {
 /** A model of a provider, asked with the user's own key. */
 export function createProviderModel(
   provider: ProviderName,
-  selection: ModelSelection,
+  named: NamedModel,
   apiKey: string,
 ): AgentModel {
-  const { model, options } = providerRequest(provider, selection, apiKey);
+  const { model, options } = providerRequest(provider, named, apiKey);
   return {
     async *step(request: ModelRequest): AsyncGenerator<ModelOutput> {
       const result = streamText({

@@ -174,7 +174,7 @@ export class RunningTurn {
 
   /** Does the turn; answers with an error where it cannot even begin. */
   async #work(checkoutState: unknown): Promise<TurnError | null> {
-    const { requests, credentials, permissions, paths, folderTools, desktopTools } = this.#around;
+    const { requests, permissions, paths, folderTools, desktopTools } = this.#around;
     const { command, history } = this.#start;
     const { signal } = this.#controller;
     const conversation = await readConversation(requests, command.conversation_id, signal);
@@ -182,9 +182,10 @@ export class RunningTurn {
     this.#folder = conversation.folder ? await paths.find(conversation.folder) : null;
 
     const selection = readModelSelection(command.metadata.model_selection);
-    const chosen = chooseModel(
+    const chosen = await chooseModel(
       selection ?? conversation.modelSelection,
-      credentials.current.providerKeys,
+      this.#around,
+      signal,
     );
     if ('code' in chosen) return chosen;
     this.#chosen = chosen;

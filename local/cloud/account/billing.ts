@@ -1,5 +1,5 @@
+import { REHEARSAL_MODEL_ID } from '../../runtime-link';
 import { type CloudArea, CloudError } from '../area';
-import { REHEARSAL_MODEL_ID } from '../models/model-catalog';
 
 const WALLET_READ_FOR = 60_000;
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { REHEARSAL_MODEL_ID } from '../../runtime-link';
 
 export const modelSelectionSchema = z.object({
   provider: z.enum(['anthropic', 'openai', 'google', 'openrouter']),
@@ -25,9 +26,6 @@ export interface CatalogModel {
 }
 
 export const DEFAULT_MODEL = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' } as const;
-
-/** The model that the agent runtime brings along: it needs neither key nor network. */
-export const REHEARSAL_MODEL_ID = 'vostrel_rehearsal';
 
 const EFFORTS = ['low', 'medium', 'high'];
 const ALL_EFFORTS = [...EFFORTS, 'xhigh', 'max'];

@@ -1,10 +1,6 @@
+import { REHEARSAL_MODEL_ID } from '../../runtime-link';
 import type { DesktopCredentials } from './desktop-credentials';
-import {
-  type CatalogModel,
-  MODEL_CATALOG,
-  type ModelSelection,
-  REHEARSAL_MODEL_ID,
-} from './model-catalog';
+import { type CatalogModel, MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { isReachable } from './provider-configuration';
 
 /** The one way of choosing that the window offers. */

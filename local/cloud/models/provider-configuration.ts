@@ -1,10 +1,10 @@
+import { REHEARSAL_MODEL_ID } from '../../runtime-link';
 import { type DesktopCredentials, isValid } from './desktop-credentials';
 import {
   type CatalogModel,
   DEFAULT_MODEL,
   MODEL_CATALOG,
   type ModelProvider,
-  REHEARSAL_MODEL_ID,
   RESOLVED_MODEL_NAMES,
 } from './model-catalog';
 
