@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -31,18 +31,29 @@ const readOrNull = (path) => readFile(path).catch(() => null);
  */
 async function writeBundle({ outputFiles }) {
   await Promise.all(
-    outputFiles.map(async ({ path, contents }) => {
+    outputFiles.map(async ({ path, contents, text }) => {
       if ((await readOrNull(path))?.equals(contents)) return;
       await mkdir(dirname(path), { recursive: true });
       const aside = `${path}.${process.pid}`;
-      await writeFile(aside, contents);
+      // Programs begin with the line that says who runs them.
+      await writeFile(aside, contents, { mode: text.startsWith('#!') ? 0o755 : 0o644 });
       await rename(aside, path);
     }),
   );
 }
 
+/**
+ * Makes a script a program that starts without Node.js on the PATH, as it is where a desktop's launcher
+ * starts the application: the shell hands it to the Node.js that built it, or else to the PATH's.
+ * To JavaScript the second line is a text and a comment.
+ */
+const programHead = () => {
+  const builder = `'${process.execPath.replaceAll("'", "'\\''")}'`;
+  return `#!/bin/sh\n':' //; [ -x ${builder} ] && exec ${builder} "$0" "$@" || exec node "$0" "$@"`;
+};
+
 /** Scripts that run in Node.js; packages stay outside the bundle. */
-async function bundleNode(entries) {
+async function bundleNode(entries, head = '') {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
@@ -54,6 +65,7 @@ async function bundleNode(entries) {
     format: 'esm',
     target: 'node20',
     packages: 'external',
+    banner: { js: head },
     // The workspace package is our own source, not an installed one.
     alias: { 'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime') },
     sourcemap: true,
@@ -135,14 +147,12 @@ const targets = {
     );
   },
   async local() {
-    await bundleNode(
-      present({
-        'local/cloud': 'local/cloud/main.ts',
-        'local/agent-runtime': 'local/agent-runtime/main.ts',
-      }),
-    );
+    await bundleNode(present({ 'local/cloud': 'local/cloud/main.ts' }));
     // The application starts it by its path alone.
-    await chmod(join(outputFolder, 'local', 'agent-runtime.js'), 0o755);
+    await bundleNode(
+      present({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }),
+      programHead(),
+    );
   },
   async window() {
     const digest = await digestOfWindowSources();

@@ -248,13 +248,21 @@ describe('a stop', () => {
     await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 1_000, interval: 20 });
   });
 
-  it('by Shutdown ends background commands too', async () => {
-    await runtime.submit('c1', 'm1', 'start echo $$ > pids; exec sleep 60');
+  it.each([
+    ['Shutdown', () => runtime.call('shutdown', {})],
+    ['a kill', async () => runtime.child.kill('SIGKILL')],
+  ])('by %s ends all commands, those in the background too', async (_, end) => {
+    await runtime.submit('c1', 'm1', 'start echo $$ > one; sleep 60 & wait');
     await service.ending('m1');
-    const pids = await pidsIn('pids', 1);
-    await runtime.call('shutdown', {});
+    await runtime.submit(
+      'c1',
+      'm2',
+      'run true\nrun echo $$ > two; trap "" TERM; sleep 60; sleep 60',
+    );
+    const pids = [...(await pidsIn('one', 1)), ...(await pidsIn('two', 1))];
+    await end();
     await vi.waitFor(() =>
-      expect([...pids, runtime.child.pid ?? 0].map(isAlive)).toEqual([false, false]),
+      expect([...pids, runtime.child.pid ?? 0].map(isAlive)).toEqual([false, false, false]),
     );
   });
 });
@@ -469,4 +477,9 @@ it('lets only its user reach the socket', () => {
     .trim()
     .split('\n');
   expect(socket).toBe('700');
+});
+
+it('starts where Node.js is not on the PATH', async () => {
+  const other = await StartedRuntime.start({ PATH: '/nowhere' });
+  await other.stop();
 });

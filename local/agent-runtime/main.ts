@@ -1,4 +1,3 @@
-#!/usr/bin/env node
 import { parseArgs } from 'node:util';
 import { Server, ServerCredentials } from '@grpc/grpc-js';
 import { LocalRuntimeServiceService } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
@@ -28,14 +27,13 @@ async function stop(reason: string): Promise<void> {
   if (stopping) return;
   stopping = true;
   runtime.log(`stopping: ${reason}`);
-  // Whatever hangs is cut off; the commands' processes are killed on the way out.
+  // Whatever hangs is cut off; commands that are left end with this process.
   setTimeout(() => process.exit(0), LONGEST_STOP_MS);
   await runtime.stop();
   server.forceShutdown();
   process.exit(0);
 }
 
-process.on('exit', () => runtime.tasks.killAllNow());
 process.on('SIGTERM', () => stop('asked by signal'));
 process.on('SIGINT', () => stop('asked by signal'));
 // Standard input is closed from the start, so only the parent's id tells that it is gone.

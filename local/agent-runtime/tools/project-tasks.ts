@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { EventStream } from '../event-stream';
+import { CommandGuard } from './command-guard';
 import { endProcessTree } from './process-tree';
 
 export interface CommandRequest {
@@ -95,21 +96,16 @@ export class ProjectTask {
     });
   }
 
+  /** The process group of the command; none when it could not be started. */
+  get group(): number | undefined {
+    return this.#child.pid;
+  }
+
   async stop(): Promise<void> {
     if (this.status !== 'running') return;
     this.#stopping ??= this.#child.pid ? endProcessTree(this.#child.pid) : Promise.resolve();
     await this.#stopping;
     await this.ended;
-  }
-
-  /** For the last moment of this process, when nothing can be waited for. */
-  killNow(): void {
-    if (this.status !== 'running' || !this.#child.pid) return;
-    try {
-      process.kill(-this.#child.pid, 'SIGKILL');
-    } catch {
-      // Gone already.
-    }
   }
 
   summary(): BackgroundTaskSummary {
@@ -151,6 +147,7 @@ export class ProjectTasks {
   readonly #events: EventStream;
   readonly #background = new Map<string, ProjectTask>();
   readonly #running = new Set<ProjectTask>();
+  readonly #guard = new CommandGuard();
 
   constructor(events: EventStream) {
     this.#events = events;
@@ -196,14 +193,15 @@ export class ProjectTasks {
     await Promise.all([...this.#running].map((task) => task.stop()));
   }
 
-  killAllNow(): void {
-    for (const task of this.#running) task.killNow();
-  }
-
   #start(request: CommandRequest, onOutput: (chunk: Buffer, fromStderr: boolean) => void) {
     const task = new ProjectTask(request, onOutput);
+    const { group } = task;
     this.#running.add(task);
-    task.ended.then(() => this.#running.delete(task));
+    if (group) this.#guard.begun(group);
+    task.ended.then(() => {
+      this.#running.delete(task);
+      if (group) this.#guard.ended(group);
+    });
     return task;
   }
 

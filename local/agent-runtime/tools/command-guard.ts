@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process';
+import type { Writable } from 'node:stream';
+
+/** Reads "+ GROUP" and "- GROUP"; the end of the input means that whoever wrote them is gone. */
+const SCRIPT = `
+groups=' '
+while read -r sign group; do
+  case $sign in
+    +) groups="$groups$group " ;;
+    -) groups="\${groups%% $group *} \${groups#* $group }" ;;
+  esac
+done
+for group in $groups; do kill -s KILL -- "-$group"; done
+`;
+
+/**
+ * Ends the commands that run while this process ends, however that happens: a small process beside it
+ * knows their groups, and the system closes its input together with this process.
+ */
+export class CommandGuard {
+  #input: Writable | null = null;
+
+  begun(group: number): void {
+    this.#input ??= this.#start();
+    this.#input.write(`+ ${group}\n`);
+  }
+
+  ended(group: number): void {
+    this.#input?.write(`- ${group}\n`);
+  }
+
+  #start(): Writable {
+    const guard = spawn('/bin/sh', ['-c', SCRIPT], {
+      // Out of reach of what is sent to this process's own group.
+      detached: true,
+      stdio: ['pipe', 'ignore', 'ignore'],
+      env: {},
+    });
+    guard.on('error', () => {});
+    // Commands go on without a guard that is gone.
+    guard.stdin.on('error', () => {});
+    return guard.stdin;
+  }
+}
