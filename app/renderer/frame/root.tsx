@@ -1,15 +1,29 @@
+import type { ReactNode } from 'react';
+import { AccountQueryClientProvider } from '../cloud/account-query-client';
 import { ThemeRoot } from '../kit';
-import { AuthProvider } from '../session/auth-provider';
+import { ReadinessGate } from '../readiness/readiness-gate';
+import { AuthProvider, useAuth } from '../session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
 import { SignedInPage } from './signed-in-page';
+
+function AccountScope({ children }: { children: ReactNode }) {
+  const { user } = useAuth();
+  return (
+    <AccountQueryClientProvider accountId={user?.id ?? null}>{children}</AccountQueryClientProvider>
+  );
+}
 
 export function Root() {
   return (
     <ThemeRoot>
       <AuthProvider>
-        <AuthGate>
-          <SignedInPage />
-        </AuthGate>
+        <AccountScope>
+          <AuthGate>
+            <ReadinessGate>
+              <SignedInPage />
+            </ReadinessGate>
+          </AuthGate>
+        </AccountScope>
       </AuthProvider>
     </ThemeRoot>
   );

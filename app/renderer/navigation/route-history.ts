@@ -41,6 +41,15 @@ export function dispatchNavigationEvent(): void {
   window.dispatchEvent(new Event(NAVIGATION_EVENT));
 }
 
+/** Hears every change of the route, ours and the browser's own. */
+export function subscribeToNavigation(listener: () => void): () => void {
+  const events = ['popstate', 'hashchange', NAVIGATION_EVENT];
+  for (const event of events) window.addEventListener(event, listener);
+  return () => {
+    for (const event of events) window.removeEventListener(event, listener);
+  };
+}
+
 export function navigateTo(route: string): void {
   if (usesHashRouting()) {
     if (currentRoutePath() === route) return;

@@ -1,0 +1,23 @@
+import { useEffect, useRef } from 'react';
+import { cloudApi } from '../cloud/cloud-api';
+import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
+import type { AccountPreferences } from './account-preferences';
+import { includedCreditsDefaults, needsIncludedCredits } from './first-defaults';
+
+/** Lets an account without credentials begin on the included credits; looked at once. */
+export function useIncludedCredits(
+  readiness: CredentialReadiness | null,
+  { preferences, isUsingFallback, savePreferences }: AccountPreferences,
+): void {
+  const isDone = useRef(false);
+  useEffect(() => {
+    if (isDone.current || !readiness || isUsingFallback) return;
+    if (!needsIncludedCredits(readiness, preferences)) return;
+    isDone.current = true;
+    void cloudApi
+      .getManagedInferenceCredits(true)
+      .catch(() => null)
+      .then((credits) => savePreferences(includedCreditsDefaults(readiness, credits)))
+      .catch(() => {});
+  });
+}
