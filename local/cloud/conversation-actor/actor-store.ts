@@ -16,9 +16,20 @@ interface ActorRow {
   stopping: number;
 }
 
-interface CommandRow {
+/** A command as it is kept: its record as published, and its snapshot, both as JSON texts. */
+export interface StoredCommand {
+  actor_sequence: number;
+  execution_sequence: number | null;
   record: string;
   snapshot: string | null;
+}
+
+/** What an agent remembers of a command. */
+export interface Exchange {
+  command_id: string;
+  delivered_to: string | null;
+  prompt: string;
+  answer: string | null;
 }
 
 interface MessageRow {
@@ -64,7 +75,7 @@ const TABLES = `
     ON conversation_commands (conversation_id) WHERE state IN ('pending', 'processing');
 `;
 
-const toRecord = (row: CommandRow): CommandRecord => ({
+export const toRecord = (row: StoredCommand): CommandRecord => ({
   ...(JSON.parse(row.record) as CommandRecord),
   snapshot: row.snapshot === null ? null : JSON.parse(row.snapshot),
 });
@@ -74,7 +85,7 @@ const PREVIEW_LENGTH = 200;
 /** The actors' tables: what is written here inside one transaction is one step of an actor. */
 export function createActorStore(database: Database.Database) {
   database.exec(TABLES);
-  const columns = 'record, snapshot';
+  const columns = 'actor_sequence, execution_sequence, record, snapshot';
   const readActor = database.prepare(
     'SELECT revision, last_actor_sequence, last_execution_sequence, stopping FROM conversation_actors WHERE conversation_id = ?',
   );
@@ -117,15 +128,18 @@ export function createActorStore(database: Database.Database) {
     "SELECT DISTINCT conversation_id FROM conversation_commands WHERE state IN ('pending', 'processing')",
   );
   // Pages are counted in turns: what was delivered into a turn stays with it.
-  const turnsBefore = database.prepare(
-    `SELECT ${columns} FROM conversation_commands
+  const turnsBefore = (selected: string) =>
+    database.prepare(
+      `SELECT ${selected} FROM conversation_commands
      WHERE conversation_id = ?1 AND execution_sequence < ?2 AND execution_sequence >= (
        SELECT min(execution_sequence) FROM (
          SELECT execution_sequence FROM conversation_commands
          WHERE conversation_id = ?1 AND execution_sequence < ?2 AND delivered_to IS NULL
          ORDER BY execution_sequence DESC LIMIT ?3))
      ORDER BY execution_sequence`,
-  );
+    );
+  const commandsBefore = turnsBefore(columns);
+  const exchangesBefore = turnsBefore('command_id, delivered_to, prompt, answer');
   const anyBefore = database.prepare(
     'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
   );
@@ -152,13 +166,12 @@ export function createActorStore(database: Database.Database) {
   const forgetCommands = database.prepare(
     'DELETE FROM conversation_commands WHERE conversation_id = ?',
   );
-  const records = (rows: unknown[]) => (rows as CommandRow[]).map(toRecord);
 
   return {
     load(conversationId: string): ActorState {
       const row = readActor.get(conversationId) as ActorRow | undefined;
       if (!row) return newActor(conversationId);
-      const atWork = records(readAtWork.all(conversationId));
+      const atWork = (readAtWork.all(conversationId) as StoredCommand[]).map(toRecord);
       return {
         conversationId,
         revision: row.revision,
@@ -204,10 +217,8 @@ export function createActorStore(database: Database.Database) {
       }
     },
 
-    command(conversationId: string, commandId: string): CommandRecord | null {
-      const row = readCommand.get(conversationId, commandId) as CommandRow | undefined;
-      return row ? toRecord(row) : null;
-    },
+    command: (conversationId: string, commandId: string) =>
+      (readCommand.get(conversationId, commandId) as StoredCommand | undefined) ?? null,
 
     /** Conversations with a turn under way or prompts that wait. */
     atWork: () =>
@@ -215,22 +226,23 @@ export function createActorStore(database: Database.Database) {
 
     /** The last turns before a place in the transcript, oldest first. */
     turnsBefore: (conversationId: string, execution: number, turns: number) =>
-      records(turnsBefore.all(conversationId, execution, turns)),
+      commandsBefore.all(conversationId, execution, turns) as StoredCommand[],
+
+    exchangesBefore: (conversationId: string, execution: number, turns: number) =>
+      exchangesBefore.all(conversationId, execution, turns) as Exchange[],
 
     hasBefore: (conversationId: string, execution: number) =>
       anyBefore.get(conversationId, execution) !== undefined,
 
     after: (conversationId: string, execution: number, limit: number) =>
-      records(pageAfter.all(conversationId, execution, limit)),
+      pageAfter.all(conversationId, execution, limit) as StoredCommand[],
 
     /** Commands accepted since then that no turn has taken: waiting or canceled ones. */
     neverRunSince: (conversationId: string, actorSequence: number) =>
-      records(neverRunSince.all(conversationId, actorSequence)),
+      neverRunSince.all(conversationId, actorSequence) as StoredCommand[],
 
-    byMessage(conversationId: string, messageId: string): CommandRecord | null {
-      const row = byMessage.get(conversationId, messageId, messageId) as CommandRow | undefined;
-      return row ? toRecord(row) : null;
-    },
+    byMessage: (conversationId: string, messageId: string) =>
+      (byMessage.get(conversationId, messageId, messageId) as StoredCommand | undefined) ?? null,
 
     search(conversationIds: string[], text: string, limit: number): MessageRow[] {
       const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;

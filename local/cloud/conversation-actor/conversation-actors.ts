@@ -10,7 +10,7 @@ import {
   type RuntimeOrder,
   stepActor,
 } from './actor';
-import { createActorStore } from './actor-store';
+import { createActorStore, toRecord } from './actor-store';
 import type {
   ConversationActivity,
   ConversationActors,
@@ -19,7 +19,7 @@ import type {
   TranscriptMatch,
 } from './contract';
 import { pastTurns } from './past-turns';
-import { type ActorProjection, type CommandRecord, publishedCommand } from './records';
+import type { ActorProjection, CommandRecord } from './records';
 import { actorRoutes } from './routes';
 import { createRuntimeSessions, type LinkedRuntime } from './runtime-sessions';
 
@@ -104,13 +104,12 @@ export function createConversationActors(
           });
         // The conversation moved on without this runtime: it may forget the turn.
         if (!serves) return stored();
-        submit(conversationId, () => ({
-          event: {
-            type: 'report',
-            report: message.report,
-            finished: store.command(conversationId, command_id),
-          },
-        })).then(stored, logFailure);
+        submit(conversationId, ({ state }) => {
+          const running = state.active?.command.command_id === command_id;
+          const ended = running ? null : store.command(conversationId, command_id);
+          const finished = ended && toRecord(ended);
+          return { event: { type: 'report', report: message.report, finished } };
+        }).then(stored, logFailure);
       } else if (!serves) {
         return;
       } else if (message.type === 'turn.steered') {
@@ -270,7 +269,7 @@ export function createConversationActors(
         kind: 'frame',
         prev_revision: before.revision,
         has_more: false,
-        commands: commands.map(publishedCommand),
+        commands,
         control: controlOf(state),
       });
     }
@@ -319,7 +318,7 @@ export function createConversationActors(
         user_message_id: record.user_message_id,
         assistant_message_id: record.assistant_message_id,
         execution_sequence: execution,
-        history: pastTurns(store.turnsBefore(conversationId, execution, MEMORY_TURNS)),
+        history: pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
       });
     } else if (order.type === 'steer') {
       runtime.send({
@@ -353,8 +352,8 @@ export function createConversationActors(
       if (!host) {
         throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
       }
-      const known = store.command(conversationId, commandId);
-      if (!known) {
+      const stored = store.command(conversationId, commandId);
+      if (!stored) {
         return {
           event: {
             type: 'command',
@@ -364,6 +363,7 @@ export function createConversationActors(
           },
         };
       }
+      const known = toRecord(stored);
       if (known.command.kind !== command.kind || known.command.content !== command.content) {
         throw new CloudError(
           409,

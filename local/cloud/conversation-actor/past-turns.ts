@@ -1,22 +1,16 @@
 import type { PastTurn } from '../../runtime-link';
-import { answerText } from './answer-text';
-import type { CommandRecord } from './records';
+import type { Exchange } from './actor-store';
 
 /** Older turns than these many characters reach back are left out. */
 const MEMORY_LENGTH = 200_000;
 
-/** What the agent remembers of a conversation: records in transcript order, oldest first. */
-export function pastTurns(records: CommandRecord[]): PastTurn[] {
+/** What the agent remembers of a conversation, from its exchanges in their order. */
+export function pastTurns(exchanges: Exchange[]): PastTurn[] {
   const turns = new Map<string, PastTurn>();
-  for (const { command, delivered_to_command_id: turnId, snapshot } of records) {
-    const turn = turnId ? turns.get(turnId) : undefined;
-    if (turn) turn.prompt += `\n\n${command.content}`;
-    else if (!turnId) {
-      turns.set(command.command_id, {
-        prompt: command.content,
-        answer: answerText(snapshot?.units ?? []),
-      });
-    }
+  for (const { command_id, delivered_to, prompt, answer } of exchanges) {
+    const turn = delivered_to ? turns.get(delivered_to) : undefined;
+    if (turn) turn.prompt += `\n\n${prompt}`;
+    else if (!delivered_to) turns.set(command_id, { prompt, answer: answer ?? '' });
   }
   const remembered: PastTurn[] = [];
   let length = 0;

@@ -1,24 +1,28 @@
 import { type ActorState, controlOf } from './actor';
-import type { ActorStore } from './actor-store';
-import { type ActorProjection, type CommandRecord, publishedCommand } from './records';
+import type { ActorStore, StoredCommand } from './actor-store';
+import type { ActorProjection } from './records';
 
 /** After everything that has run. */
 export const END = Number.MAX_SAFE_INTEGER;
 
+/** The JSON text of an `ActorProjection`: the commands go out as they are stored, without being read. */
 function projection(
   state: ActorState,
   kind: ActorProjection['kind'],
-  records: CommandRecord[],
+  commands: StoredCommand[],
   hasMore: boolean,
-): ActorProjection {
-  return {
+): string {
+  const frame: Omit<ActorProjection, 'commands'> = {
     protocol_version: 1,
     conversation_id: state.conversationId,
     kind,
     has_more: hasMore,
-    commands: records.map(publishedCommand),
     control: controlOf(state),
   };
+  const texts = commands.map(
+    ({ record, snapshot }) => `${record.slice(0, -1)},"snapshot":${snapshot ?? 'null'}}`,
+  );
+  return `${JSON.stringify(frame).slice(0, -1)},"commands":[${texts.join(',')}]}`;
 }
 
 /**
@@ -30,7 +34,7 @@ export function checkpoint(
   state: ActorState,
   limit: number,
   before: number,
-): ActorProjection {
+): string {
   const { conversationId } = state;
   const turns = store.turnsBefore(conversationId, before, limit);
   const hasMore = store.hasBefore(conversationId, turns[0]?.execution_sequence ?? 0);
@@ -44,10 +48,10 @@ export function scopedCheckpoint(
   store: ActorStore,
   state: ActorState,
   commandIds: string[],
-): ActorProjection {
+): string {
   const found = [...new Set(commandIds)]
     .map((commandId) => store.command(state.conversationId, commandId))
-    .filter((record) => record !== null);
+    .filter((command) => command !== null);
   return projection(state, 'scoped_checkpoint', found, false);
 }
 
@@ -57,7 +61,7 @@ export function messageWindow(
   state: ActorState,
   messageId: string,
   counts: { before: number; after: number },
-): { projection: ActorProjection; has_more_before: boolean; has_more_after: boolean } | null {
+): string | null {
   const target = store.byMessage(state.conversationId, messageId);
   if (!target) return null;
   const execution = target.execution_sequence ?? 0;
@@ -66,14 +70,10 @@ export function messageWindow(
   const after = Math.ceil(counts.after / 2);
   const older = store.turnsBefore(state.conversationId, execution, before);
   const newer = store.after(state.conversationId, execution, after + 1);
-  const records = [...older, target, ...newer.slice(0, after)];
-  const hasBefore = store.hasBefore(
-    state.conversationId,
-    records[0]?.execution_sequence ?? execution,
-  );
-  return {
-    projection: projection(state, 'checkpoint', records, hasBefore),
-    has_more_before: hasBefore,
-    has_more_after: newer.length > after,
-  };
+  const first = older[0]?.execution_sequence ?? execution;
+  const hasBefore = store.hasBefore(state.conversationId, first);
+  const slice = [...older, target, ...newer.slice(0, after)];
+  const more = { has_more_before: hasBefore, has_more_after: newer.length > after };
+  const text = projection(state, 'checkpoint', slice, hasBefore);
+  return `${JSON.stringify(more).slice(0, -1)},"projection":${text}}`;
 }

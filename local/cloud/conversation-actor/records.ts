@@ -21,7 +21,7 @@ export interface ActorSnapshot {
   message_revision: number;
 }
 
-export interface PublishedCommand {
+export interface CommandRecord {
   command: ConversationCommand;
   /** The order of acceptance. */
   actor_sequence: number;
@@ -37,9 +37,6 @@ export interface PublishedCommand {
   snapshot: ActorSnapshot | null;
   turn_started_at: string | null;
   turn_elapsed_ms: number | null;
-}
-
-export interface CommandRecord extends PublishedCommand {
   /** For an interruption: the turn it is meant for, and since which command it waits as one. */
   steers: { command_id: string | null; since: number } | null;
   /** For a promotion: whether it took effect. */
@@ -62,13 +59,8 @@ export interface ActorProjection {
   kind: 'checkpoint' | 'scoped_checkpoint' | 'frame';
   prev_revision?: number;
   has_more: boolean;
-  commands: PublishedCommand[];
+  commands: CommandRecord[];
   control: ActorControl;
-}
-
-export function publishedCommand(record: CommandRecord): PublishedCommand {
-  const { steers: _steers, promotion_applied: _applied, ...published } = record;
-  return published;
 }
 
 export function isFinished(state: CommandState): boolean {

@@ -4,11 +4,11 @@ import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-l
 import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
 import type { ActorState } from './actor';
-import type { ActorStore } from './actor-store';
+import { type ActorStore, toRecord } from './actor-store';
 import { answerText } from './answer-text';
 import type { ConversationActivity, ConversationDirectory } from './contract';
 import { checkpoint, END, messageWindow, scopedCheckpoint } from './projections';
-import { type CommandRecord, publishedCommand } from './records';
+import type { CommandRecord } from './records';
 
 export interface ActorRouteServices {
   context: CloudContext;
@@ -65,6 +65,9 @@ function readCount<T>(
   return Math.min(Number(text), largest);
 }
 
+const answerJson = (c: Context, text: string) =>
+  c.body(text, 200, { 'Content-Type': 'application/json' });
+
 const withoutUndefined = <T extends object>(value: T): T =>
   Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as T;
 
@@ -118,15 +121,13 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
         created_at: command.created_at ?? new Date(context.now()).toISOString(),
       }),
     );
-    const { snapshot, ...stored } = publishedCommand(record);
+    const { snapshot, promotion_applied, ...stored } = record;
     return c.json({
       duplicate,
       stored: {
         ...stored,
         latest_snapshot: snapshot,
-        ...(record.promotion_applied === null
-          ? {}
-          : { promotion_applied: record.promotion_applied }),
+        ...(promotion_applied === null ? {} : { promotion_applied }),
       },
     });
   });
@@ -139,11 +140,11 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
       throw new CloudError(409, 'actor_revision_moved', 'The conversation has moved on.', true);
     }
     const commandIds = c.req.queries('command_ids');
-    if (commandIds) return c.json(scopedCheckpoint(store, state, commandIds));
+    if (commandIds) return answerJson(c, scopedCheckpoint(store, state, commandIds));
     const limit = Math.max(1, readCount(c, 'limit', 50, LARGEST_PAGE));
     // Places in the transcript are unique: the actor sequence that readers add tells nothing more.
     const before = readCount(c, 'before_transcript_sequence', END);
-    return c.json(checkpoint(store, state, limit, before));
+    return answerJson(c, checkpoint(store, state, limit, before));
   });
 
   app.get('/agents/conversation-actors/:id/revision', (c) =>
@@ -183,12 +184,9 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const { id } = conversationOf(c);
     const told = store.contextUsage(id);
     if (told) return c.json(told);
-    const page = store.turnsBefore(id, END, 100);
-    const characters = page.reduce(
-      (sum, record) =>
-        sum + record.command.content.length + answerText(record.snapshot?.units ?? []).length,
-      0,
-    );
+    const characters = store
+      .exchangesBefore(id, END, 100)
+      .reduce((sum, { prompt, answer }) => sum + prompt.length + (answer?.length ?? 0), 0);
     return c.json({
       estimate: {
         total_tokens: Math.ceil(characters / CHARACTERS_PER_TOKEN),
@@ -208,7 +206,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     }
     const turns = store.turnsBefore(id, from?.execution_sequence ?? END, Math.ceil(limit / 2));
     const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
-    const messages = turns.flatMap((record) => [
+    const messages = turns.map(toRecord).flatMap((record) => [
       {
         id: record.user_message_id,
         role: 'user',
@@ -241,6 +239,6 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     if (!window) {
       throw new CloudError(404, 'message_not_found', 'This message is no longer available.');
     }
-    return c.json(window);
+    return answerJson(c, window);
   });
 }

@@ -23,7 +23,7 @@ import { failureAnswer } from '../failure-answer';
 import { createRealtime } from '../realtime';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
-import type { ActorProjection, PublishedCommand } from './records';
+import type { ActorProjection, CommandRecord } from './records';
 
 /** The parts under test on a real server and a real database; accounts and conversations are given. */
 export interface ServiceFixture {
@@ -147,11 +147,11 @@ export async function postCommand(
   user: string,
   conversationId: string,
   body: ReturnType<typeof command>,
-): Promise<{ duplicate: boolean; stored: PublishedCommand }> {
+): Promise<{ duplicate: boolean; stored: CommandRecord }> {
   const path = `/agents/conversation-actors/${conversationId}/commands`;
   const response = await service.request(user, 'POST', path, body);
   if (!response.ok) throw new Error(`${response.status} ${await response.text()}`);
-  return response.json() as Promise<{ duplicate: boolean; stored: PublishedCommand }>;
+  return response.json() as Promise<{ duplicate: boolean; stored: CommandRecord }>;
 }
 
 export async function readProjection(
