@@ -1,22 +1,25 @@
 // Prints the longest task of the window's main thread, in milliseconds, while a tab is dragged and a
 // dialog opens: the median of several rounds, each with its own longest.
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { runnerImport } from 'vite';
 
 const rounds = 7;
 
-async function dragTab(page) {
-  const tab = await page.getByRole('tab', { name: 'Checkout' }).boundingBox();
-  await page.mouse.move(tab.x + 20, tab.y + 10);
-  await page.mouse.down();
-  await page.mouse.move(tab.x + 500, tab.y + 10, { steps: 60 });
-  await page.mouse.up();
-  await page.waitForTimeout(300);
+/** Where to press; asked for before measuring, since the answer is work for the same thread. */
+async function placeOf(locator) {
+  const box = await locator.boundingBox();
+  return { x: box.x + 20, y: box.y + box.height / 2 };
 }
 
-async function openDialog(page) {
-  await page.getByRole('button', { name: 'Add API key…' }).click();
-  await page.waitForTimeout(400);
+async function dragTabAndOpenDialog({ mouse }, tab, button) {
+  await mouse.move(tab.x, tab.y);
+  await mouse.down();
+  await mouse.move(tab.x + 500, tab.y, { steps: 60 });
+  await mouse.up();
+  await setTimeout(300);
+  await mouse.click(button.x, button.y);
+  await setTimeout(400);
 }
 
 async function longestTask(page, act) {
@@ -39,17 +42,15 @@ const kit = await module.serveKitPage();
 try {
   const page = await kit.open();
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();
-  await page.waitForTimeout(500);
+  await setTimeout(500);
   const longest = [];
   for (let round = 0; round < rounds; round += 1) {
-    longest.push(
-      await longestTask(page, async () => {
-        await dragTab(page);
-        await openDialog(page);
-      }),
-    );
+    const tab = await placeOf(page.getByRole('tab', { name: 'Checkout' }));
+    const button = await placeOf(page.getByRole('button', { name: 'Add API key…' }));
+    longest.push(await longestTask(page, () => dragTabAndOpenDialog(page, tab, button)));
+    await page.getByRole('dialog').waitFor();
     await page.keyboard.press('Escape');
-    await page.waitForTimeout(300);
+    await setTimeout(300);
   }
   const median = longest.toSorted((a, b) => a - b)[Math.floor(rounds / 2)];
   console.log(`longest-task\t${median.toFixed(1)}\tms`);

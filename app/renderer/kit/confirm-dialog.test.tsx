@@ -1,0 +1,61 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ConfirmDialog, splitConfirmTitle } from './confirm-dialog';
+
+afterEach(cleanup);
+
+it.each([
+  ['Remove chat?\n\n  For good. \nReally.', 'Remove chat?', 'For good.\nReally.'],
+  ['Merge?', 'Merge?', ''],
+  [' \n ', ' \n ', ''],
+])('splits %j into heading and description', (title, heading, rest) => {
+  expect(splitConfirmTitle(title)).toEqual({ heading, rest });
+});
+
+it('stays while cancelling is disabled, but lets the third way out', () => {
+  const onCancel = vi.fn();
+  const question = (cancelDisabled: boolean) => (
+    <ConfirmDialog
+      open
+      title={'Publish?\nIt takes a minute.'}
+      description=""
+      cancelDisabled={cancelDisabled}
+      secondaryActionLabel="Continue in the background"
+      onCancel={onCancel}
+      onConfirm={() => {}}
+    />
+  );
+  const { rerender } = render(question(true));
+  expect(screen.queryByText('It takes a minute.')).toBeNull();
+  fireEvent.keyDown(document, { key: 'Escape' });
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Cancel' }));
+  expect(onCancel).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole('button', { name: 'Continue in the background' }));
+  expect(onCancel).toHaveBeenCalledOnce();
+
+  rerender(question(false));
+  fireEvent.keyDown(document, { key: 'Escape' });
+  expect(onCancel).toHaveBeenCalledTimes(2);
+});
+
+it('counts the modals on the page until the last is gone', () => {
+  const two = (first: boolean, second: boolean) =>
+    [first, second].map((open, index) => (
+      <ConfirmDialog
+        key={String(index)}
+        open={open}
+        title="Sure?"
+        onCancel={() => {}}
+        onConfirm={() => {}}
+      />
+    ));
+  const { rerender } = render(two(true, true));
+  expect(document.body.dataset.modalCount).toBe('2');
+  rerender(two(false, true));
+  expect(document.body.dataset.modalCount).toBe('1');
+  expect(document.body.className).toBe('has-modal-open');
+  rerender(two(false, false));
+  expect(document.body.dataset.modalCount).toBeUndefined();
+  expect(document.body.className).toBe('');
+});

@@ -1,0 +1,58 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Button } from './button';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const reason = 'Commit your changes first.';
+const push = (disabledReason?: string) => (
+  <Button disabled={disabledReason !== undefined} disabledReason={disabledReason}>
+    Push
+  </Button>
+);
+const rest = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+
+it('keeps its control mounted while a reason comes and goes', () => {
+  const { rerender } = render(push());
+  const button = screen.getByRole('button');
+  const wrapper = button.parentElement;
+  expect(wrapper?.tabIndex).toBe(-1);
+
+  rerender(push(reason));
+  expect(screen.getByRole('button')).toBe(button);
+  expect(screen.getByRole('button', { description: reason })).toBe(button);
+  act(() => wrapper?.focus());
+  expect(screen.getByRole('tooltip').textContent).toBe(reason);
+
+  rerender(push());
+  expect(screen.queryByRole('tooltip')).toBeNull();
+  expect(screen.getByRole('button').parentElement).toBe(wrapper);
+});
+
+it('waits for a pointer that rests, and not for a finger', () => {
+  render(push(reason));
+  const wrapper = screen.getByRole('group');
+
+  fireEvent.pointerEnter(wrapper, { pointerType: 'mouse' });
+  rest(300);
+  fireEvent.pointerLeave(wrapper);
+  rest(100);
+  expect(screen.queryByRole('tooltip')).toBeNull();
+
+  fireEvent.pointerEnter(wrapper, { pointerType: 'touch' });
+  rest(400);
+  expect(screen.queryByRole('tooltip')).toBeNull();
+
+  fireEvent.pointerEnter(wrapper, { pointerType: 'mouse' });
+  rest(350);
+  screen.getByRole('tooltip');
+  act(() => wrapper.focus());
+  fireEvent.keyDown(wrapper, { key: 'Escape' });
+  expect(screen.queryByRole('tooltip')).toBeNull();
+});
