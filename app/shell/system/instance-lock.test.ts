@@ -18,6 +18,7 @@ beforeAll(async () => {
     stdin: {
       contents: `
         import { createInstanceLock } from './instance-lock';
+        console.info = () => {};
         const say = (word) => console.log(JSON.stringify(word));
         const lock = createInstanceLock((launch) => say(launch));
         const isAlone = await lock.acquire(process.argv[2]);

@@ -58,7 +58,10 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         const { address, server } = await claimSocket(name, receive);
         held = server;
         if (held) return true;
-        if (await handOver(address)) return false;
+        if (await handOver(address)) {
+          console.info('[shell] The application runs already. It has been told of this start.');
+          return false;
+        }
         // The other process may be at its end, and the folder free in a moment.
         await delay(100);
       } while (Date.now() < deadline);

@@ -1,0 +1,92 @@
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+// Plain scripts without types: they run before any package is installed.
+const { arePackagesInstalled } = await import(join(import.meta.dirname, 'packages.mjs'));
+const { missingPrograms, installPrograms } = await import(
+  join(import.meta.dirname, 'programs.mjs')
+);
+
+let folder: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'setup-'));
+});
+
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  await rm(folder, { recursive: true });
+});
+
+describe('packages', () => {
+  const wanted = {
+    '': { name: 'project' },
+    'node_modules/one': { version: '1.0.0', integrity: 'a' },
+    'node_modules/for-others': { version: '1.0.0', integrity: 'b', optional: true },
+  };
+  const one = wanted['node_modules/one'];
+
+  it.each([
+    ['all there', { 'node_modules/one': one }, true],
+    ['another version', { 'node_modules/one': { ...one, version: '1.0.1' } }, false],
+    ['nothing', {}, false],
+    ['one whose folder is gone', { 'node_modules/one': one }, false],
+  ])('with %s', async (name, installed, expected) => {
+    await writeFile(join(folder, 'package-lock.json'), JSON.stringify({ packages: wanted }));
+    await mkdir(join(folder, 'node_modules', name.includes('gone') ? 'two' : 'one'), {
+      recursive: true,
+    });
+    await writeFile(
+      join(folder, 'node_modules', '.package-lock.json'),
+      JSON.stringify({ packages: installed }),
+    );
+    expect(arePackagesInstalled(folder)).toBe(expected);
+  });
+});
+
+describe('programs', () => {
+  const options = { withTests: false };
+  /** On a system whose programs are these alone. */
+  async function provide(...programs: [name: string, script?: string][]): Promise<void> {
+    vi.stubEnv('PATH', folder);
+    for (const name of ['VOSTREL_CHROMIUM', 'DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, '');
+    for (const [name, script = 'exit 0'] of programs) {
+      await writeFile(join(folder, name), `#!/bin/sh\n${script}\n`);
+      await chmod(join(folder, name), 0o755);
+    }
+  }
+  const titlesOf = (programs: { title: string }[]) => programs.map(({ title }) => title);
+  const INSTALLER = `[ "$1" = install ] || exit 0
+for name; do last=$name; done
+echo "$@" > "${'$'}{0%/*}/asked"
+printf '#!/bin/sh\\n' > "${'$'}{0%/*}/$last"; /bin/chmod 755 "${'$'}{0%/*}/$last"`;
+
+  it('are installed where that is allowed', async () => {
+    await provide(['git'], ['nats-server'], ['apt-get', INSTALLER]);
+    vi.spyOn(process, 'getuid').mockReturnValue(0);
+    const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+    const missing = missingPrograms(options);
+    expect(titlesOf(missing)).toEqual(['Chromium']);
+    installPrograms(missing, options);
+    expect(await readFile(join(folder, 'asked'), 'utf8')).toMatch(/^install -y .*chromium\n$/);
+    expect(log.mock.calls).toEqual([['Installing chromium with apt-get.']]);
+    expect(missingPrograms(options)).toEqual([]);
+  });
+
+  it('are named with the command that brings them where it is not', async () => {
+    await provide(['nats-server'], ['apt-get', INSTALLER], ['sudo', 'exit 1']);
+    vi.spyOn(process, 'getuid').mockReturnValue(1000);
+    expect(() => installPrograms(missingPrograms(options), options)).toThrow(
+      /^Missing: Chromium, git\.\nInstall with: sudo apt-get install .*chromium git\n/,
+    );
+  });
+
+  it('may lie anywhere when a setting names them', async () => {
+    await provide(['git'], ['nats-server']);
+    vi.stubEnv('VOSTREL_CHROMIUM', '/opt/browser');
+    expect(missingPrograms(options)).toEqual([]);
+  });
+});

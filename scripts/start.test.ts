@@ -1,0 +1,65 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+
+let folder: string;
+let script: ChildProcess;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'start-'));
+  await mkdir(join(folder, 'main'));
+});
+
+afterEach(async () => {
+  script.kill('SIGKILL');
+  await rm(folder, { recursive: true });
+});
+
+/** Runs the start script with this program in the application's place, and gives its lines. */
+async function start(program: string) {
+  await writeFile(join(folder, 'main', 'main.js'), program);
+  script = spawn(process.execPath, ['scripts/start.mjs', 'link'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+    env: {
+      ...process.env,
+      VOSTREL_OUTPUT_FOLDER: folder,
+      // Named, so that no cloud service of this computer's user is started.
+      VOSTREL_API_URL: 'http://127.0.0.1:1',
+    },
+  });
+  const lines = createInterface({ input: script.stdout as NodeJS.ReadableStream });
+  const iterator = lines[Symbol.asyncIterator]();
+  return async () => (await iterator.next()).value;
+}
+
+it('hands Ctrl-C on as the request to quit, once, and ends with the application', async () => {
+  const line = await start(`
+    process.on('SIGINT', () => console.log('interrupted'));
+    process.on('SIGTERM', () => {
+      console.log('asked to quit');
+      setTimeout(() => process.exit(3), 100);
+    });
+    setInterval(() => {}, 1000);
+    console.log(process.argv[2], process.env.VOSTREL_RUN_MODE);`);
+  expect(await line()).toBe('link production');
+  script.kill('SIGINT');
+  script.kill('SIGINT');
+  expect(await line()).toBe('asked to quit');
+  expect(await once(script, 'exit')).toEqual([3, null]);
+});
+
+it('starts the application again when it asks for that', async () => {
+  const line = await start(`
+    import { existsSync, writeFileSync } from 'node:fs';
+    const mark = ${JSON.stringify(join(folder, 'mark'))};
+    const isSecond = existsSync(mark);
+    writeFileSync(mark, '');
+    console.log(isSecond ? 'second' : 'first');
+    process.exit(isSecond ? 0 : Number(process.env.VOSTREL_RESTART_EXIT_CODE));`);
+  expect([await line(), await line()]).toEqual(['first', 'second']);
+  expect(await once(script, 'exit')).toEqual([0, null]);
+});
