@@ -161,7 +161,10 @@ export class TestApplication {
     expect(this.child?.exitCode, this.output).toBeNull();
     const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
     const [port] = (await readFile(file, 'utf8')).split('\n');
-    return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    // Without a listener the driver answers the page's questions, which the shell has to.
+    for (const context of driver.contexts()) context.on('dialog', () => {});
+    return driver;
   }
 
   /** The next address that the application gives to the user's browser. */

@@ -1,6 +1,7 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import axe from 'axe-core';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -67,10 +68,36 @@ async function loadClient(page: Page): Promise<void> {
     globalName: 'serviceClient',
   });
   await page.evaluate(`${outputFiles[0]?.text}; globalThis.serviceClient = serviceClient;`);
+  // It learns with its first request who is signed in.
+  await ask(page, '/auth/me');
 }
 
-const ask = <Answer>(page: Page, path: string, options = {}): Promise<Answer> =>
-  page.evaluate(`serviceClient.apiJson(${JSON.stringify(path)}, ${JSON.stringify(options)})`);
+function ask<Answer>(page: Page, path: string, options = {}): Promise<Answer> {
+  return page.evaluate(
+    `serviceClient.apiJson(${JSON.stringify(path)}, ${JSON.stringify(options)})`,
+  );
+}
+
+it('can be done by keyboard alone, and read aloud, by day and by night', async () => {
+  const page = await application.page();
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  for (const theme of ['light', 'dark']) {
+    await page.evaluate(
+      `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
+    );
+    await page.getByRole('button', { name: 'Continue with Google' }).waitFor(WAIT);
+    const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run()`);
+    expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
+  }
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await cloud.signInAt(await application.openedAddress(), '');
+  await page.getByRole('alert').getByText('Sign-in was canceled.').waitFor(WAIT);
+  // The focus has stayed where it was.
+  await page.keyboard.press('Enter');
+  await cloud.signInAt(await application.openedAddress(), 'host');
+  await expectUser(page, 'host');
+});
 
 describe('a signed-in user', () => {
   it('stays signed in over a restart, by a secret that nobody can read', async () => {
@@ -181,6 +208,15 @@ describe('without the service', () => {
     await page.getByRole('heading', { name: 'Can’t reach the cloud service' }).waitFor(WAIT);
     await cloud.resume();
     await expectUser(page, 'host');
+  });
+
+  it('shows what this device has saved, to its owner', async () => {
+    const page = await signIn('host');
+    await loadClient(page);
+    const saved = await ask(page, '/auth/me/preferences');
+    await cloud.interrupt();
+    expect(await ask(page, '/auth/me/preferences')).toEqual(saved);
+    await expect(ask(page, '/projects')).rejects.toThrow('Failed to fetch');
   });
 
   it('offers the sign-in as soon as it is back', async () => {
