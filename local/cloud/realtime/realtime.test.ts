@@ -97,13 +97,27 @@ describe('realtime channels', () => {
     expect(history.publications.map((publication) => publication.data.n)).toEqual([3, 2]);
   });
 
-  it('want a valid token', async () => {
+  it('want a valid token, and a new one of the same user before it ends', async () => {
     const socket = new WebSocket(`${service.address.replace('http', 'ws')}/connection/websocket`);
-    const reply = new Promise((resolve) => socket.on('message', (data) => resolve(String(data))));
+    cleanUps.push(() => socket.close());
     await new Promise((resolve) => socket.on('open', resolve));
-    socket.send('{"id":1,"connect":{"token":"made-up"}}\n{"id":2,"subscribe":{"channel":"x"}}');
-    expect(JSON.parse(String(await reply))).toMatchObject({ id: 1, error: { code: 109 } });
-    socket.close();
+    const ask = async (command: object): Promise<unknown> => {
+      const reply = new Promise((resolve) => socket.once('message', (data) => resolve(data)));
+      socket.send(JSON.stringify({ id: 1, ...command }));
+      return JSON.parse(String(await reply));
+    };
+    const tokenOf = async (user: string) => {
+      const response = await service.request(user, 'POST', '/auth/centrifugo-token');
+      return ((await response.json()) as { token: string }).token;
+    };
+    expect(await ask({ subscribe: { channel: 'x' } })).toMatchObject({ error: { code: 101 } });
+    expect(await ask({ connect: { token: 'made-up' } })).toMatchObject({ error: { code: 109 } });
+    const connected = { connect: { expires: true, ttl: expect.any(Number), pong: true } };
+    expect(await ask({ connect: { token: await tokenOf('ann') } })).toMatchObject(connected);
+    const renewed = { refresh: { expires: true, ttl: expect.any(Number) } };
+    expect(await ask({ refresh: { token: await tokenOf('ann') } })).toMatchObject(renewed);
+    const foreign = await ask({ refresh: { token: await tokenOf('bob') } });
+    expect(foreign).toMatchObject({ error: { code: 101 } });
   });
 
   it('end for good with the session that was signed out', async () => {

@@ -192,6 +192,8 @@ export function createRealtime(
       },
     };
     connections.add(connection);
+    // Whoever never signs in does not stay either.
+    expiry = setTimeout(() => connection.close('expired'), REFRESH_GRACE);
 
     async function authenticate(token: string): Promise<{ expires: true; ttl: number }> {
       const { caller, ttl } = await readToken(token);
