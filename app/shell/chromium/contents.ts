@@ -64,6 +64,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const isMain = (frameId: string) => frameId === session.targetId;
     const { common } = this;
     let isBlank = startPage !== undefined;
+    let unreachable = '';
     this.target = session;
     this.loadingFrames.clear();
     const subscriptions = [
@@ -82,7 +83,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         this.document = frame.loaderId;
         if (frame.unreachableUrl) {
           // An error page in place of the document; a load of ours tells its reason itself.
-          if (!this.currentLoad) this.fail(frame.unreachableUrl, networkErrorOf(''));
+          if (!this.currentLoad) unreachable = frame.unreachableUrl;
           return;
         }
         this.address = frame.url + (frame.urlFragment ?? '');
@@ -94,6 +95,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         common.emit('navigated', { url, isSameDocument: true });
       }),
       session.on('Page.domContentEventFired', () => {
+        if (unreachable) void this.explain(session, unreachable);
+        unreachable = '';
         if (!isBlank) common.emit('document-ready');
       }),
       session.on('Page.loadEventFired', () => {
@@ -226,6 +229,14 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     this.destroyed = true;
     this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
     this.common.emit('destroyed');
+  }
+
+  /** Only the error page itself knows why it is there. */
+  private async explain(session: ProtocolSession, url: string): Promise<void> {
+    const expression = `document.querySelector('.error-code')?.textContent ?? ''`;
+    const reason = await this.run<string>(session, { expression }, {}).catch(() => '');
+    const isAnswer = reason.startsWith('HTTP ');
+    this.fail(url, networkErrorOf(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason));
   }
 
   private fail(url: string, error: NetworkError): void {

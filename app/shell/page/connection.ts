@@ -1,8 +1,10 @@
 import { LARGEST_MESSAGE, packValue, unpackValue } from '../carried-values';
 import {
   type CarriedValue,
+  CHANNEL_STREAM,
   LONGEST_INLINE_BYTES,
   type MainFrame,
+  MOVE,
   type PageFrame,
   type PageLink,
   type PageNotice,
@@ -30,7 +32,15 @@ export class PageConnection implements PageEndpoint {
   private readonly fetch = window.fetch.bind(window);
   private readonly Socket = window.WebSocket;
 
-  constructor(private readonly link: PageLink) {}
+  /** The stream that carries the messages once it is open; the binding does so before. */
+  private stream: WebSocket | null = null;
+  /** What came over the stream before the main process's last word on the old road. */
+  private early: string[] | null = [];
+
+  constructor(private readonly link: PageLink) {
+    // The policy of pages that are their own address admits no connection.
+    if (location.protocol !== 'data:') this.openChannels();
+  }
 
   async request(channel: string, ...args: unknown[]): Promise<unknown> {
     const id = this.nextId++;
@@ -70,8 +80,31 @@ export class PageConnection implements PageEndpoint {
     return socket;
   }
 
+  private openChannels(): void {
+    const stream = this.openStream(CHANNEL_STREAM);
+    const id = crypto.randomUUID();
+    stream.onopen = () => {
+      stream.send(id);
+      this.link.send(MOVE + id);
+      this.stream = stream;
+    };
+    stream.onmessage = ({ data }) => {
+      if (this.early) this.early.push(data);
+      else this.receive(data);
+    };
+    stream.onclose = () => {
+      this.stream = null;
+    };
+  }
+
   /** The main process calls this, and nobody else can. */
   readonly receive = (text: string): void => {
+    if (text === MOVE) {
+      const early = this.early ?? [];
+      this.early = null;
+      early.forEach(this.receive);
+      return;
+    }
     const frame = JSON.parse(text) as MainFrame;
     if (frame.kind === 'event') {
       this.receiveEvent(frame.channel, frame.args);
@@ -110,7 +143,8 @@ export class PageConnection implements PageEndpoint {
   private post(frame: PageFrame): void {
     const text = JSON.stringify(frame);
     if (text.length > LARGEST_MESSAGE) throw this.refuse();
-    this.link.send(text);
+    if (this.stream) this.stream.send(text);
+    else this.link.send(text);
   }
 
   private refuse(): Error {

@@ -6,7 +6,7 @@ import type { GuestLink } from '../guest-frames';
 import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { cursorAt } from './guest-cursor';
-import { watchFavicons } from './guest-favicons';
+import { watchHead } from './guest-head';
 import { watchSelectBoxes } from './guest-select-boxes';
 import type { GuestEndpoint } from './guest-transport';
 import { listenLast } from './last-listener';
@@ -21,7 +21,10 @@ shellLink.provide(connection);
 
 const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
-watchFavicons((urls) => connection.notify({ kind: 'favicons', urls }));
+watchHead({
+  onTitle: (title) => connection.notify({ kind: 'title', title }),
+  onFavicons: (urls) => connection.notify({ kind: 'favicons', urls }),
+});
 
 let cursor = '';
 window.addEventListener(

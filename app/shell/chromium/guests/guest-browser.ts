@@ -10,7 +10,6 @@ export interface GuestPage {
   ownsFrame(frameId: string): boolean;
   /** Whether the page may open this document; the main process's own loads always may. */
   admitsNavigation(url: string): boolean;
-  describe(target: Protocol.Target.TargetInfo): void;
   /** A window that the page wanted, and that never opens. */
   refuseWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
 }
@@ -41,9 +40,6 @@ export class GuestBrowser {
   private constructor(private readonly process: BrowserProcess) {
     const { connection } = process;
     connection.on('Target.targetCreated', ({ targetInfo }) => void this.judgeTarget(targetInfo));
-    connection.on('Target.targetInfoChanged', ({ targetInfo }) =>
-      this.pages.get(targetInfo.targetId)?.describe(targetInfo),
-    );
     connection.on('Fetch.requestPaused', (event) => {
       this.route(event).catch((error) => {
         if (!connection.isClosed) console.error('[shell] A request of a guest failed:', error);

@@ -12,31 +12,16 @@ export class GuestDisplay {
     private readonly stream: PageStream,
     private readonly guest: ChromiumGuest,
   ) {
-    const { surroundings } = guest;
-    const subscriptions = [
-      guest.on('document-ready', () => this.tell({ kind: 'document-ready' })),
-      guest.on('process-gone', ({ reason }) => this.tell({ kind: 'process-gone', reason })),
-      guest.on('title-changed', (title) => this.tell({ kind: 'title', title })),
-      surroundings.on('host-message', (channel, args) =>
-        this.tell({ kind: 'message', channel, args }),
-      ),
-      surroundings.on('cursor', (cursor) => this.tell({ kind: 'cursor', cursor })),
-      surroundings.on('copied', (content) => this.tell({ kind: 'copied', content })),
-      surroundings.on('select-box', (box) =>
-        this.tell({ kind: 'select-box', box, drawingScale: guest.drawingScale }),
-      ),
-      surroundings.on('dialog', (dialog) => this.tell({ kind: 'dialog', dialog })),
-    ];
-    stream.onClose(() => {
-      for (const unsubscribe of subscriptions) unsubscribe();
-      this.picture?.end();
-    });
+    stream.onClose(() => this.picture?.end());
   }
 
   async begin(): Promise<void> {
-    const page = await this.guest.attached();
-    this.picture = new GuestPicture(page, (picture) => this.stream.send(picture));
-    this.tell({ kind: 'attached', contentsId: this.guest.id });
+    const { guest, stream } = this;
+    const page = await guest.attached();
+    this.tell({ kind: 'attached', contentsId: guest.id });
+    this.follow();
+    this.tell({ kind: 'document-ready' });
+    this.picture = new GuestPicture(page, (picture) => stream.send(picture));
     if (this.isShown) this.picture.start();
   }
 
@@ -79,6 +64,28 @@ export class GuestDisplay {
         guest.answerDialog(frame.accept, frame.text, frame.silence);
         break;
     }
+  }
+
+  private follow(): void {
+    const { guest, stream } = this;
+    const { surroundings } = guest;
+    const subscriptions = [
+      guest.on('document-ready', () => this.tell({ kind: 'document-ready' })),
+      guest.on('process-gone', ({ reason }) => this.tell({ kind: 'process-gone', reason })),
+      guest.on('title-changed', (title) => this.tell({ kind: 'title', title })),
+      surroundings.on('host-message', (channel, args) =>
+        this.tell({ kind: 'message', channel, args }),
+      ),
+      surroundings.on('cursor', (cursor) => this.tell({ kind: 'cursor', cursor })),
+      surroundings.on('copied', (content) => this.tell({ kind: 'copied', content })),
+      surroundings.on('select-box', (box) =>
+        this.tell({ kind: 'select-box', box, drawingScale: guest.drawingScale }),
+      ),
+      surroundings.on('dialog', (dialog) => this.tell({ kind: 'dialog', dialog })),
+    ];
+    stream.onClose(() => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    });
   }
 
   private tell(frame: GuestFrame): void {

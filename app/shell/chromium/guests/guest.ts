@@ -92,13 +92,15 @@ export class ChromiumGuest
   /** Documents that the main process itself is loading. */
   private readonly expected = new Set<string>();
   private reloading = false;
-  private history = { index: 0, length: 1 };
+  private history = { first: 0, index: 0, last: 0 };
+  private historyRead: Promise<void> = Promise.resolve();
   /** Events that wait until `history` is true again. */
   private heldEvents: (() => void)[] | null = null;
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
   private emulation: DeviceEmulation | null = null;
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
-  private nextDisposition: NewWindowRequest['disposition'] = 'foreground-tab';
+  /** Popups that the page has asked for, until their first request tells the rest. */
+  private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
 
   constructor(private readonly options: GuestOptions) {
@@ -112,8 +114,8 @@ export class ChromiumGuest
 
   attached = () => this.opened;
   isAlive = () => !this.isDestroyed() && this.world?.isReady === true;
-  canGoBack = () => this.history.index > 0;
-  canGoForward = () => this.history.index < this.history.length - 1;
+  canGoBack = () => this.history.index > this.history.first;
+  canGoForward = () => this.history.index < this.history.last;
   goBack = () => this.travel(-1);
   goForward = () => this.travel(1);
 
@@ -131,6 +133,7 @@ export class ChromiumGuest
     this.expected.add(document);
     try {
       await super.load(address);
+      await this.historyRead;
     } finally {
       this.expected.delete(document);
     }
@@ -152,7 +155,7 @@ export class ChromiumGuest
     }
     if (name === 'navigated') {
       this.heldEvents = [tell];
-      void this.readHistory().finally(() => this.releaseEvents());
+      this.historyRead = this.readHistory().finally(() => this.releaseEvents());
       return;
     }
     tell();
@@ -305,8 +308,7 @@ export class ChromiumGuest
   }
 
   refuseWindow({ url, hasPostBody }: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void {
-    const disposition = this.nextDisposition;
-    this.nextDisposition = 'foreground-tab';
+    const disposition = this.popups.delete(url) ? 'other' : 'foreground-tab';
     this.newWindowHandler({ url, disposition, hasPostBody });
   }
 
@@ -353,11 +355,12 @@ export class ChromiumGuest
       if (frame.id !== page.targetId) return;
       this.reloading = false;
       this.dialogs = { count: 0, areSilenced: false };
+      this.popups.clear();
       this.surroundings.emit('select-box', null);
     });
-    page.on('Page.windowOpen', ({ windowFeatures }) => {
+    page.on('Page.windowOpen', ({ url, windowFeatures }) => {
       // A window without a browser's own bars is a popup.
-      this.nextDisposition = windowFeatures.includes('toolbar') ? 'foreground-tab' : 'other';
+      if (!windowFeatures.includes('toolbar')) this.popups.add(url);
     });
     page.on('Page.frameRequestedNavigation', ({ url, disposition, reason }) => {
       if (disposition !== 'newTab' && disposition !== 'newWindow') return;
@@ -372,6 +375,7 @@ export class ChromiumGuest
 
   private hear(notice: GuestNotice): void {
     const { surroundings } = this;
+    if (notice.kind === 'title') this.describe(notice);
     if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
     if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
@@ -446,7 +450,11 @@ export class ChromiumGuest
 
   private async readHistory(): Promise<void> {
     const answer = await this.target?.send('Page.getNavigationHistory').catch(() => null);
-    if (answer) this.history = { index: answer.currentIndex, length: answer.entries.length };
+    if (!answer) return;
+    const { currentIndex: index, entries } = answer;
+    // The blank page that a guest begins with is no place to go back to.
+    const first = entries[0]?.url === 'about:blank' ? 1 : 0;
+    this.history = { first, index, last: entries.length - 1 };
   }
 
   private travel(steps: number): void {

@@ -6,19 +6,30 @@ function listFavicons(): string[] {
   return /^https?:$/.test(location.protocol) ? [`${location.origin}/favicon.ico`] : [];
 }
 
-/** Tells the page's icons once it is read, and again when they change. */
-export function watchFavicons(onChange: (urls: string[]) => void): void {
-  let told = '';
+interface HeadListeners {
+  onTitle(title: string): void;
+  onFavicons(urls: string[]): void;
+}
+
+/** Tells the page's title and icons once it is read, and again when they change. */
+export function watchHead({ onTitle, onFavicons }: HeadListeners): void {
+  let title: string | null = null;
+  let favicons = '';
   const tell = () => {
+    if (document.title !== title) {
+      title = document.title;
+      onTitle(title);
+    }
     const urls = listFavicons();
-    if (urls.join('\n') === told) return;
-    told = urls.join('\n');
-    onChange(urls);
+    if (urls.join('\n') === favicons) return;
+    favicons = urls.join('\n');
+    onFavicons(urls);
   };
   document.addEventListener('DOMContentLoaded', () => {
     tell();
     new MutationObserver(tell).observe(document.head ?? document.documentElement, {
       childList: true,
+      characterData: true,
       subtree: true,
       attributeFilter: ['href', 'rel'],
     });
