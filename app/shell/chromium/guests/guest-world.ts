@@ -66,9 +66,10 @@ export class GuestWorld {
     ]);
   }
 
-  order(order: GuestOrder): void {
+  /** Settles when the order is carried out, or cannot be. */
+  async order(order: GuestOrder): Promise<void> {
     if (this.context === null) return;
-    this.page
+    await this.page
       .send('Runtime.evaluate', {
         contextId: this.context,
         expression: `${GUEST_RECEIVER}(${JSON.stringify(JSON.stringify(order))})`,

@@ -163,7 +163,7 @@ export class ChromiumGuest
 
   send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
     if (!this.isAlive()) return false;
-    this.world?.order({ kind: 'event', channel: channel.name, args: [...args] });
+    void this.world?.order({ kind: 'event', channel: channel.name, args: [...args] });
     return true;
   }
 
@@ -269,7 +269,8 @@ export class ChromiumGuest
   }
 
   async paste(content: CopiedContent): Promise<void> {
-    this.world?.order({ kind: 'fill-clipboard', content });
+    // Keys travel faster than scripts.
+    await this.world?.order({ kind: 'fill-clipboard', content });
     const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86 };
     const modifiers = process.platform === 'darwin' ? MODIFIERS.meta : MODIFIERS.control;
     const page = await this.attached();
@@ -291,7 +292,7 @@ export class ChromiumGuest
   }
 
   choose(index: number | null): void {
-    this.world?.order({ kind: 'choose', index });
+    void this.world?.order({ kind: 'choose', index });
   }
 
   answerDialog(accept: boolean, promptText: string, silence: boolean): void {
