@@ -1,0 +1,133 @@
+// Prints the longest time for which the window's main thread was busy at a stretch, in milliseconds,
+// while a list of 5,000 conversations is opened, scrolled through, and changed by 1,000 realtime events
+// at once: the median of several rounds. The second figure leaves out the time in which the machine was
+// busy with other programs.
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { runnerImport } from 'vite';
+import { build } from '../scripts/build.mjs';
+
+const CONVERSATIONS = 5000;
+const EVENTS = 1000;
+const ROUNDS = 5;
+const REQUESTS_AT_A_TIME = 16;
+
+await build(['proto', 'window']);
+const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
+const window = await module.prepareWindowPage();
+const { page, call } = window;
+
+const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+
+async function repeat(count, work) {
+  let next = 0;
+  const worker = async () => {
+    while (next < count) await work(next++);
+  };
+  await Promise.all(Array.from({ length: REQUESTS_AT_A_TIME }, worker));
+}
+
+/** Can keep the service's realtime messages back, to let them all go at once. */
+async function interceptMessages() {
+  let held = null;
+  let toPage;
+  await page.routeWebSocket(/connection\/websocket/, (socket) => {
+    toPage = socket;
+    socket
+      .connectToServer()
+      .onMessage((message) => (held ? held.push(message) : socket.send(message)));
+  });
+  return {
+    hold() {
+      held = [];
+    },
+    release() {
+      const messages = held;
+      held = null;
+      for (const message of messages) toPage.send(message);
+      return messages.join('\n').split('"conversation.updated"').length - 1;
+    },
+  };
+}
+
+async function longestTask(act) {
+  const browser = page.context().browser();
+  await browser.startTracing(page, {
+    categories: ['disabled-by-default-devtools.timeline', 'devtools.timeline', '__metadata'],
+  });
+  await act();
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
+  const { pid, tid } = traceEvents.find(
+    ({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain',
+  );
+  const tasks = traceEvents.filter(
+    (event) => event.name === 'RunTask' && event.pid === pid && event.tid === tid,
+  );
+  return {
+    block: Math.max(...tasks.map(({ dur = 0 }) => dur)) / 1000,
+    work: Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000,
+  };
+}
+
+async function openList() {
+  await window.open();
+  await page.getByText('5,000').waitFor();
+  await delay(500);
+}
+
+async function scrollThrough() {
+  const list = page.locator('.signed-in__conversations .signed-in__scroller');
+  for (let step = 1; step <= 50; step++) {
+    await list.evaluate(
+      (element, part) => {
+        element.scrollTop = element.scrollHeight * part;
+      },
+      (step % 50) / 50,
+    );
+    await delay(40);
+  }
+  await delay(300);
+}
+
+const messages = await interceptMessages();
+const conversations = [];
+let round = 0;
+
+async function takeBurst() {
+  if (messages.release() < EVENTS) throw new Error('The service told less than was changed.');
+  await page.getByText(`Round ${round}, change 0`, { exact: true }).waitFor();
+  await delay(500);
+}
+
+try {
+  const { id: project_id } = await call('POST', '/projects', { name: 'Checkout' });
+  await repeat(CONVERSATIONS, async (index) => {
+    conversations[index] = await call('POST', '/chat/conversations', { project_id });
+  });
+  const newestFirst = conversations.toReversed();
+  const found = { 'open-list': [], 'scroll-list': [], 'realtime-burst': [] };
+  for (round = 1; round <= ROUNDS; round++) {
+    found['open-list'].push(await longestTask(openList));
+    found['scroll-list'].push(await longestTask(scrollThrough));
+    messages.hold();
+    await repeat(EVENTS, (index) =>
+      call('PATCH', `/chat/conversations/${newestFirst[index].id}`, {
+        title: `Round ${round}, change ${index}`,
+      }),
+    );
+    found['realtime-burst'].push(await longestTask(takeBurst));
+  }
+
+  const medians = Object.entries(found).map(([name, rounds]) => ({
+    name,
+    block: median(rounds.map(({ block }) => block)),
+    work: median(rounds.map(({ work }) => work)),
+  }));
+  const longest = (kind) => Math.max(...medians.map((entry) => entry[kind]));
+  const result = { name: 'longest-block', block: longest('block'), work: longest('work') };
+  for (const { name, block, work } of [...medians, result]) {
+    console.log(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms`);
+  }
+} finally {
+  await window.close();
+}

@@ -1,0 +1,126 @@
+import { once } from 'node:events';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { SETTING } from '../app/shared/setting-names';
+import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../app/shared/window-settings';
+import { startCloudService } from '../local/cloud/cloud-service';
+import { openBrowser } from './browser';
+
+type Profile = 'host' | 'collaborator';
+type Call = <Answer = unknown>(method: string, path: string, body?: unknown) => Promise<Answer>;
+
+const builtWindow = join(import.meta.dirname, '../dist/release/renderer');
+const MEDIA_TYPES: Record<string, string> = {
+  '.css': 'text/css',
+  '.js': 'text/javascript',
+  '.svg': 'image/svg+xml',
+  '.woff2': 'font/woff2',
+};
+
+/** Serves the built window as the application does, with the addresses that it asks for. */
+async function serveWindow() {
+  let settings = '';
+  const server = createServer(async ({ url = '/' }, response) => {
+    const path = new URL(url, 'http://window').pathname;
+    const type = MEDIA_TYPES[extname(path)];
+    response.setHeader('Content-Type', type ?? 'text/html');
+    if (path === WINDOW_SETTINGS_PATH) response.end(settings);
+    else response.end(await readFile(join(builtWindow, type ? path : 'index.html')));
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    pointTo(serviceAddress: string) {
+      const websocketUrl = serviceAddress.replace('http', 'ws');
+      settings = windowSettingsScript({
+        [SETTING.apiUrl]: serviceAddress,
+        [SETTING.websocketUrl]: websocketUrl,
+        [SETTING.centrifugoWebsocketUrl]: `${websocketUrl}/connection/websocket`,
+      });
+    },
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+async function signIn(address: string, profile: Profile) {
+  const answer = await fetch(`${address}/auth/dev-login`, {
+    method: 'POST',
+    body: JSON.stringify({ profile }),
+  });
+  return (await answer.json()) as { access_token: string; refresh_token: string };
+}
+
+export interface WindowPage {
+  page: Page;
+  /** Asks the service in the host's name. */
+  call: Call;
+  open(path?: string): Promise<void>;
+  restartService(): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** The built window in an ordinary browser, signed in at a cloud service of its own. */
+export async function prepareWindowPage(profile: Profile = 'host'): Promise<WindowPage> {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'window-page-'));
+  const window = await serveWindow();
+  const startService = () =>
+    startCloudService({
+      dataFolder,
+      runMode: 'test',
+      faults: true,
+      developmentOrigin: window.origin,
+    });
+  let service = await startService();
+  const { address } = service;
+  window.pointTo(address);
+
+  const { access_token } = await signIn(address, 'host');
+  const { refresh_token } = await signIn(address, profile);
+  const browser = await openBrowser();
+  const context = await browser.newContext({ viewport: { width: 1200, height: 800 } });
+  await context.addCookies([
+    {
+      name: 'vostrel_refresh',
+      value: refresh_token,
+      domain: '127.0.0.1',
+      path: '/auth',
+      httpOnly: true,
+      sameSite: 'Strict',
+    },
+  ]);
+  const page = await context.newPage();
+  return {
+    page,
+    async call<Answer>(method: string, path: string, body?: unknown) {
+      const response = await fetch(address + path, {
+        method,
+        headers: { Authorization: `Bearer ${access_token}` },
+        body: body === undefined ? undefined : JSON.stringify(body),
+      });
+      const text = await response.text();
+      if (!response.ok) throw new Error(`${path}: ${response.status} ${text}`);
+      return (text ? JSON.parse(text) : null) as Answer;
+    },
+    async open(path = '/') {
+      await page.goto(window.origin + path);
+    },
+    async restartService() {
+      await service.close();
+      service = await startService();
+    },
+    async close() {
+      await browser.close();
+      await service.close();
+      window.close();
+      await rm(dataFolder, { recursive: true, force: true });
+    },
+  };
+}
