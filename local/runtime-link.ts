@@ -15,6 +15,10 @@ export const ORIGIN_RUNTIME_HEADER = 'X-Vostrel-Origin-Runtime-Id';
 /** In the service's catalog: the model that the runtime brings along. It needs neither key nor network. */
 export const REHEARSAL_MODEL_ID = 'vostrel_rehearsal';
 
+/** How far the agents of a conversation may go without a question, from the narrowest to the widest. */
+export const PERMISSION_MODES = ['ask_first', 'project_access', 'full_access'] as const;
+export type PermissionMode = (typeof PERMISSION_MODES)[number];
+
 export type TurnStatus = 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed';
 
 /** One unit of an assistant message, as the conversation's record keeps and shows it. */

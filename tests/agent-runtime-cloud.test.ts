@@ -4,8 +4,9 @@ import { mkdir, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { StartedRuntime } from './agent-runtime-fixture';
+import { eventually } from './eventually';
 import { LoopbackProviders } from './loopback-providers';
 
 interface Projection {
@@ -125,15 +126,12 @@ async function newConversation(): Promise<string> {
 }
 
 async function ended(conversationId: string, state: 'processed' | 'failed' = 'processed') {
-  return await vi.waitFor(
-    async () => {
-      const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
-      const { commands } = await request<Projection>('GET', path);
-      expect(commands[0]?.state).toBe(state);
-      return commands[0];
-    },
-    { timeout: 10_000 },
-  );
+  return await eventually(async () => {
+    const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
+    const { commands } = await request<Projection>('GET', path);
+    expect(commands[0]?.state).toBe(state);
+    return commands[0];
+  });
 }
 
 it('works in the folder that the service names, and its turn is in the record', async () => {

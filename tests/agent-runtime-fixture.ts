@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { type CallOptions, credentials, type Metadata, type ServiceError } from '@grpc/grpc-js';
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import {
   ConfigureRuntimeRequest,
   LocalRuntimeServiceClient,
@@ -21,6 +21,7 @@ import {
   type ServiceToRuntime,
   type TurnReport,
 } from '../local/runtime-link';
+import { eventually } from './eventually';
 
 export const RUNTIME_PROGRAM = join(import.meta.dirname, '../dist/release/local/agent-runtime.js');
 export const ACCESS_TOKEN = 'access-token-that-nobody-may-see';
@@ -85,14 +86,11 @@ export class LoopbackService {
 
   /** The last report of a turn that has ended. */
   async ending(commandId: string): Promise<TurnReport> {
-    return await vi.waitFor(
-      () => {
-        const report = this.reports.findLast(({ command_id }) => command_id === commandId);
-        expect(report?.status).not.toBe('streaming');
-        return report as TurnReport;
-      },
-      { timeout: 20_000, interval: 20 },
-    );
+    return await eventually(() => {
+      const report = this.reports.findLast(({ command_id }) => command_id === commandId);
+      expect(report?.status).not.toBe('streaming');
+      return report as TurnReport;
+    });
   }
 
   #isSignedIn(request: IncomingMessage): boolean {
@@ -244,7 +242,7 @@ export class StartedRuntime {
       }),
     );
     await this.call('replaceProjectPaths', { projectPaths: paths, generation: 1 });
-    await vi.waitFor(async () => {
+    await eventually(async () => {
       const status = await this.call('getRuntimeStatus', {});
       expect(status.backendSessionPhase).toBe(5);
     });
@@ -258,14 +256,11 @@ export class StartedRuntime {
   }
 
   async event(type: string): Promise<RuntimeEvent> {
-    return await vi.waitFor(
-      () => {
-        const event = this.events.find((candidate) => candidate.type === type);
-        expect(event, `${type} among the events`).toBeDefined();
-        return event as RuntimeEvent;
-      },
-      { timeout: 10_000, interval: 20 },
-    );
+    return await eventually(() => {
+      const event = this.events.find((candidate) => candidate.type === type);
+      expect(event, `${type} among the events`).toBeDefined();
+      return event as RuntimeEvent;
+    });
   }
 
   async stop(): Promise<void> {

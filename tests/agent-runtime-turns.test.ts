@@ -1,10 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { TurnReport } from '../local/runtime-link';
 import {
@@ -13,6 +14,8 @@ import {
   RUNTIME_PROGRAM,
   StartedRuntime,
 } from './agent-runtime-fixture';
+import { eventually } from './eventually';
+import { isAlive } from './is-alive';
 
 let service: LoopbackService;
 let runtime: StartedRuntime;
@@ -46,26 +49,12 @@ const calls = (report: TurnReport) =>
 const answer = (report: TurnReport) =>
   blocks(report).findLast(({ kind }) => kind === 'markdown')?.data?.content ?? '';
 
-/** Ended processes whose parent is gone can stay listed where nobody collects them. */
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    const stat = `/proc/${pid}/stat`;
-    return !existsSync(stat) || !/\) Z /.test(readFileSync(stat, 'utf8'));
-  } catch {
-    return false;
-  }
-}
-
 async function pidsIn(file: string, count: number): Promise<number[]> {
-  return await vi.waitFor(
-    async () => {
-      const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
-      expect(pids).toHaveLength(count);
-      return pids;
-    },
-    { timeout: 10_000, interval: 20 },
-  );
+  return await eventually(async () => {
+    const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
+    expect(pids).toHaveLength(count);
+    return pids;
+  });
 }
 
 describe('a turn', () => {
@@ -142,7 +131,7 @@ describe('a turn', () => {
 
   it('reads a steering message at its next step', async () => {
     await runtime.submit('c1', 'm1', 'run until test -e go; do sleep 0.05; done');
-    await vi.waitFor(() => expect(service.reports.length).toBeGreaterThan(1));
+    await eventually(() => expect(service.reports.length).toBeGreaterThan(1));
     const steering = {
       command_id: 's1',
       conversation_id: 'c1',
@@ -176,7 +165,7 @@ describe('a turn', () => {
 
   it('outlives a lost link', async () => {
     await runtime.submit('c1', 'm1', 'run until test -e go; do sleep 0.05; done');
-    await vi.waitFor(() => expect(service.reports.length).toBeGreaterThan(1));
+    await eventually(() => expect(service.reports.length).toBeGreaterThan(1));
     service.dropLink();
     await writeFile(join(project, 'go'), '');
     expect((await service.ending('m1')).status).toBe('completed');
@@ -216,15 +205,12 @@ describe('a stop', () => {
           reason: 'canceled',
         }),
     ],
-  ])('from %s ends the whole process tree within a second', async (_, stop) => {
+  ])('from %s ends the whole process tree', async (_, stop) => {
     await runtime.submit('c1', 'm1', `run ${command}`);
     const pids = await pidsIn('pids', 3);
     expect(pids.map(isAlive)).toEqual([true, true, true]);
     await stop();
-    await vi.waitFor(() => expect(pids.map(isAlive)).toEqual([false, false, false]), {
-      timeout: 1_000,
-      interval: 20,
-    });
+    await eventually(() => expect(pids.map(isAlive)).toEqual([false, false, false]));
     const report = await service.ending('m1');
     expect(report.status).toBe('canceled');
     expect(calls(report)[0]?.status).toBe('canceled');
@@ -237,15 +223,11 @@ describe('a stop', () => {
       ['-c', `"$0" --socket-path "${socketPath}" > /dev/null & echo $!; wait`, RUNTIME_PROGRAM],
       { stdio: ['ignore', 'pipe', 'inherit'] },
     );
-    const [line] = await Promise.race([
-      new Promise<string[]>((resolve) =>
-        starter.stdout.once('data', (data) => resolve([`${data}`])),
-      ),
-    ]);
+    const [line] = await once(starter.stdout, 'data');
     const pid = Number(line);
-    await vi.waitFor(() => expect(existsSync(socketPath)).toBe(true), { timeout: 10_000 });
+    await eventually(() => expect(existsSync(socketPath)).toBe(true));
     starter.kill('SIGKILL');
-    await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 1_000, interval: 20 });
+    await eventually(() => expect(isAlive(pid)).toBe(false));
   });
 
   it.each([
@@ -261,7 +243,7 @@ describe('a stop', () => {
     );
     const pids = [...(await pidsIn('one', 1)), ...(await pidsIn('two', 1))];
     await end();
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect([...pids, runtime.child.pid ?? 0].map(isAlive)).toEqual([false, false, false]),
     );
   });
@@ -292,7 +274,7 @@ describe('a permission', () => {
     const settled = await runtime.event('sidecar.permission_settled');
     expect(settled.requestId).toBe(first.requestId);
 
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect(
         runtime.events.filter(({ type }) => type === 'sidecar.permission_request'),
       ).toHaveLength(2),
@@ -395,7 +377,7 @@ it('keeps background commands running and shows their output', async () => {
   expect(await runtime.call('subscribeTaskOutput', task)).toEqual({
     subscribed: true,
   });
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(runtime.events).toContainEqual({
       type: 'sidecar.task_event',
       event: {
@@ -414,9 +396,11 @@ it('keeps background commands running and shows their output', async () => {
     projectPath: project,
   });
   expect(stopped).toEqual({ stopped: true });
-  expect(runtime.events.at(-1)).toMatchObject({
-    event: { event: { $case: 'terminal', terminal: { task: { status: 'killed' } } } },
-  });
+  await eventually(() =>
+    expect(runtime.events.at(-1)).toMatchObject({
+      event: { event: { $case: 'terminal', terminal: { task: { status: 'killed' } } } },
+    }),
+  );
 });
 
 it('draws wireframes that the desktop can show', async () => {

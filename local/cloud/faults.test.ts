@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { eventually } from '../../tests/eventually';
 import type { Fault } from './faults';
 import { listen, startTestService, type TestCaller, type TestService } from './test-service';
 
@@ -54,7 +55,7 @@ describe('faults on demand', () => {
     await cause({ kind: 'skip-frame', channel: `chat:conversation:${id}` });
     await rename('lost');
     await rename('heard');
-    await vi.waitFor(() => expect(heard.map(({ title }) => title)).toEqual(['heard']));
+    await eventually(() => expect(heard.map(({ title }) => title)).toEqual(['heard']));
     close();
   });
 });

@@ -1,19 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
+import { eventually } from '../../../tests/eventually';
+import { isAlive } from '../../../tests/is-alive';
 import { endProcessTree } from './process-tree';
-
-/** Ended processes whose parent is gone can stay listed where nobody collects them. */
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    const stat = `/proc/${pid}/stat`;
-    return !existsSync(stat) || !/\) Z /.test(readFileSync(stat, 'utf8'));
-  } catch {
-    return false;
-  }
-}
 
 describe('endProcessTree', () => {
   it('ends what ignores the request and what left the group', async () => {
@@ -38,6 +28,6 @@ describe('endProcessTree', () => {
     const exited = once(leader, 'exit');
     await endProcessTree(leader.pid ?? 0, 50);
     await exited;
-    await expect.poll(() => pids.map(isAlive)).toEqual([false, false, false]);
+    await eventually(() => expect(pids.map(isAlive)).toEqual([false, false, false]));
   });
 });

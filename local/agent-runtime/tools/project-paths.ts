@@ -14,10 +14,6 @@ export class ProjectPaths {
     this.#settled();
   }
 
-  get size(): number {
-    return this.#paths.length;
-  }
-
   /** The folder's real place, or null when it is not one of these or lies in none of them. */
   async find(folder: string, firstListMs = 5_000): Promise<string | null> {
     let timer: NodeJS.Timeout | undefined;

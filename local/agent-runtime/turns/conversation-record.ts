@@ -1,6 +1,7 @@
+import type { PermissionMode } from '../../runtime-link';
 import type { CloudRequests } from '../cloud/cloud-requests';
 import { type ModelSelection, readModelSelection } from '../models/model';
-import { type PermissionMode, readPermissionMode } from './permission-rules';
+import { readPermissionMode } from './permission-rules';
 
 /** What a turn needs to know of its conversation. */
 export interface ConversationRecord {
@@ -22,7 +23,7 @@ function firstText(...values: unknown[]): string | null {
 }
 
 /** The folder of the conversation's git binding; its own worktree where it has one. */
-export function boundFolder(conversation: Fields): string | null {
+function boundFolder(conversation: Fields): string | null {
   const git = fields(fields(conversation.metadata).git);
   return git.mode === 'worktree'
     ? firstText(git.worktree_path, git.resolved_project_path)
@@ -53,7 +54,7 @@ export async function readConversation(
       boundFolder(conversation) ??
       firstText(fields(conversation.host_runtime).workspace_path) ??
       (await projectCheckout(requests, conversation, signal)),
-    permissionMode: readPermissionMode(conversation.permission_mode) ?? 'full_access',
+    permissionMode: readPermissionMode(conversation.permission_mode) ?? 'ask_first',
     modelSelection: readModelSelection(conversation.model_selection),
   };
 }

@@ -1,5 +1,6 @@
+import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
-import { mustAsk, type PermissionMode, type Reach } from './permission-rules';
+import { mustAsk, type Reach } from './permission-rules';
 
 export interface PermissionQuestion {
   conversationId: string;
@@ -61,7 +62,7 @@ export class PermissionRequests {
   }
 
   modeOf(conversationId: string): PermissionMode {
-    return this.#modes.get(conversationId) ?? 'full_access';
+    return this.#modes.get(conversationId) ?? 'ask_first';
   }
 
   async ask(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {

@@ -1,9 +1,7 @@
-export type PermissionMode = 'ask_first' | 'project_access' | 'full_access';
+import { PERMISSION_MODES, type PermissionMode } from '../../runtime-link';
 
 export function readPermissionMode(value: unknown): PermissionMode | null {
-  return value === 'ask_first' || value === 'project_access' || value === 'full_access'
-    ? value
-    : null;
+  return PERMISSION_MODES.find((mode) => mode === value) ?? null;
 }
 
 /**

@@ -89,7 +89,7 @@ export class TurnTimeline {
   }
 
   /** A finished answer that is followed by more work, because the user steered meanwhile. */
-  settleAnswer(): void {
+  #settleAnswer(): void {
     if (!this.#answer) return;
     this.#answer.scope = 'intermediate';
     this.#end(this.#answer, 'completed');
@@ -97,7 +97,7 @@ export class TurnTimeline {
   }
 
   steer(content: string): void {
-    this.settleAnswer();
+    this.#settleAnswer();
     const trace = this.#blocks.at(-1);
     if (trace?.status === 'running') this.#end(trace, 'completed');
     this.#end(this.#open('user_steer', 'intermediate', { data: { content } }), 'completed');

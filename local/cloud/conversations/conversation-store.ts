@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type Database from 'libsql';
+import type { PermissionMode } from '../../runtime-link';
 import type { ConversationRole } from '../area';
 
 const TABLES = `
@@ -34,7 +35,6 @@ const TABLES = `
 `;
 
 export type ConversationStatus = 'active' | 'archived';
-export type PermissionMode = 'ask_first' | 'project_access' | 'full_access';
 
 export interface ConversationRow {
   id: string;

@@ -1,5 +1,6 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
+import { ORIGIN_RUNTIME_HEADER, PERMISSION_MODES } from '../../runtime-link';
 import type { AccessChanges } from '../access-changes';
 import { type CloudArea, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
@@ -15,7 +16,7 @@ import { createSidebar } from './sidebar';
 const LARGEST_METADATA = 16_384;
 const MOST_HITS = 50;
 
-const permissionMode = z.enum(['ask_first', 'project_access', 'full_access']);
+const permissionMode = z.enum(PERMISSION_MODES);
 const optional = <Schema extends z.ZodType>(schema: Schema) =>
   schema.nullish().transform((value) => value ?? null);
 
@@ -319,7 +320,7 @@ export function createConversations(services: ConversationServices) {
 
       // A chat without a folder stays on the desktop that sends its first prompt.
       app.use('/agents/conversation-actors/:id/commands', async (c, next) => {
-        const runtimeId = c.req.header('X-Vostrel-Origin-Runtime-Id');
+        const runtimeId = c.req.header(ORIGIN_RUNTIME_HEADER);
         if (runtimeId) {
           const row = conversationOf(c);
           const { userId } = c.get('caller');

@@ -90,5 +90,3 @@ export function createSidebar(conversations: ConversationStore, records: Convers
     },
   };
 }
-
-export type Sidebar = ReturnType<typeof createSidebar>;

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { eventually } from '../../../tests/eventually';
 import {
   checkoutFacts,
   connectRuntime,
@@ -160,7 +161,7 @@ describe('a project', () => {
 
     await host.json('DELETE', `/projects/${project.id}/members/${guest.id}`);
     expect((await guest.request('GET', `/chat/conversations/${chat.id}`)).status).toBe(404);
-    await vi.waitFor(() => {
+    await eventually(() => {
       const changes = heard.filter(({ type }) => type === 'project.access_changed');
       expect(changes.map(({ action }) => action)).toEqual(['granted', 'granted', 'revoked']);
     });

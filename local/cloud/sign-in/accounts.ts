@@ -5,7 +5,7 @@ export type Profile = 'host' | 'collaborator';
 export type LoginProvider = 'github' | 'google';
 
 /** The people who can sign in to this computer's service. */
-export const PROFILES: Record<Profile, { name: string; email: string }> = {
+const PROFILES: Record<Profile, { name: string; email: string }> = {
   host: { name: 'Host', email: 'host@vostrel.localhost' },
   collaborator: { name: 'Collaborator', email: 'collaborator@vostrel.localhost' },
 };

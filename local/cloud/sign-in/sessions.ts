@@ -3,7 +3,7 @@ import { jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
 import type { Caller } from '../area';
 
-export const ACCESS_TOKEN_SECONDS = 15 * 60;
+const ACCESS_TOKEN_SECONDS = 15 * 60;
 const REFRESH_TOKEN_MS = 90 * 24 * 60 * 60 * 1000;
 const ISSUER = 'vostrel-local-cloud';
 const AUDIENCE = 'vostrel-api';
