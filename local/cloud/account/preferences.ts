@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { CloudArea, CloudContext } from '../area';
 import { DEFAULT_MODEL, MODEL_CATALOG, modelSelectionSchema } from '../models/model-catalog';
 import { readBody } from '../request-body';
+import { createStatements } from '../statements';
 
 const shortText = z.string().max(5000).nullable();
 
@@ -38,14 +39,17 @@ export function createPreferences(context: CloudContext) {
     account_id TEXT PRIMARY KEY REFERENCES accounts (id),
     preferences TEXT NOT NULL
   ) WITHOUT ROWID`);
-  const read = database.prepare('SELECT preferences FROM account_preferences WHERE account_id = ?');
-  const write = database.prepare(
+  const { one, run } = createStatements(database);
+  const read = one<{ preferences: string }>(
+    'SELECT preferences FROM account_preferences WHERE account_id = ?',
+  );
+  const write = run(
     `INSERT INTO account_preferences (account_id, preferences) VALUES (?, ?)
      ON CONFLICT (account_id) DO UPDATE SET preferences = excluded.preferences`,
   );
 
   function saved(accountId: string): Preferences | null {
-    const row = read.get(accountId) as { preferences: string } | undefined;
+    const row = read(accountId);
     return row ? JSON.parse(row.preferences) : null;
   }
 
@@ -71,7 +75,7 @@ export function createPreferences(context: CloudContext) {
       app.put('/auth/me/preferences', async (c) => {
         const { userId } = c.get('caller');
         const next = { ...saved(userId), ...(await readBody(c, changes)) };
-        write.run(userId, JSON.stringify(next));
+        write(userId, JSON.stringify(next));
         return c.json(answer(userId));
       });
     },

@@ -7,6 +7,7 @@ import { z } from 'zod';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
+import { createStatements } from '../statements';
 
 export const LARGEST_ATTACHMENT = 10 * 1024 * 1024;
 const TICKET_LASTS = 15 * 60_000;
@@ -78,17 +79,17 @@ export function createAttachments(
   const folder = join(dataFolder, 'attachments');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const key = context.keyFor('attachment-uploads');
-  const insert = database.prepare(
+  const { one, all, run } = createStatements(database);
+  const insert = run(
     `INSERT INTO attachments (id, conversation_id, uploaded_by, filename, size, mime_type, content_hash, status, uploaded_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, 'announced', ?) ON CONFLICT DO NOTHING`,
   );
-  const read = database.prepare('SELECT * FROM attachments WHERE id = ?');
-  const ready = database.prepare("UPDATE attachments SET status = 'ready' WHERE id = ?");
-  const remove = database.prepare('DELETE FROM attachments WHERE id = ?');
-  const list = database.prepare(
+  const read = one<AttachmentRow>('SELECT * FROM attachments WHERE id = ?');
+  const ready = run("UPDATE attachments SET status = 'ready' WHERE id = ?");
+  const remove = run('DELETE FROM attachments WHERE id = ?');
+  const listOf = all<AttachmentRow>(
     'SELECT * FROM attachments WHERE conversation_id = ? ORDER BY uploaded_at, id',
   );
-  const listOf = (id: string) => list.all(id) as AttachmentRow[];
   const fileOf = (id: string) => join(folder, id);
 
   const signature = (id: string, expires: number) =>
@@ -106,7 +107,7 @@ export function createAttachments(
 
   function attachmentOf(c: Context<CloudEnvironment>): AttachmentRow {
     const { id: conversation } = requireParticipant(context, c);
-    const row = read.get(c.req.param('attachment') ?? '') as AttachmentRow | undefined;
+    const row = read(c.req.param('attachment') ?? '');
     if (row?.conversation_id !== conversation) throw gone();
     return row;
   }
@@ -133,7 +134,7 @@ export function createAttachments(
         if (!isSigned(id, Number(expires), given)) {
           throw new CloudError(403, 'upload_expired', 'This upload is no longer allowed.');
         }
-        const row = read.get(id) as AttachmentRow | undefined;
+        const row = read(id);
         if (row?.status !== 'announced') throw gone();
         const bytes = Buffer.from(await c.req.arrayBuffer());
         const hash = createHash('sha256').update(bytes).digest('hex');
@@ -190,9 +191,10 @@ export function createAttachments(
         const { userId } = c.get('caller');
         const time = new Date(context.now()).toISOString();
         const { filename, size, mime_type, content_hash } = body;
-        insert.run(id, conversation, userId, filename, size, mime_type, content_hash, time);
-        const row = read.get(id) as AttachmentRow;
+        insert(id, conversation, userId, filename, size, mime_type, content_hash, time);
+        const row = read(id);
         if (
+          !row ||
           row.conversation_id !== conversation ||
           row.uploaded_by !== userId ||
           row.content_hash !== content_hash
@@ -224,7 +226,7 @@ export function createAttachments(
             throw new CloudError(409, 'upload_incomplete', 'The file has not arrived yet.', true);
           }
           await arrived.close();
-          ready.run(row.id);
+          ready(row.id);
         }
         return c.json(record({ ...row, status: 'ready' }));
       });
@@ -246,7 +248,7 @@ export function createAttachments(
         if (!hosts && row.uploaded_by !== userId) {
           throw new CloudError(403, 'not_yours', 'Only its sender and the host can remove it.');
         }
-        remove.run(row.id);
+        remove(row.id);
         await rm(fileOf(row.id), { force: true });
         return c.body(null, 204);
       });
@@ -257,7 +259,7 @@ export function createAttachments(
     area,
     forgetConversation(id) {
       for (const row of listOf(id)) {
-        remove.run(row.id);
+        remove(row.id);
         rm(fileOf(row.id), { force: true }).catch((error) =>
           console.warn('[cloud] An attachment could not be removed:', error),
         );

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import type Database from 'libsql';
 import type { PermissionMode } from '../../runtime-link';
 import type { ConversationRole } from '../area';
+import { createStatements } from '../statements';
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS conversations (
@@ -92,64 +93,65 @@ export interface SectionPlace {
 export function createConversationStore(database: Database.Database, now: () => number) {
   database.exec(TABLES);
   const time = () => new Date(now()).toISOString();
-  const read = database.prepare('SELECT * FROM conversations WHERE id = ?');
-  const readRole = database.prepare(
+  const { one, all, run } = createStatements(database);
+  const read = one<ConversationRow>('SELECT * FROM conversations WHERE id = ?');
+  const readRole = one<{ hosts: number }>(
     `SELECT c.host_id = ?1 AS hosts FROM conversations c WHERE c.id = ?2 AND ${VISIBLE}`,
   );
-  const insert = database.prepare(
+  const insert = run(
     `INSERT INTO conversations (id, project_id, host_id, host_device_id, execution_binding_id, status,
        model_selection, default_coding_executor, permission_mode, metadata, created_at, updated_at)
      VALUES (?, ?, ?, ?, ?, 'active', ?, ?, ?, '{}', ?, ?)`,
   );
-  const update = database.prepare(
+  const update = run(
     `UPDATE conversations SET host_id = ?, host_device_id = ?, execution_binding_id = ?, title = ?, status = ?,
        model_selection = ?, default_coding_executor = ?, permission_mode = ?, metadata = ?, updated_at = ?
      WHERE id = ?`,
   );
-  const remove = database.prepare('DELETE FROM conversations WHERE id = ?');
+  const remove = run('DELETE FROM conversations WHERE id = ?');
   const section = (kind: SectionKind) => ({
-    page: database.prepare(
+    page: all<SectionRow>(
       `SELECT c.*, ${ACTIVE_AT} AS active_at FROM conversations c
        WHERE ${SECTIONS[kind]} AND (${ACTIVE_AT}, c.id) < (?3, ?4)
        ORDER BY active_at DESC, c.id DESC LIMIT ?5`,
     ),
-    total: database.prepare(
+    total: one<{ total: number }>(
       `SELECT count(*) AS total FROM conversations c WHERE ${SECTIONS[kind]}`,
     ),
   });
   const sections = { pinned: section('pinned'), recent: section('recent') };
-  const countGroups = database.prepare(
+  const countGroups = all<{ project: string; total: number }>(
     `SELECT coalesce(c.project_id, '') AS project, count(*) AS total FROM conversations c
      WHERE c.status = 'active' AND ${VISIBLE} GROUP BY c.project_id`,
   );
   const LIST = `${VISIBLE} AND (?2 = '' OR c.status = ?2) AND (?3 IS NULL OR ${"coalesce(c.project_id, '') = ?3"})`;
-  const list = database.prepare(
+  const list = all<ConversationRow>(
     `SELECT c.* FROM conversations c WHERE ${LIST} ORDER BY ${ACTIVE_AT} DESC, c.id DESC LIMIT ?4 OFFSET ?5`,
   );
-  const countList = database.prepare(`SELECT count(*) AS total FROM conversations c WHERE ${LIST}`);
-  const idsOf = database.prepare(`SELECT c.id FROM conversations c WHERE ${VISIBLE}`);
-  const byProject = database.prepare('SELECT * FROM conversations WHERE project_id = ?');
-  const pin = database.prepare(
+  const countList = one<{ total: number }>(
+    `SELECT count(*) AS total FROM conversations c WHERE ${LIST}`,
+  );
+  const idsOf = all<{ id: string }>(`SELECT c.id FROM conversations c WHERE ${VISIBLE}`);
+  const byProject = all<ConversationRow>('SELECT * FROM conversations WHERE project_id = ?');
+  const pin = run(
     'INSERT INTO conversation_pins (account_id, conversation_id, scope) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   );
-  const unpin = database.prepare(
-    'DELETE FROM conversation_pins WHERE account_id = ? AND conversation_id = ?',
-  );
-  const addCollaborator = database.prepare(
+  const unpin = run('DELETE FROM conversation_pins WHERE account_id = ? AND conversation_id = ?');
+  const addCollaborator = run(
     'INSERT INTO conversation_collaborators (id, conversation_id, account_id) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   );
-  const removeCollaborator = database.prepare(
+  const removeCollaborator = run(
     'DELETE FROM conversation_collaborators WHERE conversation_id = ? AND account_id = ?',
   );
-  const collaborators = database.prepare(
+  const collaborators = all<{ id: string; account_id: string }>(
     'SELECT id, account_id FROM conversation_collaborators WHERE conversation_id = ? ORDER BY rowid',
   );
 
   return {
-    conversation: (id: string) => (read.get(id) as ConversationRow | undefined) ?? null,
+    conversation: (id: string) => read(id),
 
     role(accountId: string, conversationId: string): ConversationRole | null {
-      const row = readRole.get(accountId, conversationId) as { hosts: number } | undefined;
+      const row = readRole(accountId, conversationId);
       if (!row) return null;
       return row.hosts === 1 ? 'host' : 'collaborator';
     },
@@ -161,7 +163,7 @@ export function createConversationStore(database: Database.Database, now: () => 
       >,
     ): ConversationRow {
       const id = `conv_${randomBytes(12).toString('hex')}`;
-      insert.run(
+      insert(
         id,
         conversation.project_id,
         conversation.host_id,
@@ -173,14 +175,14 @@ export function createConversationStore(database: Database.Database, now: () => 
         time(),
         time(),
       );
-      return read.get(id) as ConversationRow;
+      return read(id) as ConversationRow;
     },
 
     update(id: string, changes: Partial<ConversationRow>): ConversationRow | null {
-      const before = read.get(id) as ConversationRow | undefined;
+      const before = read(id);
       if (!before) return null;
       const next = { ...before, ...changes, updated_at: time() };
-      update.run(
+      update(
         next.host_id,
         next.host_device_id,
         next.execution_binding_id,
@@ -196,7 +198,7 @@ export function createConversationStore(database: Database.Database, now: () => 
       return next;
     },
 
-    delete: (id: string) => remove.run(id).changes > 0,
+    delete: (id: string) => remove(id) > 0,
 
     /** One page of a sidebar section, newest first. */
     section(
@@ -209,19 +211,14 @@ export function createConversationStore(database: Database.Database, now: () => 
       const { page, total } = sections[kind];
       const place = after ?? { activeAt: '~', id: '' };
       return {
-        rows: page.all(accountId, group, place.activeAt, place.id, limit) as SectionRow[],
-        total: (total.get(accountId, group) as { total: number }).total,
+        rows: page(accountId, group, place.activeAt, place.id, limit),
+        total: total(accountId, group)?.total ?? 0,
       };
     },
 
     /** Active chats by group. */
     counts: (accountId: string): Map<string, number> =>
-      new Map(
-        (countGroups.all(accountId) as { project: string; total: number }[]).map((row) => [
-          row.project,
-          row.total,
-        ]),
-      ),
+      new Map(countGroups(accountId).map((row) => [row.project, row.total])),
 
     list(
       accountId: string,
@@ -229,28 +226,26 @@ export function createConversationStore(database: Database.Database, now: () => 
     ): { rows: ConversationRow[]; total: number } {
       const { status, group, limit, offset } = filter;
       return {
-        rows: list.all(accountId, status, group, limit, offset) as ConversationRow[],
-        total: (countList.get(accountId, status, group) as { total: number }).total,
+        rows: list(accountId, status, group, limit, offset),
+        total: countList(accountId, status, group)?.total ?? 0,
       };
     },
 
-    visibleIds: (accountId: string) =>
-      (idsOf.all(accountId) as { id: string }[]).map((row) => row.id),
-    ofProject: (projectId: string) => byProject.all(projectId) as ConversationRow[],
+    visibleIds: (accountId: string) => idsOf(accountId).map((row) => row.id),
+    ofProject: (projectId: string) => byProject(projectId),
 
     pin(accountId: string, conversationId: string, scope: string): void {
-      pin.run(accountId, conversationId, scope);
+      pin(accountId, conversationId, scope);
     },
     unpin(accountId: string, conversationId: string): void {
-      unpin.run(accountId, conversationId);
+      unpin(accountId, conversationId);
     },
 
     addCollaborator: (conversationId: string, accountId: string) =>
-      addCollaborator.run(`collaborator_${randomUUID()}`, conversationId, accountId).changes > 0,
+      addCollaborator(`collaborator_${randomUUID()}`, conversationId, accountId) > 0,
     removeCollaborator: (conversationId: string, accountId: string) =>
-      removeCollaborator.run(conversationId, accountId).changes > 0,
-    collaborators: (conversationId: string) =>
-      collaborators.all(conversationId) as { id: string; account_id: string }[],
+      removeCollaborator(conversationId, accountId) > 0,
+    collaborators: (conversationId: string) => collaborators(conversationId),
   };
 }
 

@@ -6,6 +6,7 @@ import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } 
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { Accounts } from '../sign-in/accounts';
+import { createStatements } from '../statements';
 import type { ConversationRecords } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
@@ -80,38 +81,36 @@ export function createSharing(services: SharingServices): CloudArea {
   const { database } = context;
   database.exec(TABLES);
   const linkKey = context.keyFor('share-links');
-  const insertLink = database.prepare(
+  const { one, all, run } = createStatements(database);
+  const insertLink = run(
     'INSERT INTO share_links (conversation_id, seed, token_digest) VALUES (?, ?, ?)',
   );
-  const readLink = database.prepare('SELECT seed FROM share_links WHERE conversation_id = ?');
-  const linkOf = database.prepare('SELECT conversation_id FROM share_links WHERE token_digest = ?');
-  const allow = database.prepare(
+  const readLink = one<{ seed: string }>('SELECT seed FROM share_links WHERE conversation_id = ?');
+  const linkOf = one<{ conversation_id: string }>(
+    'SELECT conversation_id FROM share_links WHERE token_digest = ?',
+  );
+  const allow = run(
     'INSERT INTO invite_allowlist (id, conversation_id, email) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   );
-  const allowlist = database.prepare(
+  const allowedOn = all<{ id: string; email: string }>(
     'SELECT id, email FROM invite_allowlist WHERE conversation_id = ? ORDER BY rowid',
   );
-  const disallow = database.prepare(
-    'DELETE FROM invite_allowlist WHERE conversation_id = ? AND email = ?',
-  );
-  const saveEmail = database.prepare(
+  const disallow = run('DELETE FROM invite_allowlist WHERE conversation_id = ? AND email = ?');
+  const saveEmail = run(
     `INSERT INTO invitation_emails (id, conversation_id, email, message, delivered, resend_available_at)
      VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (conversation_id, email) DO UPDATE SET
        message = excluded.message, delivered = excluded.delivered, resend_available_at = excluded.resend_available_at`,
   );
-  const emails = database.prepare(
+  const emailsOf = all<EmailRow>(
     'SELECT id, email, message, delivered, resend_available_at FROM invitation_emails WHERE conversation_id = ? ORDER BY rowid',
   );
-  const knownAnswer = database.prepare(
+  const knownAnswer = one<{ answer: string }>(
     'SELECT answer FROM invitation_requests WHERE account_id = ? AND idempotency_key = ?',
   );
-  const keepAnswer = database.prepare(
+  const keepAnswer = run(
     'INSERT INTO invitation_requests (account_id, idempotency_key, answer, asked_at) VALUES (?, ?, ?, ?)',
   );
-  const forgetAnswers = database.prepare('DELETE FROM invitation_requests WHERE asked_at < ?');
-
-  const allowedOn = (id: string) => allowlist.all(id) as { id: string; email: string }[];
-  const emailsOf = (id: string) => emails.all(id) as EmailRow[];
+  const forgetAnswers = run('DELETE FROM invitation_requests WHERE asked_at < ?');
 
   /** The link's secret can be made again from its seed, so only its digest is kept. */
   const tokenFor = (id: string, seed: string) =>
@@ -119,7 +118,7 @@ export function createSharing(services: SharingServices): CloudArea {
   const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
 
   function inviteUrl(id: string): string | null {
-    const link = readLink.get(id) as { seed: string } | undefined;
+    const link = readLink(id);
     return link ? `${context.address()}/invite/${tokenFor(id, link.seed)}` : null;
   }
 
@@ -128,7 +127,7 @@ export function createSharing(services: SharingServices): CloudArea {
     if (known) return known;
     const seed = randomBytes(16).toString('base64url');
     const token = tokenFor(id, seed);
-    insertLink.run(id, seed, digestOf(token));
+    insertLink(id, seed, digestOf(token));
     return `${context.address()}/invite/${token}`;
   }
 
@@ -161,7 +160,7 @@ export function createSharing(services: SharingServices): CloudArea {
   }
 
   function allowAddress(row: ConversationRow, address: string) {
-    allow.run(`allowed_${randomUUID()}`, row.id, address);
+    allow(`allowed_${randomUUID()}`, row.id, address);
     const account = accounts.byEmail(address);
     if (account) join(row, account.id);
     return account !== null;
@@ -178,7 +177,7 @@ export function createSharing(services: SharingServices): CloudArea {
   function notify(row: ConversationRow, address: string, message: string | null): EmailRow {
     const delivered = allowAddress(row, address);
     const again = new Date(context.now() + RESEND_AFTER).toISOString();
-    saveEmail.run(`mail_${randomUUID()}`, row.id, address, message, delivered ? 1 : 0, again);
+    saveEmail(`mail_${randomUUID()}`, row.id, address, message, delivered ? 1 : 0, again);
     const saved = emailsOf(row.id).find((mail) => mail.email === address);
     if (!saved) throw new Error('An invitation was not stored.');
     return saved;
@@ -188,12 +187,12 @@ export function createSharing(services: SharingServices): CloudArea {
   function once(c: Context<CloudEnvironment>, work: () => unknown): Response {
     const key = c.req.header('Idempotency-Key');
     const { userId } = c.get('caller');
-    const known = key && (knownAnswer.get(userId, key) as { answer: string } | undefined);
+    const known = key && knownAnswer(userId, key);
     if (known) return c.json(JSON.parse(known.answer));
     const answer = work();
     if (key) {
-      forgetAnswers.run(context.now() - REQUESTS_KEPT_FOR);
-      keepAnswer.run(userId, key, JSON.stringify(answer), context.now());
+      forgetAnswers(context.now() - REQUESTS_KEPT_FOR);
+      keepAnswer(userId, key, JSON.stringify(answer), context.now());
     }
     return c.json(answer as Record<string, unknown>);
   }
@@ -210,11 +209,11 @@ export function createSharing(services: SharingServices): CloudArea {
       email_normalized: entry.email,
       status: 'active',
     })),
-    share_link: readLink.get(row.id) ? { invite_url: inviteUrl(row.id) } : null,
+    share_link: readLink(row.id) ? { invite_url: inviteUrl(row.id) } : null,
   });
 
   const invited = (token: string) => {
-    const link = linkOf.get(digestOf(token)) as { conversation_id: string } | undefined;
+    const link = linkOf(digestOf(token));
     return link ? conversations.conversation(link.conversation_id) : null;
   };
 
@@ -237,7 +236,7 @@ export function createSharing(services: SharingServices): CloudArea {
         const row = hosted(c);
         const entry = allowedOn(row.id).find(({ id }) => id === c.req.param('entry'));
         if (!entry) throw new CloudError(404, 'entry_not_found', 'This address is not invited.');
-        disallow.run(row.id, entry.email);
+        disallow(row.id, entry.email);
         const account = accounts.byEmail(entry.email);
         if (account) leave(row, account.id);
         return c.json(collaborationOf(row));
@@ -251,7 +250,7 @@ export function createSharing(services: SharingServices): CloudArea {
           throw new CloudError(404, 'collaborator_not_found', 'This person has no access.');
         }
         // Otherwise the link would let them in again.
-        if (account) disallow.run(row.id, account.primary_email);
+        if (account) disallow(row.id, account.primary_email);
         leave(row, userId);
         return c.json(collaborationOf(row));
       });

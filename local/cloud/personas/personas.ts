@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { type CloudArea, type CloudContext, CloudError } from '../area';
 import { readBody } from '../request-body';
+import { createStatements } from '../statements';
 import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';
 
 const TABLES = `
@@ -60,30 +61,29 @@ const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, person
 /** The reviewers of product requirement documents: those that come with the service, and each user's own. */
 export function createPersonas({ database }: CloudContext): CloudArea {
   database.exec(TABLES);
-  const own = database.prepare(
+  const { all, run } = createStatements(database);
+  const own = all<PersonaRow>(
     'SELECT id, source, cloned_from, form FROM personas WHERE account_id = ? ORDER BY rowid',
   );
-  const insert = database.prepare(
+  const insert = run(
     'INSERT INTO personas (id, account_id, source, cloned_from, form) VALUES (?, ?, ?, ?, ?)',
   );
-  const update = database.prepare('UPDATE personas SET form = ? WHERE id = ?');
-  const remove = database.prepare('DELETE FROM personas WHERE id = ?');
-  const disabled = database.prepare(
+  const update = run('UPDATE personas SET form = ? WHERE id = ?');
+  const remove = run('DELETE FROM personas WHERE id = ?');
+  const disabled = all<{ persona_id: string }>(
     'SELECT persona_id FROM disabled_personas WHERE account_id = ?',
   );
-  const disable = database.prepare(
+  const disable = run(
     'INSERT INTO disabled_personas (account_id, persona_id) VALUES (?, ?) ON CONFLICT DO NOTHING',
   );
-  const enable = database.prepare(
-    'DELETE FROM disabled_personas WHERE account_id = ? AND persona_id = ?',
-  );
+  const enable = run('DELETE FROM disabled_personas WHERE account_id = ? AND persona_id = ?');
 
   const personasOf = (accountId: string): Persona[] => [
     ...BUILT_IN,
-    ...(own.all(accountId) as PersonaRow[]).map((row) => ({ ...row, form: JSON.parse(row.form) })),
+    ...own(accountId).map((row) => ({ ...row, form: JSON.parse(row.form) })),
   ];
   const disabledFor = (accountId: string) =>
-    new Set((disabled.all(accountId) as { persona_id: string }[]).map((row) => row.persona_id));
+    new Set(disabled(accountId).map((row) => row.persona_id));
 
   function record(accountId: string, persona: Persona, off = disabledFor(accountId)) {
     return {
@@ -113,7 +113,7 @@ export function createPersonas({ database }: CloudContext): CloudArea {
   function add(accountId: string, persona: Omit<Persona, 'id'>) {
     const id = `persona_${randomUUID()}`;
     const { source, cloned_from } = persona;
-    insert.run(id, accountId, source, cloned_from, JSON.stringify(persona.form));
+    insert(id, accountId, source, cloned_from, JSON.stringify(persona.form));
     return record(accountId, { ...persona, id });
   }
 
@@ -139,14 +139,14 @@ export function createPersonas({ database }: CloudContext): CloudArea {
         const { userId } = c.get('caller');
         const persona = findOwn(userId, c.req.param('id'));
         const changed = await readBody(c, form);
-        update.run(JSON.stringify(changed), persona.id);
+        update(JSON.stringify(changed), persona.id);
         return c.json(record(userId, { ...persona, form: changed }));
       });
       app.delete('/api/personas/:id', (c) => {
         const { userId } = c.get('caller');
         const { id } = findOwn(userId, c.req.param('id'));
-        remove.run(id);
-        enable.run(userId, id);
+        remove(id);
+        enable(userId, id);
         return c.body(null, 204);
       });
       app.post('/api/personas/:id/clone', (c) => {
@@ -164,8 +164,8 @@ export function createPersonas({ database }: CloudContext): CloudArea {
       app.patch('/api/personas/:id/toggle', (c) => {
         const { userId } = c.get('caller');
         const persona = find(userId, c.req.param('id'));
-        if (disabledFor(userId).has(persona.id)) enable.run(userId, persona.id);
-        else disable.run(userId, persona.id);
+        if (disabledFor(userId).has(persona.id)) enable(userId, persona.id);
+        else disable(userId, persona.id);
         return c.json(record(userId, persona));
       });
     },

@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type Database from 'libsql';
 import type { ProjectRole } from '../area';
+import { createStatements } from '../statements';
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS projects (
@@ -115,18 +116,7 @@ const INVITATION =
 export function createProjectStore(database: Database.Database, now: () => number) {
   database.exec(TABLES);
   const time = () => new Date(now()).toISOString();
-  const one = <Row>(sql: string) => {
-    const statement = database.prepare(sql);
-    return (...values: unknown[]) => (statement.get(...values) as Row | undefined) ?? null;
-  };
-  const all = <Row>(sql: string) => {
-    const statement = database.prepare(sql);
-    return (...values: unknown[]) => statement.all(...values) as Row[];
-  };
-  const run = (sql: string) => {
-    const statement = database.prepare(sql);
-    return (...values: unknown[]) => statement.run(...values).changes;
-  };
+  const { one, all, run } = createStatements(database);
 
   const read = one<ProjectRow>('SELECT * FROM projects WHERE id = ?');
   const readRole = one<{ role: ProjectRole }>(

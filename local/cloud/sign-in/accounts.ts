@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type Database from 'libsql';
+import { createStatements } from '../statements';
 
 export type Profile = 'host' | 'collaborator';
 export type LoginProvider = 'github' | 'google';
@@ -40,46 +41,48 @@ const TABLES = `
 
 export function createAccounts(database: Database.Database, now: () => number) {
   database.exec(TABLES);
-  const insert = database.prepare(
+  const { one, all, run } = createStatements(database);
+  const insert = run(
     'INSERT INTO accounts (id, profile, primary_email, display_name) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
   );
   for (const profile of PROFILE_NAMES) {
     const { name, email } = PROFILES[profile];
-    insert.run(`user_${randomBytes(12).toString('hex')}`, profile, email, name);
+    insert(`user_${randomBytes(12).toString('hex')}`, profile, email, name);
   }
   const columns = 'id, profile, primary_email, display_name, avatar_url, profession';
-  const byId = database.prepare(`SELECT ${columns} FROM accounts WHERE id = ?`);
-  const byProfile = database.prepare(`SELECT ${columns} FROM accounts WHERE profile = ?`);
-  const byEmail = database.prepare(
+  const byId = one<Account>(`SELECT ${columns} FROM accounts WHERE id = ?`);
+  const byProfile = one<Account>(`SELECT ${columns} FROM accounts WHERE profile = ?`);
+  const byEmail = one<Account>(
     `SELECT ${columns} FROM accounts WHERE primary_email = lower(trim(?))`,
   );
-  const update = database.prepare(
+  const update = run(
     'UPDATE accounts SET display_name = ?, avatar_url = ?, profession = ? WHERE id = ?',
   );
-  const addMethod = database.prepare(
+  const addMethod = run(
     'INSERT INTO login_methods (account_id, provider, linked_at) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   );
-  const methods = database.prepare('SELECT provider FROM login_methods WHERE account_id = ?');
+  const methods = all<{ provider: LoginProvider }>(
+    'SELECT provider FROM login_methods WHERE account_id = ?',
+  );
 
   return {
-    byId: (id: string) => (byId.get(id) as Account | undefined) ?? null,
-    byProfile: (profile: Profile) => byProfile.get(profile) as Account,
-    byEmail: (email: string) => (byEmail.get(email) as Account | undefined) ?? null,
+    byId: (id: string) => byId(id),
+    byProfile: (profile: Profile) => byProfile(profile) as Account,
+    byEmail: (email: string) => byEmail(email),
     update(
       id: string,
       changes: Partial<Pick<Account, 'display_name' | 'avatar_url' | 'profession'>>,
     ): Account | null {
-      const account = byId.get(id) as Account | undefined;
+      const account = byId(id);
       if (!account) return null;
       const next = { ...account, ...changes };
-      update.run(next.display_name, next.avatar_url, next.profession, id);
+      update(next.display_name, next.avatar_url, next.profession, id);
       return next;
     },
     linkMethod(id: string, provider: LoginProvider) {
-      addMethod.run(id, provider, new Date(now()).toISOString());
+      addMethod(id, provider, new Date(now()).toISOString());
     },
-    loginMethods: (id: string) =>
-      (methods.all(id) as { provider: LoginProvider }[]).map((row) => row.provider),
+    loginMethods: (id: string) => methods(id).map((row) => row.provider),
   };
 }
 

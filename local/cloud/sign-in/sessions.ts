@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
 import type { Caller } from '../area';
+import { createStatements } from '../statements';
 
 const ACCESS_TOKEN_SECONDS = 15 * 60;
 const REFRESH_TOKEN_MS = 90 * 24 * 60 * 60 * 1000;
@@ -49,24 +50,23 @@ export interface SessionOptions {
 /** Who is signed in: short access tokens, and refresh tokens of which only digests are kept. */
 export function createSessions({ database, key, now, tokensExpiredBefore }: SessionOptions) {
   database.exec(TABLES);
-  const addSession = database.prepare(
+  const { one, run } = createStatements(database);
+  const addSession = run(
     'INSERT INTO sign_in_sessions (id, account_id, started_at) VALUES (?, ?, ?)',
   );
-  const readSession = database.prepare('SELECT account_id FROM sign_in_sessions WHERE id = ?');
-  const endSession = database.prepare('DELETE FROM sign_in_sessions WHERE id = ?');
-  const addToken = database.prepare(
+  const readSession = one<{ account_id: string }>(
+    'SELECT account_id FROM sign_in_sessions WHERE id = ?',
+  );
+  const endSession = run('DELETE FROM sign_in_sessions WHERE id = ?');
+  const addToken = run(
     'INSERT INTO refresh_tokens (digest, session_id, predecessor, expires_at) VALUES (?, ?, ?, ?)',
   );
-  const readToken = database.prepare(
+  const readToken = one<RefreshRow>(
     `SELECT session_id, account_id, predecessor, expires_at FROM refresh_tokens
      JOIN sign_in_sessions ON sign_in_sessions.id = session_id WHERE digest = ?`,
   );
-  const keepOnly = database.prepare(
-    'DELETE FROM refresh_tokens WHERE session_id = ? AND digest <> ?',
-  );
-  const forgetPredecessor = database.prepare(
-    'UPDATE refresh_tokens SET predecessor = NULL WHERE digest = ?',
-  );
+  const keepOnly = run('DELETE FROM refresh_tokens WHERE session_id = ? AND digest <> ?');
+  const forgetPredecessor = run('UPDATE refresh_tokens SET predecessor = NULL WHERE digest = ?');
 
   const accessToken = (accountId: string, sessionId: string) =>
     new SignJWT({ sid: sessionId })
@@ -80,7 +80,7 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
 
   function newRefreshToken(sessionId: string, predecessor: string | null): string {
     const token = randomBytes(32).toString('base64url');
-    addToken.run(digestOf(token), sessionId, predecessor, now() + REFRESH_TOKEN_MS);
+    addToken(digestOf(token), sessionId, predecessor, now() + REFRESH_TOKEN_MS);
     return token;
   }
 
@@ -97,19 +97,19 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
   }
 
   const start = database.transaction((accountId: string, sessionId: string) => {
-    addSession.run(sessionId, accountId, now());
+    addSession(sessionId, accountId, now());
     return newRefreshToken(sessionId, null);
   });
 
   const rotate = database.transaction((token: string) => {
     const digest = digestOf(token);
-    const row = readToken.get(digest) as RefreshRow | undefined;
+    const row = readToken(digest);
     if (!row || row.expires_at <= now()) return null;
     // The first use of a successor proves that it arrived. Until then its predecessor stays good, so that
     // a lost answer signs nobody out.
     if (row.predecessor) {
-      keepOnly.run(row.session_id, digest);
-      forgetPredecessor.run(digest);
+      keepOnly(row.session_id, digest);
+      forgetPredecessor(digest);
     }
     return { ...row, next: newRefreshToken(row.session_id, digest) };
   });
@@ -128,9 +128,9 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
 
     /** Ends the session of a refresh token; the id of the ended session, or null when it had none. */
     end(refreshToken: string): string | null {
-      const row = readToken.get(digestOf(refreshToken)) as RefreshRow | undefined;
+      const row = readToken(digestOf(refreshToken));
       if (!row) return null;
-      endSession.run(row.session_id);
+      endSession(row.session_id);
       return row.session_id;
     },
 
@@ -144,7 +144,7 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
         });
         const sessionId = String(payload.sid);
         if (Math.round((payload.iat ?? 0) * 1000) < tokensExpiredBefore()) return null;
-        const session = readSession.get(sessionId) as { account_id: string } | undefined;
+        const session = readSession(sessionId);
         return session && session.account_id === payload.sub
           ? { userId: session.account_id, sessionId }
           : null;
