@@ -61,7 +61,8 @@ export function quitConfirmationPage({
   :root { color-scheme: light dark; --text: #1b1b1f; --quiet: #5f5f68; --page: #ffffff; --line: #d9d9de; --accent: #1b1b1f; --on-accent: #ffffff; --ring: #5b6ee1; }
   @media (prefers-color-scheme: dark) { :root { --text: #ededf0; --quiet: #a3a3ad; --page: #1e1e21; --line: #3c3c42; --accent: #ededf0; --on-accent: #1b1b1f; } }
   * { box-sizing: border-box; }
-  html { background: var(--page); }
+  /* Desktops without window frames would let it melt into the window behind. */
+  html { height: 100%; background: var(--page); box-shadow: inset 0 0 0 1px var(--line); }
   body { margin: 0; padding: 20px; color: var(--text); font: 13px/20px system-ui, sans-serif; -webkit-user-select: none; user-select: none; }
   h1 { margin: 0 0 4px; font-size: 15px; font-weight: 600; }
   p { margin: 0 0 20px; color: var(--quiet); text-wrap: pretty; }
