@@ -52,8 +52,10 @@ const programHead = () => {
   return `#!/bin/sh\n':' //; [ -x ${builder} ] && exec ${builder} "$0" "$@" || exec node "$0" "$@"`;
 };
 
-/** Scripts that run in Node.js; packages stay outside the bundle. */
-async function bundleNode(entries, head = '') {
+const installed = (name) => join(root, 'node_modules', name);
+
+/** Scripts that run in Node.js; packages stay outside the bundle, but for those named. */
+async function bundleNode(entries, { head = '', bundled = [] } = {}) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
@@ -67,7 +69,10 @@ async function bundleNode(entries, head = '') {
     packages: 'external',
     banner: { js: head },
     // The workspace package is our own source, not an installed one.
-    alias: { 'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime') },
+    alias: {
+      'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime'),
+      ...Object.fromEntries(bundled.map((name) => [name, installed(name)])),
+    },
     sourcemap: true,
     loader: { '.png': 'dataurl' },
     logLevel: 'warning',
@@ -136,7 +141,11 @@ const targets = {
     await generate();
   },
   async main() {
-    await bundleNode(present({ 'main/main': 'app/main/main.ts' }));
+    await bundleNode(present({ 'main/main': 'app/main/main.ts' }), {
+      // Reading their many small files would take longer than all the rest of the start.
+      bundled: ['zod', 'ws'],
+      head: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
+    });
     await bundlePage(
       present({
         'main/bridge': 'app/bridge/bridge.ts',
@@ -149,10 +158,9 @@ const targets = {
   async local() {
     await bundleNode(present({ 'local/cloud': 'local/cloud/main.ts' }));
     // The application starts it by its path alone.
-    await bundleNode(
-      present({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }),
-      programHead(),
-    );
+    await bundleNode(present({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }), {
+      head: programHead(),
+    });
   },
   async window() {
     const digest = await digestOfWindowSources();

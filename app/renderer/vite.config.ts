@@ -31,6 +31,8 @@ export default defineConfig({
     target: 'chrome120',
     // The page's policy takes fonts from files alone.
     assetsInlineLimit: 0,
+    // The page comes from this computer's disk, not over a network.
+    chunkSizeWarningLimit: 10_000,
     sourcemap: true,
   },
 });

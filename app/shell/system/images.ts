@@ -1,9 +1,15 @@
-import sharp, { type Sharp } from 'sharp';
+import type { Sharp, SharpOptions } from 'sharp';
 import type { ImageSize, ShellImage, ShellImages } from '../images';
 
 /** As much as the largest screens show; a small file can claim far more. */
 const MOST_PIXELS = 64 * 1024 * 1024;
 const CHANNELS = 4;
+
+/** Loaded with the first picture: it would cost the start of the application dearly. */
+async function open(source: Uint8Array, options: SharpOptions): Promise<Sharp> {
+  const { default: sharp } = await import('sharp');
+  return sharp(source, options);
+}
 
 /** Pixels as they are, red, green, blue and alpha, so that nothing is encoded between two steps. */
 class PixelImage implements ShellImage {
@@ -21,7 +27,7 @@ class PixelImage implements ShellImage {
     const width = Math.min(this.sides.width, Math.round(area.x + area.width)) - left;
     const height = Math.min(this.sides.height, Math.round(area.y + area.height)) - top;
     if (this.isEmpty() || width <= 0 || height <= 0) return EMPTY;
-    return fromPipeline(this.pipeline().extract({ left, top, width, height }));
+    return fromPipeline((await this.pipeline()).extract({ left, top, width, height }));
   }
 
   async resize(size: Partial<ImageSize>): Promise<ShellImage> {
@@ -29,23 +35,24 @@ class PixelImage implements ShellImage {
     const [width, height] = [size.width, size.height].map(
       (side) => side && Math.max(1, Math.round(side)),
     );
-    return fromPipeline(
-      this.pipeline().resize({ width, height, fit: width && height ? 'fill' : 'cover' }),
-    );
+    const fit = width && height ? 'fill' : 'cover';
+    return fromPipeline((await this.pipeline()).resize({ width, height, fit }));
   }
 
-  toPng = async () => (this.isEmpty() ? EMPTY.pixels : this.pipeline().png().toBuffer());
+  async toPng(): Promise<Uint8Array> {
+    return this.isEmpty() ? EMPTY.pixels : (await this.pipeline()).png().toBuffer();
+  }
 
   async toJpeg(quality: number): Promise<Uint8Array> {
     if (this.isEmpty()) return EMPTY.pixels;
-    return this.pipeline().flatten({ background: 'white' }).jpeg({ quality }).toBuffer();
+    return (await this.pipeline()).flatten({ background: 'white' }).jpeg({ quality }).toBuffer();
   }
 
   async toDataUrl(): Promise<string> {
     return `data:image/png;base64,${Buffer.from(await this.toPng()).toString('base64')}`;
   }
 
-  private pipeline = () => sharp(this.pixels, { raw: { ...this.sides, channels: CHANNELS } });
+  private pipeline = () => open(this.pixels, { raw: { ...this.sides, channels: CHANNELS } });
 }
 
 const EMPTY = new PixelImage(Buffer.alloc(0), { width: 0, height: 0 });
@@ -71,8 +78,9 @@ export function createImages(): ShellImages {
     async decode(source) {
       try {
         const bytes = typeof source === 'string' ? bytesOf(source) : source;
+        const image = await open(bytes, { limitInputPixels: MOST_PIXELS });
         // Photographs say in their data how they were held.
-        return await fromPipeline(sharp(bytes, { limitInputPixels: MOST_PIXELS }).autoOrient());
+        return await fromPipeline(image.autoOrient());
       } catch {
         return EMPTY;
       }
