@@ -118,12 +118,16 @@ export class ShellProgram {
     );
   }
 
+  /** Ends the program as its user would, and keeps its folder. */
+  async end(): Promise<void> {
+    if (this.child.exitCode !== null || this.child.signalCode !== null) return;
+    const ended = once(this.child, 'exit');
+    if (this.child.connected) this.child.disconnect();
+    await ended;
+  }
+
   async stop(): Promise<void> {
-    if (this.child.exitCode === null && this.child.signalCode === null) {
-      const ended = once(this.child, 'exit');
-      if (this.child.connected) this.child.disconnect();
-      await ended;
-    }
+    await this.end();
     await rm(this.userDataFolder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

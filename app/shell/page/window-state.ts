@@ -4,8 +4,11 @@ import type { PageConnection } from './connection';
 /** Tells the main process when the window may have changed its size, place or focus. */
 export function reportWindow(connection: PageConnection): void {
   const reportSizes = () => {
-    // Not in its window yet; the resize that follows tells.
-    if (window.innerWidth === 0 || window.outerWidth === 0) return;
+    if (window.innerWidth === 0 || window.outerWidth === 0) {
+      // Not in its window yet, and nothing tells when it is.
+      setTimeout(reportSizes, 50);
+      return;
+    }
     const sizes: PageSizes = {
       width: window.innerWidth,
       height: window.innerHeight,

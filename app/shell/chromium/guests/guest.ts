@@ -355,6 +355,8 @@ export class ChromiumGuest
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== page.targetId) return;
       this.reloading = false;
+      // An error page is a step in the history too, though nobody hears of it as a navigation.
+      if (frame.unreachableUrl) this.historyRead = this.readHistory();
       this.dialogs = { count: 0, areSilenced: false };
       this.popups.clear();
       this.surroundings.emit('select-box', null);

@@ -1,0 +1,328 @@
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { buildGuestProgram, type Site, serveSite } from './guest-fixture';
+import { ShellProgram } from './shell-fixture';
+
+const FORM = `<!doctype html><title>Form</title>
+<style>
+  body { margin: 0; height: 4000px; }
+  body > * { position: absolute; left: 10px; margin: 0; }
+</style>
+<button id="button" style="top: 10px" onclick="this.textContent = event.isTrusted">Press</button>
+<input id="field" style="top: 50px">
+<a href="/next" style="top: 90px">Link</a>
+<a href="/blank" target="_blank" style="top: 120px">New tab</a>
+<form action="/post" method="post" target="_blank" style="top: 150px"><button>Post</button></form>
+<select id="choice" style="top: 190px; width: 200px" onchange="document.title = value">
+  <option>one</option><option disabled>two</option><option>three</option>
+</select>
+<button style="top: 230px" onclick="document.title = confirm('Sure?')">Ask</button>
+<button style="top: 270px" onclick="open('/popup', '', 'width=100,height=100')">Popup</button>`;
+
+let folder: string;
+let site: Site;
+const started: ShellProgram[] = [];
+const drivers: Browser[] = [];
+
+async function start(userDataFolder?: string): Promise<ShellProgram> {
+  const program = await ShellProgram.start(folder, {
+    interfaceFolder: 'guest-program',
+    userDataFolder,
+    env: { TEST_DEBUGGING_PORT: 'yes' },
+  });
+  started.push(program);
+  await program.next('ready');
+  return program;
+}
+
+async function addGuest(program: ShellProgram, partition: string): Promise<void> {
+  const call = `void addGuest(${JSON.stringify(partition)})`;
+  await program.obey({ script: `await contents.evaluate(${JSON.stringify(call)})` });
+  await program.next('attached');
+}
+
+/** What the page of a guest answers. */
+const ask = <Result = unknown>(program: ShellProgram, script: string, guest = 0) =>
+  program.obey<Result>({
+    script: `return guests[${guest}].evaluate(${JSON.stringify(script)})`,
+  });
+
+/** The window as its user has it: the driver's mouse and keys are real input. */
+async function driveWindow({ userDataFolder }: ShellProgram): Promise<Page> {
+  const port = await readFile(join(userDataFolder, 'window', 'DevToolsActivePort'), 'utf8');
+  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port.split('\n')[0]}`);
+  drivers.push(driver);
+  const page = driver.contexts()[0]?.pages()[0];
+  if (!page) throw new Error('The window is missing.');
+  return page;
+}
+
+beforeAll(async () => {
+  folder = await buildGuestProgram();
+  site = await serveSite({ '/': FORM, '/next': '<title>Next</title>', '/cookie': 'A cookie.' });
+});
+
+afterAll(async () => {
+  await Promise.all(drivers.map((driver) => driver.close()));
+  await Promise.all(started.map((program) => program.stop()));
+  site.close();
+  await rm(folder, { recursive: true });
+});
+
+describe('a guest page in the window', () => {
+  let program: ShellProgram;
+  let page: Page;
+
+  beforeAll(async () => {
+    program = await start();
+    await addGuest(program, 'persist:form');
+    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    page = await driveWindow(program);
+  });
+
+  it('takes the mouse, the wheel and what is typed', async () => {
+    await page.mouse.click(20, 20);
+    await vi.waitFor(async () => expect(await ask(program, 'button.textContent')).toBe('true'));
+
+    await page.mouse.click(30, 60);
+    await page.keyboard.type('Grüße, 世界');
+    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('Grüße, 世界'));
+    expect(await program.obey({ script: `return contents.evaluate('keysHeard')` })).toBe(0);
+
+    await page.mouse.wheel(0, 300);
+    await vi.waitFor(async () => expect(await ask(program, 'scrollY')).toBe(300));
+    await ask(program, 'scrollTo(0, 0)');
+  });
+
+  it('shares the clipboard of the window', async () => {
+    await page.mouse.click(30, 60);
+    await page.keyboard.press('Control+a');
+    await page.keyboard.press('Control+x');
+    await vi.waitFor(async () =>
+      expect(await page.evaluate('navigator.clipboard.readText()')).toBe('Grüße, 世界'),
+    );
+    await page.evaluate(`navigator.clipboard.writeText('from outside')`);
+    await page.keyboard.press('Control+v');
+    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('from outside'));
+  });
+
+  it('has the lists of its select boxes drawn by the window', async () => {
+    await page.mouse.click(40, 200);
+    await page.waitForTimeout(300);
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await vi.waitFor(async () =>
+      expect(await ask(program, '[choice.value, document.title]')).toEqual(['three', 'three']),
+    );
+  });
+
+  it('waits for the answer to its question', async () => {
+    await page.mouse.click(20, 240);
+    await page.waitForTimeout(300);
+    await page.keyboard.press('Enter');
+    await vi.waitFor(async () => expect(await ask(program, 'document.title')).toBe('true'));
+  });
+
+  it('opens no window, and its wishes are told', async () => {
+    const { origin } = site;
+    await page.keyboard.down('Control');
+    await page.mouse.click(20, 98);
+    await page.keyboard.up('Control');
+    expect(await program.next('new-window')).toEqual({
+      url: `${origin}/next`,
+      disposition: 'background-tab',
+      hasPostBody: false,
+    });
+    for (const [y, path, disposition, hasPostBody] of [
+      [128, '/blank', 'foreground-tab', false],
+      [160, '/post', 'foreground-tab', true],
+      [280, '/popup', 'other', false],
+    ] as const) {
+      await page.mouse.click(20, y);
+      expect(await program.next('new-window')).toEqual({
+        url: origin + path,
+        disposition,
+        hasPostBody,
+      });
+    }
+    expect(site.requests).not.toContain('POST /post');
+    expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
+  });
+
+  it('is captured in the pixels of the screen', async () => {
+    const size = await program.obey({
+      script: `return (await guests[0].capture()).size()`,
+    });
+    expect(size).toEqual({ width: 1200, height: 800 });
+  });
+});
+
+describe('the partitions of guests', () => {
+  it('share nothing, and keep their cookies over a restart', async () => {
+    const first = await start();
+    await addGuest(first, 'persist:one');
+    await addGuest(first, 'persist:two');
+    await addGuest(first, 'nothing-kept');
+    await first.obey({ script: `await guests[0].load('${site.origin}/cookie')` });
+    for (const guest of [1, 2]) {
+      await first.obey({ script: `await guests[${guest}].load('${site.origin}/next')` });
+    }
+    expect(await ask(first, 'document.cookie', 0)).toBe('visits=1');
+    expect(await ask(first, 'document.cookie', 1)).toBe('');
+    expect(await ask(first, 'document.cookie', 2)).toBe('');
+    await first.end();
+
+    const second = await start(first.userDataFolder);
+    await addGuest(second, 'persist:one');
+    await second.obey({ script: `await guests[0].load('${site.origin}/next')` });
+    expect(await ask(second, 'document.cookie')).toBe('visits=1');
+  });
+});
+
+describe('the main process and its guests', () => {
+  let program: ShellProgram;
+  const run = <Result = unknown>(script: string) => program.obey<Result>({ script });
+
+  beforeAll(async () => {
+    program = await start();
+    await addGuest(program, 'persist:main');
+    await run(`await guests[0].load('${site.origin}/')`);
+  });
+
+  it('refuse a guest before it exists', async () => {
+    await run(`await contents.evaluate("void (globalThis.refused = addGuest('refused'))")`);
+    await program.next('refused');
+    await expect(run(`return contents.evaluate('refused.contentsId')`)).rejects.toThrow(
+      'not attached',
+    );
+    expect(await run('return guests.length')).toBe(1);
+  });
+
+  it('speak with the guest script, which the page cannot reach', async () => {
+    const isolated = (script: string) => run(`return guests[0].evaluateIsolated(998, ${script})`);
+    expect(await isolated(`"[authorize('good'), authorize('bad')]"`)).toEqual([true, false]);
+    expect(await isolated(`"ask('hello')"`)).toBe('HELLO');
+    await expect(isolated(`"ask('fail')"`)).rejects.toThrow('No answer today.');
+    expect(await ask(program, 'typeof authorize + typeof __receiveFromShell')).toBe(
+      'undefinedundefined',
+    );
+    expect(await run(`return guests[0].send(news, 'morning')`)).toBe(true);
+    await vi.waitFor(async () =>
+      expect(await run(`return contents.evaluate('heard.at(-1)')`)).toEqual({
+        name: 'guest-message',
+        detail: { channel: 'test:heard', args: ['morning'] },
+      }),
+    );
+  });
+
+  it('follow loads, their failures and the way back', async () => {
+    const state = 'return [guests[0].url(), guests[0].canGoBack(), guests[0].canGoForward()]';
+    expect(await run(state)).toEqual([`${site.origin}/`, false, false]);
+    await expect(run(`await guests[0].load('http://nowhere.invalid/')`)).rejects.toThrow(
+      'ERR_NAME_NOT_RESOLVED (-105)',
+    );
+    await run(`await guests[0].load('${site.origin}/next')`);
+    program.events.length = 0;
+    await ask(program, `void (location.href = 'http://nowhere.invalid/')`);
+    expect(await program.next('load-failed')).toMatchObject({ code: -105, isMainFrame: true });
+    await run(`await guests[0].load('${site.origin}/next#a')`);
+    expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
+    await run('guests[0].goBack()');
+    await vi.waitFor(async () => expect(await run('return guests[0].canGoForward()')).toBe(true));
+  });
+
+  it('give input that the page takes for its user’s, in the place where it is drawn', async () => {
+    await run(`await guests[0].load('${site.origin}/')`);
+    await run(
+      `await guests[0].emulate({ width: 2400, height: 1600, mobile: false, drawingScale: 0.5 })`,
+    );
+    expect(await ask(program, '[innerWidth, innerHeight, devicePixelRatio]')).toEqual([
+      2400, 1600, 1,
+    ]);
+    await run(`
+      await guests[0].sendInput({ type: 'mouseDown', x: 10, y: 10, clickCount: 1 });
+      await guests[0].sendInput({ type: 'mouseUp', x: 10, y: 10, clickCount: 1 });`);
+    expect(await ask(program, 'button.textContent')).toBe('true');
+    await run('await guests[0].emulate(null)');
+    expect(await ask(program, 'innerWidth')).toBe(1200);
+
+    await ask(program, 'field.focus()');
+    await run(`
+      await guests[0].insertText('one');
+      await guests[0].sendInput({ type: 'keyDown', key: 'Left' });
+      await guests[0].sendInput({ type: 'keyUp', key: 'Left' });
+      await guests[0].insertText('!');`);
+    expect(await ask(program, 'field.value')).toBe('on!e');
+  });
+
+  it('watch the network through a debugging session', async () => {
+    const methods = await run<string[]>(`
+      const { debugger: session } = guests[0];
+      const methods = [];
+      await session.attach();
+      session.on('message', (method) => methods.push(method));
+      await session.send('Network.enable');
+      await guests[0].load('${site.origin}/next');
+      session.detach();
+      return [...methods, String(session.isAttached())];`);
+    expect(methods).toContain('Network.requestWillBeSent');
+    expect(methods.at(-1)).toBe('false');
+  });
+
+  it('keep to the rules of the session', async () => {
+    await run(`guests[0].session.rewriteRequestHeaders(['${site.origin}/blank*'],
+      async ({ headers }) => ({ ...headers, 'X-Added': 'yes' }))`);
+    site.requests.length = 0;
+    await ask(program, `Promise.all([fetch('/blank'), fetch('/next')]).then(() => {})`);
+    expect(site.requests.sort()).toEqual(['GET /blank yes', 'GET /next']);
+    expect(
+      await ask(
+        program,
+        `navigator.permissions.query({ name: 'geolocation' }).then((s) => s.state)`,
+      ),
+    ).toBe('denied');
+  });
+
+  it('survive the end of a guest’s process', async () => {
+    await run(`guests[0].load('chrome://crash').catch(() => {})`);
+    await vi.waitFor(async () =>
+      expect(await run(`return contents.evaluate('heard.at(-1)')`)).toEqual({
+        name: 'guest-process-gone',
+        detail: { reason: 'crashed' },
+      }),
+    );
+    await run(`await contents.evaluate("document.querySelector('guest-page').remove()")`);
+    expect(await program.next('destroyed')).toBe(0);
+  });
+
+  it('lay a sealed page over the window, answered by the main process', async () => {
+    const answer = await run(`
+      const session = sessions.fromPartition('preview');
+      session.handleScheme('test-preview', ({ url }) => ({
+        status: 200,
+        headers: { 'Content-Type': 'text/html' },
+        body: '<body style="margin:0;background:rgb(0,128,0)"><script>document.title=' +
+          JSON.stringify(url) + '</script>',
+      }));
+      session.decideRequests((url) => url.startsWith('test-preview://'));
+      const view = window.addView(session);
+      view.setBounds({ x: 0, y: 0, width: 400, height: 300 });
+      await view.load('test-preview://preview/one');
+      const refused = await view.load('${site.origin}/').catch((error) => error.message);
+      await view.load('test-preview://preview/two');
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      const picture = await contents.capture();
+      const corner = await (await picture.crop({ x: 50, y: 50, width: 1, height: 1 })).toPng();
+      view.close();
+      return { refused, corner };`);
+    expect(answer).toMatchObject({ refused: 'ERR_BLOCKED_BY_CLIENT (-20)' });
+    const { data } = await sharp((answer as { corner: Uint8Array }).corner)
+      .removeAlpha()
+      .raw()
+      .toBuffer({ resolveWithObject: true });
+    expect([...data]).toEqual([0, 128, 0]);
+  });
+});
