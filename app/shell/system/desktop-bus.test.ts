@@ -1,7 +1,9 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { openMessageBus } from './message-bus';
+import { createOpener } from './opener';
 import { createPower } from './power';
 import { createTheme } from './theme';
 
@@ -56,6 +58,11 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
     desktop.prepareForSleep(false);
     await vi.waitFor(() => expect(resume).toHaveBeenCalledTimes(1));
   });
+
+  it('selects a file in the file manager', async () => {
+    await createOpener().revealPath(import.meta.filename);
+    expect(desktop.revealed).toEqual([pathToFileURL(import.meta.filename).href]);
+  });
 });
 
 describe('without a message bus', () => {
@@ -89,9 +96,22 @@ async function playDesktop() {
     signals: {},
     properties: {},
   });
+  const revealed: string[] = [];
+  const fileManager = 'org.freedesktop.FileManager1';
+  const showItems = (addresses: string[]) => {
+    revealed.push(...addresses);
+  };
+  bus.exportInterface({ ShowItems: showItems }, '/org/freedesktop/FileManager1', {
+    name: fileManager,
+    methods: { ShowItems: ['ass', ''] },
+    signals: {},
+    properties: {},
+  });
+  await own(fileManager);
   await own('org.freedesktop.portal.Desktop');
   await own('org.freedesktop.login1');
   return {
+    revealed,
     changeColorScheme: (scheme: number) =>
       bus.sendSignal(portal, settings, 'SettingChanged', 'ssv', [
         'org.freedesktop.appearance',
