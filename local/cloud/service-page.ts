@@ -12,7 +12,7 @@ const STYLE = `
     background: var(--page); color: var(--text); font: 15px/1.5 Inter, system-ui, sans-serif; }
   main { width: 100%; max-width: 400px; padding: 32px; background: var(--card);
     border: 1px solid var(--line); border-radius: 16px; box-shadow: 0 12px 40px rgb(0 0 0 / 8%); }
-  .mark { width: 40px; height: 40px; color: var(--accent); }
+  .mark { width: 40px; height: 40px; }
   h1 { margin: 16px 0 4px; font-size: 21px; line-height: 1.3; letter-spacing: -0.01em; text-wrap: balance; }
   p { margin: 0; color: var(--muted); }
   form, .actions { display: grid; gap: 8px; margin-top: 24px; }
@@ -32,10 +32,13 @@ const STYLE = `
   .cancel:hover { color: var(--text); }
 `;
 
-const MARK = html`<svg class="mark" viewBox="0 0 40 40" aria-hidden="true">
-  <rect width="40" height="40" rx="11" fill="currentColor" opacity="0.16" />
-  <path d="M11 12l9 17 9-17" fill="none" stroke="currentColor" stroke-width="4"
-    stroke-linecap="round" stroke-linejoin="round" />
+/** The application's own mark. */
+const MARK = html`<svg class="mark" viewBox="32 32 448 448" fill="none" aria-hidden="true">
+  <rect x="32" y="32" width="448" height="448" rx="104" fill="#1c1c20" />
+  <path d="M148 156c0 96 36 148 108 196 72-48 108-100 108-196" stroke="#f4f4f6"
+    stroke-width="40" stroke-linecap="round" />
+  <circle cx="148" cy="156" r="36" fill="#f4f4f6" /><circle cx="364" cy="156" r="36" fill="#f4f4f6" />
+  <circle cx="256" cy="356" r="44" fill="#6f80ea" />
 </svg>`;
 
 export const servicePage = (title: string, content: unknown) => html`<!doctype html>
