@@ -46,6 +46,18 @@ it('keeps the token sealed, for its owner only, and forgets it whole', async () 
   expect(secretFiles()).toEqual([]);
 });
 
+it('leaves nothing of a write that a kill has cut short', async () => {
+  const { writeStoredRefreshToken } = open();
+  const leftover = () => writeFileSync(`${tokenFile()}.tmp-7-1-ab`, 'sealed:cut');
+  await writeStoredRefreshToken('first-token');
+  leftover();
+  await writeStoredRefreshToken('second-token');
+  expect(secretFiles()).toEqual(['auth-refresh.txt']);
+  leftover();
+  await writeStoredRefreshToken(null);
+  expect(secretFiles()).toEqual([]);
+});
+
 it('keeps the old token when a new one cannot be sealed or read back', async () => {
   const { secrets, readStoredRefreshToken, writeStoredRefreshToken } = open();
   await writeStoredRefreshToken('old');

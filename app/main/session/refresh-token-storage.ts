@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { copyFile, open, readFile, rename, rm } from 'node:fs/promises';
+import { copyFile, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ShellSecrets } from '../../shell';
 import { ensurePrivateDirectory } from '../private-file';
@@ -15,6 +15,7 @@ const TOKEN_FILE = 'auth-refresh.txt';
 const EARLIER_PLAIN_FILE = 'auth-refresh-plain.txt';
 const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
 const BACKUP_SUFFIX = '.prev';
+const UNFINISHED_SUFFIX = '.tmp-';
 
 /** No token that was written in plain form ever began so. */
 const SEALED_MARK = 'sealed:';
@@ -61,6 +62,13 @@ export function createRefreshTokenStorage(
     }
   };
 
+  /** What a process left that ended in the middle of a write: tokens too, and perhaps good ones. */
+  const discardUnfinishedWrites = async () => {
+    const names = await readdir(folder).catch(() => []);
+    const unfinished = names.filter((name) => name.startsWith(TOKEN_FILE + UNFINISHED_SUFFIX));
+    await Promise.all(unfinished.map((name) => discard(join(folder, name))));
+  };
+
   const backUp = async () => {
     await discard(backupPath);
     try {
@@ -91,7 +99,7 @@ export function createRefreshTokenStorage(
 
   const persist = async (token: string) => {
     const suffix = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
-    const tempPath = `${finalPath}.tmp-${suffix}`;
+    const tempPath = finalPath + UNFINISHED_SUFFIX + suffix;
     let hasBackup = false;
     let isReplaced = false;
     try {
@@ -122,6 +130,7 @@ export function createRefreshTokenStorage(
       throw error;
     }
     await discardEarlierFiles();
+    await discardUnfinishedWrites();
     await discard(backupPath);
     console.info('[auth] persisted desktop refresh token', { storage: 'sealed', verified: true });
   };
@@ -147,6 +156,7 @@ export function createRefreshTokenStorage(
       if (token !== null) return persist(token);
       await discard(backupPath);
       await discardEarlierFiles();
+      await discardUnfinishedWrites();
       // A token that stays on the disk is not cleared, whatever the log would say.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
