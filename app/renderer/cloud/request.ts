@@ -28,7 +28,8 @@ export const withCode =
 export const withStatus =
   (text: string): Refusal =>
   async ({ status, statusText }) => {
-    throw Object.assign(new Error(`${text}: ${statusText}`), { status });
+    // Many services leave the status without words.
+    throw Object.assign(new Error(statusText ? `${text}: ${statusText}` : text), { status });
   };
 
 /** Always the same sentence. */

@@ -1,0 +1,103 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import axe from 'axe-core';
+import type { Route } from 'playwright-core';
+import { afterEach, expect, it } from 'vitest';
+import { loadClients } from './window-clients';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+let window: WindowPage;
+const shows = (text: string) => window.page.getByText(text, { exact: true }).waitFor();
+
+async function createConversation(title: string, projectId?: string): Promise<string> {
+  const { id } = await window.call<{ id: string }>('POST', '/chat/conversations', {
+    project_id: projectId,
+  });
+  await rename(id, title);
+  return id;
+}
+
+const rename = (id: string, title: string) =>
+  window.call('PATCH', `/chat/conversations/${id}`, { title });
+
+afterEach(() => window.close());
+
+it('shows projects and conversations, and what becomes of them', async () => {
+  window = await prepareWindowPage('collaborator');
+  const { page, call } = window;
+  await window.open();
+  await shows('No projects yet');
+  await shows('No conversations yet');
+
+  const { id: projectId } = await call<{ id: string }>('POST', '/projects', { name: 'Checkout' });
+  const conversationId = await createConversation('Mend the totals', projectId);
+  await call('POST', `/projects/${projectId}/members`, { email: 'collaborator@vostrel.localhost' });
+  await loadClients(page);
+  await page.evaluate(`(async () => {
+    const [invitation] = await clients.cloudApi.listPendingInvitations();
+    await clients.cloudApi.acceptProjectInvitation(invitation.invitation_id);
+  })()`);
+  await shows('Mend the totals');
+  await rename(conversationId, 'Mend the taxes');
+  await shows('Mend the taxes');
+  await call('DELETE', `/projects/${projectId}`);
+  await shows('No projects yet');
+  await shows('No conversations yet');
+});
+
+it('lets no late answer take back what was told since', async () => {
+  window = await prepareWindowPage();
+  const { page } = window;
+  const id = await createConversation('The first title');
+  await window.open();
+  await shows('The first title');
+
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const held = new Promise<void>((resolve) => {
+    void page.route('**/chat/conversations?*', async (route: Route) => {
+      const response = await route.fetch();
+      resolve();
+      await released;
+      await route.fulfill({ response });
+    });
+  });
+  // A conversation that the page does not know makes it read the list again.
+  await createConversation('Another one');
+  await held;
+  await rename(id, 'The second title');
+  await shows('The second title');
+  release();
+  await shows('Another one');
+  await delay(300);
+  await shows('The second title');
+});
+
+it('opens a conversation that was shared by a link, and can be used by all', async () => {
+  window = await prepareWindowPage('collaborator');
+  const { page, call } = window;
+  const id = await createConversation('Plan the release');
+  const { invite_url } = await call<{ invite_url: string }>(
+    'POST',
+    `/chat/conversations/${id}/share-link`,
+  );
+  const { pathname } = new URL(invite_url);
+  await window.open(pathname);
+  await page.getByRole('alert').getByText('This account cannot access this conversation').waitFor();
+  const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run()`);
+  expect(violations.map(({ id: rule, nodes }) => [rule, nodes.map(({ html }) => html)])).toEqual(
+    [],
+  );
+
+  await call('POST', `/chat/conversations/${id}/invite-allowlist`, {
+    emails: ['collaborator@vostrel.localhost'],
+  });
+  await page.getByRole('button', { name: 'Open conversation' }).click();
+  await page.waitForURL(`**/chat/${id}`);
+  await shows('Plan the release');
+  const lists = await page.evaluate<axe.AxeResults>('axe.run()');
+  expect(
+    lists.violations.map(({ id: rule, nodes }) => [rule, nodes.map(({ html }) => html)]),
+  ).toEqual([]);
+});

@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { TestApplication, TestCloud } from './application-fixture';
+
+let cloud: TestCloud;
+let application: TestApplication;
+
+beforeEach(async () => {
+  cloud = await TestCloud.start();
+  application = await TestApplication.start(cloud.address);
+});
+
+afterEach(async () => {
+  await application.remove();
+  await cloud.stop();
+});
+
+async function callAsHost() {
+  const answer = await fetch(`${cloud.address}/auth/dev-login`, {
+    method: 'POST',
+    body: JSON.stringify({ profile: 'host' }),
+  });
+  const { access_token } = (await answer.json()) as { access_token: string };
+  return async (method: string, path: string, body: object) => {
+    const response = await fetch(cloud.address + path, {
+      method,
+      headers: { Authorization: `Bearer ${access_token}` },
+      body: JSON.stringify(body),
+    });
+    expect(response.ok).toBe(true);
+    return (await response.json()) as { id: string };
+  };
+}
+
+it('shows the saved lists without the service, and goes on when it is back', async () => {
+  const call = await callAsHost();
+  const project = await call('POST', '/projects', { name: 'Checkout' });
+  const { id } = await call('POST', '/chat/conversations', { project_id: project.id });
+  await call('PATCH', `/chat/conversations/${id}`, { title: 'Mend the totals' });
+  const first = await application.page();
+  await first.getByRole('button', { name: 'Continue with GitHub' }).click();
+  await cloud.signInAt(await application.openedAddress(), 'host');
+  await first.getByText('Mend the totals').waitFor();
+
+  await application.stop();
+  await cloud.interrupt();
+  await application.resume();
+  const page = await application.page();
+  await page.getByText('Mend the totals').waitFor();
+  await page.getByRole('list').getByText('Checkout').first().waitFor();
+
+  await cloud.resume();
+  const callAgain = await callAsHost();
+  await callAgain('PATCH', `/chat/conversations/${id}`, { title: 'Mend the taxes' });
+  await page.getByText('Mend the taxes').waitFor();
+});

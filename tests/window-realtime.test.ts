@@ -1,0 +1,113 @@
+import type { WebSocketRoute } from 'playwright-core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { loadClients } from './window-clients';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+const WAIT = { timeout: 15_000, interval: 25 };
+
+let window: WindowPage;
+let conversationId: string;
+let socket: WebSocketRoute;
+
+/** What the conversation's transport has told since the last look. */
+const heard = () =>
+  window.page.evaluate<[string, Record<string, unknown>?][]>('heard.splice(0, heard.length)');
+
+async function expectToHear(...expected: unknown[]): Promise<void> {
+  const events: unknown[] = [];
+  await vi.waitFor(async () => {
+    events.push(...(await heard()));
+    expect(events).toEqual(expect.arrayContaining(expected));
+  }, WAIT);
+}
+
+const follow = () => window.page.evaluate(`transport.connect(${JSON.stringify(conversationId)})`);
+const rename = (title: string) =>
+  window.call('PATCH', `/chat/conversations/${conversationId}`, { title });
+const renamed = (title: string) => [
+  'conversationUpdated',
+  expect.objectContaining({ conversationId, title }),
+];
+const signal = (reason: string) => ['actorProjectionSignal', { conversationId, reason }];
+
+const invite = () =>
+  window.call('POST', `/chat/conversations/${conversationId}/invite-allowlist`, {
+    emails: ['collaborator@vostrel.localhost'],
+  });
+
+async function userIdOf(role: string): Promise<string> {
+  const people = await window.call<{ user_id: string; role: string }[]>(
+    'GET',
+    `/chat/conversations/${conversationId}/participants`,
+  );
+  return people.find((person) => person.role === role)?.user_id ?? '';
+}
+
+beforeEach(async () => {
+  window = await prepareWindowPage('collaborator');
+  const { page, call } = window;
+  ({ id: conversationId } = await call<{ id: string }>('POST', '/chat/conversations', {}));
+  await invite();
+  // Only the last one is the transport's: the page itself has its own before.
+  await page.routeWebSocket(/connection\/websocket/, (route) => {
+    socket = route;
+    route.connectToServer();
+  });
+  await window.open();
+  await page.getByText('Signed in as').waitFor();
+  await loadClients(page);
+  await page.evaluate(`
+    globalThis.heard = [];
+    globalThis.transport = clients.conversationTransportPool.get(${JSON.stringify(conversationId)});
+    for (const event of ['connect', 'disconnect', 'reconnecting', 'reconnectFailed',
+      'actorProjectionSignal', 'actorProjection', 'conversationUpdated']) {
+      transport.on(event, (detail) => heard.push([event, detail]));
+    }
+    clients.userRealtimeChannel.on('reconcileRequired', () => heard.push(['reconcileRequired']));
+    clients.userRealtimeChannel.connect(${JSON.stringify(await userIdOf('collaborator'))});
+  `);
+  await follow();
+  await expectToHear(['connect', undefined]);
+});
+
+afterEach(() => window.close());
+
+describe('a conversation that is followed', () => {
+  it('tells what was missed while the network was away', async () => {
+    const context = window.page.context();
+    await context.setOffline(true);
+    await expectToHear(['reconnecting', { attempt: 1 }]);
+    await rename('Renamed meanwhile');
+    await context.setOffline(false);
+    await expectToHear(
+      ['connect', undefined],
+      renamed('Renamed meanwhile'),
+      signal('stream_recovered'),
+    );
+  });
+
+  it('asks to be read again when the service no longer knows what was missed', async () => {
+    await window.restartService();
+    await expectToHear(['connect', undefined], signal('stream_recovered'), ['reconcileRequired']);
+  });
+
+  it('comes back with the right to it, after the service has ended its channel', async () => {
+    await window.call(
+      'DELETE',
+      `/chat/conversations/${conversationId}/collaborators/${await userIdOf('collaborator')}`,
+    );
+    await expectToHear(['disconnect', undefined]);
+    await invite();
+    await follow();
+    await expectToHear(['connect', undefined], signal('subscription_replaced'));
+    await rename('Renamed for both');
+    await expectToHear(renamed('Renamed for both'));
+  });
+
+  it('comes back after a connection that the service ended for good', async () => {
+    await socket.close({ code: 3500, reason: 'disconnect' });
+    await expectToHear(['disconnect', undefined]);
+    await follow();
+    await expectToHear(['connect', undefined], signal('stream_recovered'));
+  });
+});
