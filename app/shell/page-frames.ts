@@ -44,6 +44,10 @@ export interface PageLink<Endpoint = unknown> {
   provide(endpoint: Endpoint): void;
 }
 
+/** The stream to which the channels move once it is open, and the last word on the road before. */
+export const CHANNEL_STREAM = 'channels';
+export const MOVE = 'move ';
+
 /** Shorter byte arrays are quicker inside the message than on a road of their own. */
 export const LONGEST_INLINE_BYTES = 32 * 1024;
 

@@ -51,10 +51,14 @@ export class PageRoad {
     };
   }
 
-  /** The document is gone, and with it whoever would have fetched these. */
+  /** The document is gone, and with it whoever would have fetched these. Its streams end by themselves. */
   reset(): void {
     this.outgoing.clear();
     this.incoming.clear();
+  }
+
+  close(): void {
+    this.reset();
     for (const stream of [...this.streams]) stream.close();
   }
 
@@ -103,13 +107,15 @@ export class PageRoad {
       response.writeHead(413, { Connection: 'close' }).end();
       return;
     }
-    const bytes = new Uint8Array(length);
+    // Left as it comes, since every byte of it is written: clearing this much takes its time.
+    const bytes = new Uint8Array(Buffer.allocUnsafeSlow(length).buffer);
     let received = 0;
     request.on('data', (chunk: Buffer) => {
       bytes.set(chunk, received);
       received += chunk.length;
     });
     request.on('end', () => {
+      if (received !== length) return;
       try {
         use(bytes);
       } catch {
@@ -195,7 +201,7 @@ export class ByteRoad {
   }
 
   dismiss(page: PageRoad): void {
-    page.reset();
+    page.close();
     this.pages.delete(page.key);
   }
 

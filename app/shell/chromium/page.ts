@@ -14,6 +14,7 @@ import type { PageNotice } from '../page-frames';
 import type { PageRoad } from './byte-road';
 import { ChannelLink } from './channel-link';
 import { ChromiumContents } from './contents';
+import { DocumentLink } from './document-link';
 import type { HostPage, PageStream } from './guest-service';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
 import { ProtocolError } from './protocol';
@@ -66,11 +67,12 @@ function documentAddress(url: string): string {
 export class ChromiumPage extends ChromiumContents<PageEvents> implements PageContents, HostPage {
   readonly kind = 'page';
   readonly contents = this;
+  /** What runs before the scripts of every document. */
+  readonly script: Promise<string>;
   private readonly link: ChannelLink;
-  /** The document's own global context, and its function that takes our messages. */
+  private readonly documentLink: DocumentLink;
+  /** The global context of the document itself. */
   private context: number | null = null;
-  private receiver: string | null = null;
-  private readonly outbox: string[] = [];
   /** Navigations that the main process began; the guards have no say in them. */
   private readonly expected = new Set<string>();
   /** The document wants to go elsewhere, and its request has not been made yet. */
@@ -80,18 +82,23 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   constructor(private readonly options: PageOptions) {
     super(options.images);
+    this.script = Promise.all([options.scripts, options.icon]).then(([scripts, icon]) =>
+      wrapScripts(scripts, options.road.address, icon),
+    );
+    this.script.catch(() => {});
     this.link = new ChannelLink({
       channels: options.channels,
       road: options.road,
       sender: () => ({ contents: this, url: this.url() }),
-      deliver: (text) => this.deliver(text),
+      deliver: (text) => this.documentLink.deliver(text),
       onNotice: (notice) => this.hear(notice),
     });
+    this.documentLink = new DocumentLink(options.road, (text) => this.link.receive(text));
     options.road.judgeKey = (key) => this.isHeldBack('key-input', { type: 'keyDown', ...key });
   }
 
   protected attached = () => this.options.host();
-  isAlive = () => !this.isDestroyed() && this.receiver !== null;
+  isAlive = () => !this.isDestroyed() && this.documentLink.isOpen;
 
   onNewWindow(handler: (request: NewWindowRequest) => void): void {
     this.newWindowHandler = handler;
@@ -141,9 +148,16 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     return this.options.road.serveStream(name, accept);
   }
 
-  /** Takes over a window's page, before or while it shows its start page. */
-  async adopt(session: ProtocolSession, startPage: string): Promise<Unsubscribe> {
-    const { interfaceServer, windowSession, scripts, icon, road } = this.options;
+  /**
+   * Takes over a window's page while it shows its start page. Only once `ready` settles may another
+   * document come: the browser answers some commands at once, and others when the page has begun.
+   */
+  adopt(
+    session: ProtocolSession,
+    startPage: string,
+    source: string,
+  ): { ready: Promise<unknown>; release: Unsubscribe } {
+    const { interfaceServer, windowSession } = this.options;
     const stopWatching = this.watch(session, startPage);
     const intercept = () =>
       session.send('Fetch.enable', {
@@ -178,11 +192,13 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       }),
       session.on('Runtime.executionContextsCleared', () => this.begin(null)),
       session.on('Runtime.inspectRequested', ({ object, executionContextId }) => {
-        if (executionContextId === this.context) this.receiver = object.objectId ?? null;
+        if (executionContextId === this.context && object.objectId) {
+          this.documentLink.open(session, object.objectId);
+        }
       }),
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name !== BINDING) return;
-        if (executionContextId === this.context) this.link.receive(payload);
+        if (executionContextId === this.context) this.documentLink.hear(payload);
         else this.options.channels.complain('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
@@ -203,8 +219,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       ),
       stopWatching,
     ];
-    const source = wrapScripts(await scripts, road.address, await icon);
-    await Promise.all([
+    const ready = Promise.all([
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source,
@@ -213,9 +228,12 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       intercept(),
       permit(),
     ]);
-    return () => {
-      for (const end of subscriptions) end();
-      this.begin(null);
+    return {
+      ready,
+      release: () => {
+        for (const end of subscriptions) end();
+        this.begin(null);
+      },
     };
   }
 
@@ -232,9 +250,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   private begin(context: number | null): void {
     this.context = context;
-    this.receiver = null;
-    this.outbox.length = 0;
-    this.options.road.reset();
+    this.documentLink.close();
+    if (context === null) this.options.road.reset();
   }
 
   private hear(notice: PageNotice): void {
@@ -248,25 +265,6 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     } else {
       this.options.onNotice(notice);
     }
-  }
-
-  /** What is sent in one go crosses in one call. */
-  private deliver(text: string): boolean {
-    if (!this.receiver) return false;
-    if (this.outbox.push(text) === 1) queueMicrotask(() => this.flush());
-    return true;
-  }
-
-  private flush(): void {
-    const texts = this.outbox.splice(0);
-    if (texts.length === 0 || !this.receiver || !this.target) return;
-    this.target
-      .send('Runtime.callFunctionOn', {
-        objectId: this.receiver,
-        functionDeclaration: 'function (...texts) { for (const text of texts) this(text); }',
-        arguments: texts.map((value) => ({ value })),
-      })
-      .catch(() => {});
   }
 
   private async route(

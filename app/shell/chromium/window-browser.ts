@@ -29,6 +29,12 @@ export interface OpenedWindow {
 
 const PATIENCE_MS = 30_000;
 
+export const WINDOW_SWITCHES = [
+  '--hide-crash-restore-bubble',
+  // The page speaks with services and with our own listener on this computer.
+  '--disable-features=LocalNetworkAccessChecks,Translate',
+];
+
 /** An empty page in the window's own colours, until the real one is there. */
 function startPageOf({ title, background = 'Canvas' }: WindowRequest, token: string): string {
   const text = (value: string) => value.replace(/[<&]/g, (char) => `&#${char.charCodeAt(0)};`);
@@ -101,9 +107,7 @@ export class WindowBrowser {
         ...(isHeadless ? ['--headless', '--no-startup-window'] : [`--app=${startPage}`]),
         `--class=${this.options.applicationName()}`,
         `--window-size=${width},${height}`,
-        '--hide-crash-restore-bubble',
-        // The page speaks with services and with our own listener on this computer.
-        '--disable-features=LocalNetworkAccessChecks,Translate',
+        ...WINDOW_SWITCHES,
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
       ],
     });

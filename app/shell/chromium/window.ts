@@ -21,7 +21,7 @@ export interface WindowParts {
 /** Where the window is shown at the moment; a crash of the browser takes it away. */
 interface Place {
   session: ProtocolSession;
-  windowId: number;
+  windowId: Promise<number>;
   leave: Unsubscribe;
 }
 
@@ -192,20 +192,24 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
 
   private async open(): Promise<ProtocolSession> {
     const { title, background, parent } = this.options;
-    const opened = await this.parts.browser.open({
-      title,
-      background,
-      width: this.area.width,
-      height: this.area.height,
-    });
+    const [opened, script] = await Promise.all([
+      this.parts.browser.open({
+        title,
+        background,
+        width: this.area.width,
+        height: this.area.height,
+      }),
+      this.contents.script,
+    ]);
     const { session, startPage } = opened;
     this.wanted = { width: this.area.width, height: this.area.height };
     if (this.destroyed) {
       closeTarget(session);
       throw new Error('The window is closed.');
     }
-    const stopAdopting = this.contents.adopt(session, startPage);
+    const { ready, release } = this.contents.adopt(session, startPage, script);
     const subscriptions = [
+      release,
       session.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(session, dialog)),
       session.connection.on('Target.detachedFromTarget', ({ sessionId }) => {
         if (sessionId === session.id) this.lose(opened);
@@ -213,22 +217,21 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       session.connection.onClose(() => this.lose(opened)),
       this.parts.theme.on('changed', () => this.applyTheme(session)),
     ];
-    const { windowId, bounds } = await session.connection.send('Browser.getWindowForTarget', {
+    const window = session.connection.send('Browser.getWindowForTarget', {
       targetId: session.targetId,
     });
-    const release = await stopAdopting;
     this.place = {
       session,
-      windowId,
+      windowId: window.then(({ windowId }) => windowId),
       leave: () => {
-        release();
         for (const end of subscriptions) end();
       },
     };
     this.applyTheme(session);
-    this.arrange(bounds, parent?.bounds());
+    window.then(({ bounds }) => this.arrange(bounds, parent?.bounds())).catch(() => {});
     if (this.child) this.yieldTo(this.child);
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    await ready;
     return session;
   }
 
@@ -332,7 +335,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (!place) return null;
     try {
       const { bounds } = await place.session.connection.send('Browser.getWindowBounds', {
-        windowId: place.windowId,
+        windowId: await place.windowId,
       });
       this.windowState = bounds.windowState ?? 'normal';
       return bounds;
@@ -368,8 +371,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   private order(bounds: Protocol.Browser.Bounds): void {
     const { place } = this;
     if (!place) return;
-    place.session.connection
-      .send('Browser.setWindowBounds', { windowId: place.windowId, bounds })
+    place.windowId
+      .then((windowId) =>
+        place.session.connection.send('Browser.setWindowBounds', { windowId, bounds }),
+      )
       .catch((error) => console.warn('[shell] The window kept its place:', error.message));
   }
 }
