@@ -56,7 +56,17 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   }
 
   homeFolder = homedir;
-  whenReady = () => this.ready;
+
+  /** Without a browser there is no window to say so in: the sentence goes to the terminal. */
+  async whenReady(): Promise<void> {
+    try {
+      await this.ready;
+    } catch (error) {
+      console.error(error instanceof Error ? error.message : error);
+      this.exit(1);
+      await new Promise(() => {});
+    }
+  }
 
   acquireInstanceLock(): Promise<boolean> {
     return this.parts.acquireLock(this.userDataFolder);

@@ -67,7 +67,8 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     isLinkSchemeHandler,
     prepare: async () => {
       [road] = await Promise.all([ByteRoad.open(), executable]);
-      if (isHeadless) console.log('There is no display: running without a visible window.');
+      if (!hasDisplay(process.env))
+        console.log('There is no display: running without a visible window.');
     },
     close: async () => {
       windows.destroyAll();

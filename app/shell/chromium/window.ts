@@ -30,6 +30,9 @@ type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
 /** How long a window may be smaller than allowed while the user still drags its edge. */
 const SETTLING_MS = 200;
 
+/** Time for whoever creates a window to show it once it is ready. */
+const HIDING_MS = 1000;
+
 let lastId = 0;
 
 export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow {
@@ -71,6 +74,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
       this.emit('ready-to-show');
+      // The browser shows every window at once. One that nobody wants to see goes out of sight.
+      setTimeout(() => {
+        if (!this.visible && !this.destroyed) this.minimize();
+      }, HIDING_MS).unref();
     });
     this.host().catch((error) => {
       console.error('[shell] The window did not open:', error);
@@ -92,6 +99,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   show(): void {
     if (this.visible || this.destroyed) return;
     this.visible = true;
+    this.restore();
     this.emit('show');
     this.focus();
   }
