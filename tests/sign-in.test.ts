@@ -51,6 +51,12 @@ function refreshTokens(): string[] {
   );
 }
 
+async function storedSecrets(): Promise<string> {
+  const folder = join(application.userDataFolder, 'secrets');
+  const names = await readdir(folder);
+  return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join('');
+}
+
 async function filesWith(texts: string[]): Promise<string[]> {
   const files = [...(await application.files())];
   return files
@@ -141,14 +147,9 @@ describe('a signed-in user', () => {
 
   it('leaves nothing behind after signing out', async () => {
     const page = await signIn('host');
-    const secrets = join(application.userDataFolder, 'secrets');
-    expect(await readdir(secrets)).toContain('auth-refresh.txt');
+    expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
-
-    const left = await Promise.all(
-      (await readdir(secrets)).map((name) => readFile(join(secrets, name), 'utf8')),
-    );
-    expect(left.join('')).toBe('');
+    expect(await storedSecrets()).toBe('');
     const refused = await fetch(`${cloud.address}/auth/refresh`, {
       method: 'POST',
       body: JSON.stringify({ refresh_token: refreshTokens().at(-1) }),
@@ -243,7 +244,10 @@ it('is still signed in after a kill at any moment of a token write', async () =>
     await application.kill();
   }
   await application.resume();
-  await expectUser(await application.page(), 'host');
+  const page = await application.page();
+  await expectUser(page, 'host');
   await vi.waitFor(() => expect(recorder.at('/auth/refresh')).toHaveLength(13), WAIT);
   expect(recorder.at('/auth/refresh').map(({ status }) => status)).toEqual(Array(13).fill(200));
+  await signOut(page);
+  expect(await storedSecrets()).toBe('');
 }, 120_000);
