@@ -40,7 +40,8 @@ async function longestTask(page, act) {
 const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));
 const kit = await module.serveKitPage();
 try {
-  const page = await kit.open();
+  const page = await kit.browser.newPage({ viewport: { width: 1200, height: 800 } });
+  await page.goto(kit.address);
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();
   await setTimeout(500);
   const longest = [];

@@ -19,31 +19,44 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 it('plays an icon while the pointer is on its control, never where motion is unwanted', async () => {
   const copy = button('Copy');
   const moving = () =>
-    copy.evaluate((element) => element.getAnimations({ subtree: true }).length > 0);
-  await copy.scrollIntoViewIfNeeded();
-  const box = await copy.boundingBox();
-  if (!box) throw new Error('The button is gone');
+    copy.locator('svg').evaluate((icon) => icon.getAnimations({ subtree: true }).length > 0);
+  // On the edge of the button, not on the icon.
+  const edge = { position: { x: 3, y: 16 } };
+  // Slow enough to be seen on a busy machine too.
+  const clock = await page.context().newCDPSession(page);
+  await clock.send('Animation.enable');
+  await clock.send('Animation.setPlaybackRate', { playbackRate: 0.02 });
 
-  // On the text, not on the icon.
-  await page.mouse.move(box.x + box.width - 8, box.y + 10);
-  expect(await moving()).toBe(true);
+  await copy.hover(edge);
+  await expect.poll(moving).toBe(true);
+  await clock.send('Animation.setPlaybackRate', { playbackRate: 1 });
   await page.mouse.move(0, 0);
   await expect.poll(moving).toBe(false);
 
+  await clock.send('Animation.setPlaybackRate', { playbackRate: 0.02 });
   await page.emulateMedia({ reducedMotion: 'reduce' });
-  await page.mouse.move(box.x + box.width - 8, box.y + 10);
+  await copy.hover(edge);
   expect(await moving()).toBe(false);
 });
 
 it('stops everything that moves by itself where motion is unwanted', async () => {
-  const endless = () =>
-    page.evaluate<number>(
-      'document.getAnimations().filter((a) => a.effect.getTiming().iterations === Infinity).length',
-    );
-  await page.getByRole('heading', { name: 'Loading', exact: true }).scrollIntoViewIfNeeded();
-  await expect.poll(endless).toBeGreaterThan(0);
+  const chapter = page.locator('#loading');
+  const moving = () => chapter.evaluate((e) => e.getAnimations({ subtree: true }).length);
+  await chapter.getByRole('heading', { name: 'PanelSkeleton' }).scrollIntoViewIfNeeded();
+  await expect.poll(moving).toBeGreaterThan(0);
   await page.emulateMedia({ reducedMotion: 'reduce' });
-  expect(await endless()).toBe(0);
+  await expect.poll(moving).toBe(0);
+});
+
+it('lets menus and dialogs leave before they are gone', async () => {
+  const leaving = page.locator('[data-state="closed"]:is([role=menu], [role=dialog])');
+  await page.addStyleTag({ content: ':root { --motion-exit-duration: 1s !important }' });
+  for (const surface of ['bottom-start', 'Branch actions', 'Add API key…']) {
+    await button(surface).click();
+    await page.keyboard.press('Escape');
+    await leaving.waitFor();
+    await leaving.waitFor({ state: 'detached' });
+  }
 });
 
 it('removes a closed modal at once where less motion is asked for', async () => {

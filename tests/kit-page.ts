@@ -11,7 +11,9 @@ const vite = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
 const configFile = join(import.meta.dirname, '../app/renderer/kit/page/vite.config.ts');
 
 export type KitPage = {
-  /** A fresh page of its own; the window is 1200 by 800. */
+  address: string;
+  browser: Browser;
+  /** A fresh page with all of its chapters drawn, so that nothing moves while it scrolls. */
   open: (options?: BrowserContextOptions) => Promise<Page>;
   close: () => Promise<void>;
 };
@@ -31,18 +33,22 @@ export async function serveKitPage(): Promise<KitPage> {
     build: { outDir },
     preview: { host: '127.0.0.1', port: 0 },
   });
-  const address = server.httpServer.address();
-  const port = address && typeof address === 'object' ? address.port : 0;
-  const browser: Browser = await openBrowser();
+  const socket = server.httpServer.address();
+  const port = socket && typeof socket === 'object' ? socket.port : 0;
+  const address = `http://127.0.0.1:${port}/`;
+  const browser = await openBrowser();
   return {
+    address,
+    browser,
     async open(options) {
       const context = await browser.newContext({
         viewport: { width: 1200, height: 800 },
         ...options,
       });
       const page = await context.newPage();
-      await page.goto(`http://127.0.0.1:${port}/`);
+      await page.goto(address);
       await page.getByRole('heading', { name: 'Interface kit' }).waitFor();
+      await page.addStyleTag({ content: 'article { content-visibility: visible !important }' });
       return page;
     },
     async close() {

@@ -36,9 +36,7 @@ export function PickerPanel({ open, referenceElement, ...panel }: PickerPanelPro
   return (
     <Popover.Root open={open} onOpenChange={(next) => next || panel.onClose()}>
       <Popover.Anchor virtualRef={{ current: referenceElement }} />
-      <Popover.Portal>
-        <Panel referenceElement={referenceElement} {...panel} />
-      </Popover.Portal>
+      <Panel referenceElement={referenceElement} {...panel} />
     </Popover.Root>
   );
 }
@@ -74,41 +72,44 @@ function Panel({
   }, [referenceElement]);
 
   return (
-    <Popover.Content
-      ref={content}
-      {...parsePlacement(placement)}
-      sideOffset={sideOffset}
-      collisionPadding={8}
-      role={role}
-      id={id}
-      aria-label={ariaLabel}
-      className={classNames('u-picker-panel', className)}
-      style={{ minWidth, zIndex }}
-      onOpenAutoFocus={(event) => {
-        cameFrom.current = document.activeElement;
-        if (!autoFocusOnOpen || !document.hasFocus()) event.preventDefault();
-      }}
-      onInteractOutside={(event) => {
-        if (event.target instanceof Node && referenceElement.contains(event.target)) {
+    <Popover.Portal>
+      <Popover.Content
+        ref={content}
+        {...parsePlacement(placement)}
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        role={role}
+        id={id}
+        aria-label={ariaLabel}
+        className={classNames('u-picker-panel', className)}
+        style={{ minWidth, zIndex }}
+        onOpenAutoFocus={(event) => {
+          cameFrom.current = document.activeElement;
+          leftForOutside.current = false;
+          if (!autoFocusOnOpen || !document.hasFocus()) event.preventDefault();
+        }}
+        onInteractOutside={(event) => {
+          if (event.target instanceof Node && referenceElement.contains(event.target)) {
+            event.preventDefault();
+          } else {
+            leftForOutside.current = true;
+          }
+        }}
+        onCloseAutoFocus={(event) => {
           event.preventDefault();
-        } else {
-          leftForOutside.current = true;
-        }
-      }}
-      onCloseAutoFocus={(event) => {
-        event.preventDefault();
-        // Only what had the focus in the panel gives it back; elsewhere the user has moved on.
-        const lost = document.activeElement === document.body && !leftForOutside.current;
-        if (!lost || !document.hasFocus()) return;
-        const target = cameFrom.current === document.body ? referenceElement : cameFrom.current;
-        if (target instanceof HTMLElement) target.focus();
-      }}
-      onKeyDown={(event: ReactKeyboardEvent<HTMLDivElement>) => {
-        if (event.defaultPrevented) return;
-        if (moveInMenu(event.currentTarget, event.key)) event.preventDefault();
-      }}
-    >
-      {children}
-    </Popover.Content>
+          // Only what had the focus in the panel gives it back; elsewhere the user has moved on.
+          const lost = document.activeElement === document.body && !leftForOutside.current;
+          if (!lost || !document.hasFocus()) return;
+          const target = cameFrom.current === document.body ? referenceElement : cameFrom.current;
+          if (target instanceof HTMLElement) target.focus();
+        }}
+        onKeyDown={(event: ReactKeyboardEvent<HTMLDivElement>) => {
+          if (event.defaultPrevented) return;
+          if (moveInMenu(event.currentTarget, event.key)) event.preventDefault();
+        }}
+      >
+        {children}
+      </Popover.Content>
+    </Popover.Portal>
   );
 }
