@@ -30,7 +30,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
   const { acquireLock, registerLinkScheme, isLinkSchemeHandler, ...system } = createSystemServices(
     (launch) => application.emit('second-launch', launch),
   );
-  const { images, theme } = system;
+  const { displays, images, theme } = system;
   let road: ByteRoad | undefined;
   const openRoad = () => {
     if (!road) throw new Error('Windows can be created once the application is ready.');
@@ -56,6 +56,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     browser,
     page: { images, channels, interfaceServer, windowSession },
     theme,
+    displays,
     guests,
     interfaceServer,
     road: openRoad,

@@ -4,6 +4,7 @@ import type { Unsubscribe } from '../events';
 import type { PageNotice, PageSizes } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
+import type { SystemDisplays } from '../system/displays';
 import type { OverlayView, Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
@@ -15,6 +16,7 @@ export interface WindowParts {
   page: Omit<PageOptions, 'host' | 'onNotice' | 'scripts'>;
   scripts: PageOptions['scripts'];
   theme: ShellTheme;
+  displays: SystemDisplays;
   guests: GuestService;
 }
 
@@ -306,7 +308,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
 
   private hear(notice: PageNotice): void {
     if (notice.name === 'focus') this.changeFocus(notice.isFocused);
-    if (notice.name === 'sizes') void this.follow(notice.sizes);
+    if (notice.name === 'sizes') {
+      this.parts.displays.learnScaleFactor(notice.scaleFactor);
+      void this.follow(notice.sizes);
+    }
   }
 
   private changeFocus(isFocused: boolean): void {

@@ -15,7 +15,7 @@ export function reportWindow(connection: PageConnection): void {
       frameWidth: window.outerWidth - window.innerWidth,
       frameHeight: window.outerHeight - window.innerHeight,
     };
-    connection.notify({ name: 'sizes', sizes });
+    connection.notify({ name: 'sizes', sizes, scaleFactor: window.devicePixelRatio });
   };
 
   // A new document takes the focus over from the last one a little later, and says nothing before.
