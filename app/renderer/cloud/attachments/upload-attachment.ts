@@ -62,6 +62,8 @@ async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<vo
   }
 }
 
+const hashOf = async (file: File) => sha256Hex(new Uint8Array(await file.arrayBuffer()));
+
 export async function uploadAttachment(
   conversationId: string,
   file: File,
@@ -77,7 +79,7 @@ export async function uploadAttachment(
     return result;
   };
   try {
-    const contentHash = await timed('hashMs', file.arrayBuffer().then(sha256Hex));
+    const contentHash = await timed('hashMs', hashOf(file));
     const attachmentId = `att_${crypto.randomUUID().replaceAll('-', '')}`;
     const ticket = await timed(
       'ticketMs',

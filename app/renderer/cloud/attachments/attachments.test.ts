@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { reply, stubService } from '../service-fixture';
+import { getAttachmentContent } from './attachment-content';
+import { uploadAttachment } from './upload-attachment';
+import { previewWordDocument } from './word-preview';
+
+const log = vi.fn();
+
+beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  vi.spyOn(console, 'info').mockImplementation(log);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  log.mockClear();
+});
+
+describe('an upload', () => {
+  const file = new File(['abc'], 'notes');
+
+  it('sends the bytes without what the store refuses from a page', async () => {
+    const { sent } = stubService(({ path, headers }) => {
+      if (path.endsWith('/uploads')) {
+        return {
+          attachment_id: headers.get('X-Vostrel-Attachment-Id'),
+          upload_url: 'https://store.example/slot',
+          method: 'PUT',
+          headers: { 'Content-Type': 'text/plain', 'X-Goog-Meta-Conversation-Id': 'c' },
+        };
+      }
+      return { status: 'ready' };
+    });
+    expect(await uploadAttachment('c', file)).toEqual({ status: 'ready' });
+    const [ticket, bytes] = sent;
+    expect(ticket?.body).toMatchObject({
+      mime_type: 'application/octet-stream',
+      content_hash: 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad',
+    });
+    expect([...(bytes?.headers.keys() ?? [])]).toEqual(['content-type']);
+  });
+
+  it('ends before any byte when the ticket is for another attachment', async () => {
+    const { sent } = stubService(() => ({ attachment_id: 'att_other' }));
+    await expect(uploadAttachment('c', file)).rejects.toThrow(
+      'Backend returned a different attachment id',
+    );
+    expect(sent).toHaveLength(1);
+    expect(log.mock.calls[0]?.[0]).toMatch(/upload timings.*"status": "failed"/s);
+  });
+});
+
+describe('a download', () => {
+  it.each([
+    [[503, 503, 200], 3, null],
+    [[503, 503, 503], 3, { code: 'HTTP_503', retryable: true }],
+    [[404], 1, { code: 'HTTP_404', retryable: false }],
+  ])('answered %j', async (statuses, attempts, failure) => {
+    const left = [...statuses];
+    const { sent } = stubService(() => reply(new Uint8Array([1]), left.shift()));
+    const content = getAttachmentContent('c', 'a');
+    content.catch(() => {});
+    await vi.advanceTimersByTimeAsync(1000);
+    if (failure) await expect(content).rejects.toMatchObject(failure);
+    else expect(await content).toEqual(new Uint8Array([1]));
+    expect(sent).toHaveLength(attempts);
+  });
+
+  it('stops with the caller’s own reason', async () => {
+    stubService(() => reply({}, 503));
+    const leaving = new AbortController();
+    const content = getAttachmentContent('c', 'a', { signal: leaving.signal });
+    content.catch(() => {});
+    await vi.advanceTimersByTimeAsync(100);
+    leaving.abort(new Error('The view was closed.'));
+    await expect(content).rejects.toThrow('The view was closed.');
+  });
+});
+
+describe('a Word preview', () => {
+  const HASH = 'AB'.repeat(32);
+  const preview = () => previewWordDocument(new Uint8Array([1]), 'Plän.docx', 'docx');
+
+  it('tells which document was drawn', async () => {
+    const headers = { 'X-Vostrel-Source-SHA256': ` ${HASH} `, 'X-Vostrel-PDF-Pages': '2' };
+    const { sent } = stubService(() => reply(new Uint8Array([7]), 200, headers));
+    expect(await preview()).toEqual({
+      bytes: new Uint8Array([7]),
+      pageCount: 2,
+      sourceHash: HASH.toLowerCase(),
+    });
+    expect(sent[0]?.headers.get('X-Vostrel-Filename')).toBe('Pl%C3%A4n.docx');
+  });
+
+  it.each([
+    [reply({}, 200, { 'X-Vostrel-Source-SHA256': HASH }), 'ERR_WORD_PREVIEW_INTEGRITY', true],
+    [reply({ detail: { code: 'too_large', retryable: false } }, 503), 'too_large', false],
+    [reply('', 501), 'HTTP_501', true],
+  ])('is refused', async (answer, code, retryable) => {
+    stubService(() => answer);
+    await expect(preview()).rejects.toMatchObject({ name: 'FilePreviewError', code, retryable });
+  });
+});

@@ -1,0 +1,84 @@
+import { describe, expect, it } from 'vitest';
+import { readChatApiError, throwBackendError } from './chat-api-error';
+import { redactSecrets } from './redact-secrets';
+import { classifySubmissionError } from './submission-failure';
+
+const refusal = (body: unknown, statusText = '') =>
+  new Response(typeof body === 'string' ? body : JSON.stringify(body), { status: 409, statusText });
+
+describe('what the service says of a refusal', () => {
+  it.each([
+    [{ detail: 'In words' }, 'In words', null],
+    [{ detail: { message: 'As a record', code: 'taken' } }, 'As a record', 'taken'],
+    [
+      { error: { message: 'As an error', error_code: 'gone', code: 'other' } },
+      'As an error',
+      'gone',
+    ],
+    [{ error: { message: ' ' } }, 'Conflict', null],
+    ['no JSON', 'Conflict', null],
+  ])('%j', async (body, message, errorCode) => {
+    const error = await readChatApiError(refusal(body, 'Conflict'), 'Fallback');
+    expect(error).toMatchObject({ name: 'ChatApiError', status: 409, message, errorCode });
+  });
+
+  it('is the fallback when it says nothing at all', async () => {
+    expect((await readChatApiError(refusal({}), 'Fallback')).message).toBe('Fallback');
+    await expect(
+      throwBackendError(refusal({ detail: { retryable: true } }), 'Fallback'),
+    ).rejects.toMatchObject({ message: 'Fallback', retryable: true });
+  });
+});
+
+describe('a send that failed', () => {
+  const AMBIGUOUS = ['submission_ambiguous', 'prompt_submission_ambiguous'] as const;
+  it.each<[error: unknown, afterDispatch: boolean, classification: string, code: string]>([
+    [{ status: 503 }, true, ...AMBIGUOUS],
+    [{ status: 503 }, false, 'transient_retryable', 'sidecar_backend_unavailable'],
+    [{ status: 429 }, true, 'transient_retryable', 'sidecar_backend_rate_limited'],
+    [{ status: 408 }, false, 'transient_retryable', 'sidecar_backend_unavailable'],
+    [{ status: 401 }, true, 'terminal_actionable', 'auth_required'],
+    [{ status: 409 }, true, 'terminal_actionable', 'prompt_submission_failed'],
+    [{ retryable: true }, false, 'transient_retryable', 'sidecar_backend_unavailable'],
+    [{ retryable: true }, true, ...AMBIGUOUS],
+    [new TypeError('Failed to fetch'), false, 'terminal_actionable', 'prompt_submission_failed'],
+    [
+      { code: 'runtime_unavailable', status: 400 },
+      true,
+      'transient_retryable',
+      'runtime_unavailable',
+    ],
+    [{ errorCode: 'unsupported_model' }, true, 'terminal_actionable', 'unsupported_model'],
+    [{ code: 'new_code', status: 500 }, true, 'submission_ambiguous', 'new_code'],
+    [
+      { code: 'auth_required', classification: 'submission_ambiguous' },
+      false,
+      'submission_ambiguous',
+      'auth_required',
+    ],
+  ])('%j, after dispatch: %s', (error, afterDispatch, classification, code) => {
+    expect(classifySubmissionError(error, afterDispatch)).toMatchObject({
+      classification,
+      code,
+      retryable: classification !== 'terminal_actionable',
+    });
+  });
+
+  it('shows no credential that the service quoted', () => {
+    const message = `Refused for key sk-${'a'.repeat(24)}`;
+    const failure = classifySubmissionError({ status: 400, message });
+    expect(failure.message).toBe('Refused for key [redacted]');
+  });
+});
+
+it.each([
+  ['Authorization: Bearer abcdefgh.ijk', 'Authorization: Bearer [redacted]'],
+  [`token ghp_${'a'.repeat(30)} refused`, 'token [redacted] refused'],
+  ['x-api-key=0123456789abc', 'x-api-key=[redacted]'],
+  ['password: correct-horse-battery', 'password: [redacted]'],
+  ['MY_SERVICE_TOKEN=abcdefghijklmnop', 'MY_SERVICE_TOKEN=[redacted]'],
+  ['postgres://ada:pw@db.example/till failed', '[redacted] failed'],
+  ['The token count is 12 of 100.', 'The token count is 12 of 100.'],
+])('keeps credentials out of "%s"', (text, redacted) => {
+  expect(redactSecrets(text)).toBe(redacted);
+});

@@ -1,0 +1,89 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { reply, stubService } from '../service-fixture';
+import type { RuntimeHandoffStatus } from './handoff-status';
+import { RuntimeHandoffClient } from './runtime-handoff-client';
+
+const status = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({
+  conversation_id: 'c',
+  phase: 'active_cloud',
+  direction: 'to_cloud',
+  protocol_version: 3,
+  strict_actor_placement: true,
+  runtime_connected: true,
+  ...facts,
+});
+
+let client: RuntimeHandoffClient;
+
+beforeEach(() => {
+  client = new RuntimeHandoffClient();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+describe('who works on a conversation', () => {
+  it.each([
+    [status({ phase: 'provisioning' }), true],
+    [status({ phase: 'failed', direction: 'to_local' }), true],
+    [status({ phase: 'failed', direction: 'to_cloud' }), false],
+    [status({ phase: 'idle' }), false],
+  ])('%j: the cloud is %s', (record, isCloud) => {
+    client.reconcileAuthorityStatus(status());
+    client.reconcileAuthorityStatus(record);
+    expect(client.getCachedAuthorityStatus('c') !== null).toBe(isCloud);
+  });
+
+  it('is remembered for the conversations that were looked at last', () => {
+    for (let id = 0; id <= 256; id++) {
+      client.reconcileAuthorityStatus(status({ conversation_id: `${id}` }));
+      client.reconcileAuthorityStatus(status({ conversation_id: '0' }));
+    }
+    const known = (id: number) => client.getCachedAuthorityStatus(`${id}`) !== null;
+    expect([known(0), known(1), known(2), known(256)]).toEqual([true, false, true, true]);
+  });
+
+  it('stays the cloud when the service suddenly knows of no handoff', async () => {
+    stubService(() => reply({}, 404));
+    expect(await client.getStatus('c')).toBeNull();
+    client.reconcileAuthorityStatus(status());
+    await expect(client.getStatus('c')).rejects.toThrow('Local execution is blocked');
+  });
+
+  it('does not change by an answer that would let both sides work', async () => {
+    stubService(() => status({ phase: 'provisioning', protocol_version: 2 }));
+    await expect(client.start('c', {})).rejects.toThrow('requires a compatible Vostrel backend');
+    expect(client.getCachedAuthorityStatus('c')).toBeNull();
+  });
+});
+
+describe('a sleeping agent', () => {
+  it('is asked for ever more rarely until it is there', async () => {
+    vi.useFakeTimers();
+    const askedAt: number[] = [];
+    const { sent } = stubService(({ method, path }) => {
+      if (path.endsWith('/status')) return status();
+      if (method === 'GET') askedAt.push(Math.round(performance.now() / 1000));
+      return { ready: askedAt.length === 6 };
+    });
+    const woken = client.wake('c');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(await woken).toMatchObject({ runtime_connected: true });
+    const waits = askedAt.slice(1).map((time, index) => time - (askedAt[index] ?? 0));
+    expect(waits).toEqual([1, 2, 4, 8, 10]);
+    expect(sent.at(-1)?.path).toBe('/runtime-handoff/c/status');
+  });
+
+  it('that cannot wake says why', async () => {
+    stubService(({ method }) =>
+      method === 'POST' ? {} : { state: 'suspended', failure_reason: 'No credits are left.' },
+    );
+    client.reconcileAuthorityStatus(status());
+    await expect(client.wake('c')).rejects.toThrow('No credits are left.');
+    expect(client.getCachedAuthorityStatus('c')).toMatchObject({
+      cloud_runtime_state: 'degraded',
+      runtime_connected: false,
+    });
+  });
+});

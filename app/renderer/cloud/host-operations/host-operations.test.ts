@@ -1,0 +1,149 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { reply, type SentRequest, stubService } from '../service-fixture';
+import { hostOperationClient } from './host-operation-client';
+import { HOST_UNAVAILABLE_EVENT } from './run-host-operation';
+
+interface Operation {
+  action_id: string;
+  operation_name: string;
+  payload: Record<string, unknown>;
+}
+
+const operationOf = ({ body }: SentRequest) => body as Operation;
+const result = (fields: object) => ({ response: { result: fields } });
+const failure = (code: string, facts: object = {}) => ({
+  response: { error: { code, message: '', retryable: false, ...facts } },
+});
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Answers the operations in turn; everything else is the conversation. */
+function stubHost(answers: unknown[], hostStatus = 'offline') {
+  const conversation = { id: 'c', host_runtime: { status: hostStatus } };
+  const service = stubService(({ path }) =>
+    path.endsWith('/execute') ? answers.shift() : conversation,
+  );
+  const operations = () =>
+    service.sent.filter(({ path }) => path.endsWith('/execute')).map(operationOf);
+  return { operations, conversation };
+}
+
+describe('what the host could not do', () => {
+  it.each([
+    [failure('NOT_FOUND'), 'Git status failed. (NOT_FOUND)'],
+    [failure('CONFLICT', { message: ' Busy. ' }), 'Busy. (CONFLICT)'],
+    [{ response: {} }, 'Git branches returned an unsupported result.'],
+  ])('%j', async (answer, error) => {
+    stubHost([answer]);
+    expect(await hostOperationClient.listGitBranches('c')).toEqual({ success: false, error });
+  });
+
+  it.each([
+    ['offline', 1],
+    ['connected', 0],
+  ])('tells the views when it is %s', async (status, count) => {
+    const listener = vi.fn();
+    window.addEventListener(HOST_UNAVAILABLE_EVENT, listener);
+    const { conversation } = stubHost([failure('HOST_OFFLINE')], status);
+    const view = await hostOperationClient.readGitActionView('c');
+    window.removeEventListener(HOST_UNAVAILABLE_EVENT, listener);
+    expect(listener).toHaveBeenCalledTimes(count);
+    expect(view).toMatchObject({ success: false, code: 'HOST_OFFLINE', retryable: true });
+    if (count > 0) expect(view).toMatchObject({ conversation });
+  });
+});
+
+describe('pull requests', () => {
+  it('are asked for once each, and once more after a pause', async () => {
+    const pullRequest = { number: 3, url: 'https://git.example/3' };
+    const { operations } = stubHost([
+      failure('DEADLINE_EXCEEDED'),
+      result({ success: true, pullRequests: [pullRequest, { number: 4 }], failedNumbers: [9] }),
+    ]);
+    const listed = hostOperationClient.listRepositoryPullRequests('c', [3, 3, 0, -1, 2.5]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(await listed).toMatchObject({
+      success: true,
+      pullRequests: [{ ...pullRequest, title: 'PR #3', state: 'open' }],
+      failedNumbers: [],
+    });
+    const [first, second] = operations();
+    expect(first?.payload).toEqual({ numbers: [3] });
+    expect(second?.action_id).not.toBe(first?.action_id);
+  });
+
+  it('are not waited for when the host wants a long pause', async () => {
+    const { operations } = stubHost([failure('HOST_OFFLINE', { retryAfterMs: 6000 })]);
+    const details = await hostOperationClient.getRepositoryPullRequestDetails('c', 1);
+    expect(details.success).toBe(false);
+    expect(operations()).toHaveLength(1);
+  });
+});
+
+describe('a file on the host', () => {
+  const chunk = (text: string, facts: object = {}) =>
+    result({ dataBase64: btoa(text), bytesRead: text.length, ...facts });
+
+  it('comes in pieces of one version', async () => {
+    const { operations } = stubHost([
+      result({ size: 5, modifiedAt: 7 }),
+      chunk('tot'),
+      chunk('al', { complete: true }),
+    ]);
+    expect(await hostOperationClient.readProjectText('c', 'a.txt')).toBe('total');
+    expect(
+      operations()
+        .slice(1)
+        .map(({ payload }) => payload),
+    ).toEqual([
+      expect.objectContaining({ offset: 0, expectedSize: 5, expectedModifiedAt: 7 }),
+      expect.objectContaining({ offset: 3 }),
+    ]);
+  });
+
+  it.each([
+    [[result({ size: 0, modifiedAt: 1 }), chunk('')], ''],
+    [[result({ size: 2, modifiedAt: 1 }), chunk('')], 'empty chunk before completion'],
+    [[result({ size: 2, modifiedAt: 1 }), failure('STALE_STATE')], 'STALE_STATE'],
+    [[result({ size: '2' })], 'File stat returned an unsupported result.'],
+  ])('case %#', async (answers, expected) => {
+    stubHost(answers);
+    const text = hostOperationClient.readProjectText('c', 'a.txt');
+    if (expected) await expect(text).rejects.toThrow(expected);
+    else expect(await text).toBe('');
+  });
+});
+
+it.each([
+  [{ sourceProvider: 'vostrel', forgeProjectId: 'f', branch: 'main', expectedSha: 's' }, true],
+  [{ sourceProvider: 'vostrel', forgeProjectId: 'f', branch: 'develop', expectedSha: 's' }, false],
+  [{ repositoryFullName: 'a/b', branch: 'develop', expectedSha: 's' }, true],
+  [{ repositoryFullName: 'a/b', branch: 'develop' }, false],
+])('trusts a receipt of published work only when it is whole: %j', async (receipt, success) => {
+  stubHost([result(receipt)]);
+  expect(await hostOperationClient.publishCloudSource('c')).toMatchObject({ success });
+});
+
+it('asks again for one workspace, never for a second', async () => {
+  const { operations } = stubHost([failure('INTERNAL'), result({ ok: true })]);
+  expect(await hostOperationClient.provisionOwnerHostedWorkspace('c')).toMatchObject({
+    success: false,
+    conversation: null,
+  });
+  expect(await hostOperationClient.provisionOwnerHostedWorkspace('c')).toMatchObject({
+    success: true,
+  });
+  expect(operations().map(({ action_id }) => action_id)).toEqual([
+    'provision-worktree-c',
+    'provision-worktree-c',
+  ]);
+});
+
+it('passes a refusal of the service itself on as a failure', async () => {
+  stubService(() => reply({ detail: 'You have no access.' }, 403));
+  await expect(hostOperationClient.readGitStatus('c')).rejects.toThrow('You have no access.');
+});

@@ -1,0 +1,172 @@
+import { describe, expect, it } from 'vitest';
+import { isActorProjectionFrame } from './actor-projection-frame';
+import { readProjectionSignal } from './conversation-events';
+import { promptSubmissionError } from './prompt-submission-error';
+import { admitsToRuntime } from './runtime-admission';
+import { readUserChannelEvent } from './user-channel-events';
+
+describe('the user’s channel', () => {
+  const task = { type: 'tasks_changed', project_id: 'p', task_id: 't', activity_type: 'moved' };
+  const activity = { type: 'conversation.activity_changed', conversation_id: 'c', running: true };
+
+  it.each([
+    [
+      { ...task, task_version: 2, status: 7 },
+      [
+        'tasksChanged',
+        { projectId: 'p', taskId: 't', taskVersion: 2, status: null, activityType: 'moved' },
+      ],
+    ],
+    [{ ...task, task_version: '2' }, null],
+    [
+      { type: 'project.access_changed', project_id: 'p', action: 'granted' },
+      ['projectAccessChanged', { projectId: 'p', action: 'granted' }],
+    ],
+    [{ type: 'project.access_changed', project_id: 'p', action: 'updated' }, null],
+    [
+      { type: 'conversation.updated', conversation_id: 'c' },
+      ['conversationUpdated', { conversationId: 'c', title: null }],
+    ],
+    [
+      { ...activity, phase: 'running', actor_revision: 3 },
+      ['conversationActivityChanged', { conversationId: 'c', running: true, actorRevision: 3 }],
+    ],
+    [{ ...activity, phase: 'dancing', actor_revision: 3 }, null],
+    [{ ...activity, phase: 'running', actor_revision: '3' }, null],
+    [
+      {
+        type: 'conversation.access_changed',
+        conversation_id: 'c',
+        action: 'revoked',
+        access_role: 'host',
+      },
+      ['conversationAccessChanged', { conversationId: 'c', action: 'revoked', accessRole: 'host' }],
+    ],
+    [{ type: 'something.new', conversation_id: 'c' }, null],
+    ['text', null],
+  ])('%j', (data, event) => {
+    expect(readUserChannelEvent(data)).toEqual(event);
+  });
+});
+
+it.each([
+  [
+    { revision: 4, prev_revision: 3, command_ids: ['a'] },
+    { revision: 4, prevRevision: 3, commandIds: ['a'] },
+  ],
+  [{ revision: 4, prev_revision: '3', command_ids: [] }, { revision: 4 }],
+  [{ revision: 4, command_ids: ['a', 1] }, { revision: 4 }],
+  [{ revision: '4' }, null],
+])('reads of a new revision what can be trusted: %j', (fields, signal) => {
+  const event = { type: 'conversation.actor_projection_revision', ...fields };
+  const expected = signal && { conversationId: 'c', reason: 'revision_observed', ...signal };
+  expect(readProjectionSignal('c', event)).toEqual(expected);
+});
+
+describe('a pushed projection', () => {
+  const command = {
+    command_id: 'm',
+    conversation_id: 'c',
+    kind: 'send',
+    author_id: 'ada',
+    content: 'Hello',
+    metadata: {},
+  };
+  const snapshot = {
+    conversation_id: 'c',
+    command_id: 'm',
+    execution_sequence: 1,
+    user_message_id: 'u',
+    assistant_message_id: 'a',
+    units: [],
+    actor_cursor: { incarnation: 1, revision: 2 },
+  };
+  const entry = {
+    command,
+    actor_sequence: 1,
+    execution_sequence: null,
+    user_message_id: 'u',
+    assistant_message_id: 'a',
+    interrupt_reserved: false,
+    snapshot,
+  };
+  const control = {
+    protocol_version: 1,
+    conversation_id: 'c',
+    revision: 2,
+    phase: 'running',
+    pending_command_ids: [],
+  };
+  const frame = {
+    protocol_version: 1,
+    conversation_id: 'c',
+    kind: 'frame',
+    has_more: false,
+    commands: [entry],
+    control,
+  };
+  const { snapshot: _snapshot, ...entryWithout } = entry;
+
+  it.each<[string, object, boolean]>([
+    ['whole', frame, true],
+    ['without output yet', { ...frame, commands: [{ ...entry, snapshot: null }] }, true],
+    ['without the field for output', { ...frame, commands: [entryWithout] }, false],
+    ['with a previous revision', { ...frame, prev_revision: 1 }, true],
+    ['with a wrong previous revision', { ...frame, prev_revision: '1' }, false],
+    ['of another kind', { ...frame, kind: 'checkpoint' }, false],
+    ['of a newer protocol', { ...frame, protocol_version: 2 }, false],
+    ['controlled by another', { ...frame, control: { ...control, conversation_id: 'd' } }, false],
+    [
+      'with another’s command',
+      { ...frame, commands: [{ ...entry, command: { ...command, conversation_id: 'd' } }] },
+      false,
+    ],
+    [
+      'with another turn’s output',
+      { ...frame, commands: [{ ...entry, snapshot: { ...snapshot, assistant_message_id: 'b' } }] },
+      false,
+    ],
+    [
+      'with output of no known age',
+      { ...frame, commands: [{ ...entry, snapshot: { ...snapshot, actor_cursor: {} } }] },
+      false,
+    ],
+  ])('%s', (_case, value, isWhole) => {
+    expect(isActorProjectionFrame(value)).toBe(isWhole);
+  });
+});
+
+const READY = { ready: true, sidecarStatus: 'ready', runtimeConnected: true };
+const MENDING = { ...READY, runtimeConnected: false, runtimePromptSubmissionAvailable: true };
+it.each([
+  [READY, {}, true],
+  [{ ...READY, sidecarStatus: 'starting' }, { allowLocalCancellation: true }, false],
+  [MENDING, {}, false],
+  [MENDING, { allowSubmissionRecovery: true }, true],
+  [{ ...MENDING, runtimePromptSubmissionAvailable: false }, { allowLocalCancellation: true }, true],
+  [null, { allowLocalCancellation: true }, false],
+])('a runtime of %j admits with %j: %s', (status, options, isAdmitted) => {
+  expect(admitsToRuntime(status, options)).toBe(isAdmitted);
+});
+
+it.each([
+  [
+    { admissionRejected: true, code: 'runtime_session_changed', retryable: false },
+    {
+      name: 'RuntimeAdmissionError',
+      classification: 'terminal_actionable',
+      message: 'The session changed. Review your prompt before sending it again.',
+    },
+  ],
+  [
+    { admissionRejected: true },
+    { code: 'runtime_unavailable', retryable: true, classification: 'transient_retryable' },
+  ],
+  [
+    { classification: 'submission_ambiguous', code: 'lost', retryable: true },
+    { message: 'The prompt submission outcome is not yet known.', code: 'lost', retryable: true },
+  ],
+  [{ classification: 'unheard of' }, { message: 'The prompt could not be sent.' }],
+])('explains a refused prompt: %j', (result, error) => {
+  expect(promptSubmissionError(result)).toMatchObject(error);
+});

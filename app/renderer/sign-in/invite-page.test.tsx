@@ -1,0 +1,66 @@
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { authChannels } from '../../shared/core-channels';
+import { reply, stubService } from '../cloud/service-fixture';
+import { AuthProvider } from '../session/auth-provider';
+import { authSession } from '../session/auth-session';
+import { SIGNED_OUT, snapshotOf } from '../session/session-fixture';
+import { InviteJoinPage } from './invite-page';
+
+const PREVIEW = { title: 'Plan the release', host_display_name: 'Bob', status: 'active' };
+const onJoined = vi.fn();
+
+function stubInvite(preview: unknown, join: () => unknown) {
+  const service = stubService(({ path }) => (path.endsWith('/join') ? join() : preview));
+  service.bridge.answer(authChannels.bootstrapSession, () => snapshotOf(authSession.getState()));
+  service.bridge.answer(authChannels.getSession, () => snapshotOf(authSession.getState()));
+  return () => service.lines().filter((line) => line.endsWith('/join')).length;
+}
+
+const page = (token: string) => (
+  <AuthProvider>
+    <InviteJoinPage token={token} onJoined={onJoined} />
+  </AuthProvider>
+);
+
+beforeEach(() => onJoined.mockClear());
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+it('joins by itself, once for each link', async () => {
+  const joins = stubInvite(PREVIEW, () => ({ conversation_id: 'c' }));
+  const { rerender } = render(page('one'));
+  await vi.waitFor(() => expect(onJoined).toHaveBeenCalledWith('c'));
+  screen.getByText('Bob shared this Vostrel conversation.');
+  await act(async () => rerender(page('one')));
+  expect(joins()).toBe(1);
+  rerender(page('two'));
+  await vi.waitFor(() => expect(joins()).toBe(2));
+});
+
+it('says who may come in, and lets them try again', async () => {
+  const answers = [reply({ detail: 'You are NOT invited here.' }, 403), { conversation_id: 'c' }];
+  stubInvite(PREVIEW, () => answers.shift());
+  render(page('one'));
+  await screen.findByText(/^This account cannot access this conversation/);
+  const button = await screen.findByRole('button', { name: 'Open conversation' });
+  await act(async () => button.click());
+  expect(onJoined).toHaveBeenCalledWith('c');
+});
+
+it('asks to sign in first, and never joins before', async () => {
+  const joins = stubInvite(PREVIEW, () => ({ conversation_id: 'c' }));
+  authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+  render(page('one'));
+  await screen.findByText('Sign in, then reopen this share link.');
+  expect(joins()).toBe(0);
+});
+
+it('has nothing to open behind a link that no longer works', async () => {
+  stubInvite(reply({ detail: 'This link has ended.' }, 410), () => ({}));
+  render(page('one'));
+  await screen.findByText('This share link is unavailable.');
+  screen.getByText('This link has ended.');
+});
