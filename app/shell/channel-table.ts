@@ -20,6 +20,7 @@ const callerOf = ({ contents }: Sender): ChannelCaller =>
 
 /** A page can make up names for ever; the log must not follow it. */
 const MOST_COMPLAINTS = 200;
+const LONGEST_COMPLAINT = 200;
 
 /** Holds the handlers of all channels, whatever brings the calls. */
 export class ChannelTable implements ChannelRegistry {
@@ -77,8 +78,9 @@ export class ChannelTable implements ChannelRegistry {
     }
   }
 
-  /** Says the same thing only once. */
-  complain(text: string): void {
+  /** Says the same thing only once, and briefly: pages have a hand in it. */
+  complain(whole: string): void {
+    const text = whole.slice(0, LONGEST_COMPLAINT);
     if (this.complaints.has(text) || this.complaints.size >= MOST_COMPLAINTS) return;
     this.complaints.add(text);
     console.warn(`[shell] ${text}`);
@@ -100,8 +102,7 @@ export class ChannelTable implements ChannelRegistry {
   private find(kind: ChannelKind, sender: Sender, name: string): Registration {
     const registration = this.answering.get(`${kind} ${name}`);
     if (registration?.caller === callerOf(sender)) return registration;
-    const shown = name.slice(0, 100);
-    this.complain(`Refused a ${kind} on the unknown channel "${shown}".`);
-    throw new Error(`No handler registered for '${shown}'`);
+    this.complain(`Refused a ${kind} on the unknown channel "${name}".`);
+    throw new Error(`No handler registered for '${name}'`);
   }
 }

@@ -1,5 +1,5 @@
 import type { EventChannel } from '../../shared/channels';
-import { packValue, unpackValue } from '../carried-values';
+import { LARGEST_MESSAGE, packValue, unpackValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import type { ChannelTable } from '../channel-table';
 import {
@@ -72,6 +72,9 @@ export class ChannelLink {
   private pack(value: unknown): CarriedValue {
     const { packed, bytes } = packValue(value);
     if (bytes.length === 0) return packed;
+    if (bytes.reduce((sum, { length }) => sum + length, 0) > LARGEST_MESSAGE) {
+      throw new RangeError('The message is larger than 128 MiB.');
+    }
     const attachments = bytes.map((each) =>
       each.length <= LONGEST_INLINE_BYTES
         ? Buffer.from(each.buffer, each.byteOffset, each.length).toString('base64')

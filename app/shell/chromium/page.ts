@@ -113,6 +113,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     this.expected.add(document);
     try {
       await super.load(url);
+      // There is no way back to what the window showed before: its start page, for one.
+      await this.target?.send('Page.resetNavigationHistory').catch(() => {});
     } finally {
       this.expected.delete(document);
     }

@@ -12,6 +12,9 @@ const BROWSER_SHORTCUTS = new Set([
 const isForGuest = ({ target }: Event) =>
   target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
+const isReload = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  key === 'F5' || ((ctrlKey || metaKey) && key.toLowerCase() === 'r');
+
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
   !isComposing &&
   !['Control', 'Meta', 'Alt', 'AltGraph', 'Shift'].includes(key) &&
@@ -55,6 +58,13 @@ export function guardShortcuts(road: string): void {
   );
 
   listenLast('keydown', (event) => {
+    if (event.defaultPrevented) return;
+    if (isReload(event)) {
+      // The browser's own reload would look to the main process as if the window closed.
+      event.preventDefault();
+      location.reload();
+      return;
+    }
     if (!event.ctrlKey && !event.metaKey) return;
     const name = `${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`;
     if (BROWSER_SHORTCUTS.has(name)) event.preventDefault();
