@@ -1,0 +1,40 @@
+import { cleanup, render } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ThemeRoot, useTheme } from '../kit';
+import script from './public/first-theme.js?raw';
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+  vi.unstubAllGlobals();
+});
+
+function Choose({ mode }: { mode: 'light' | 'dark' | 'system' }) {
+  const { themeMode, setThemeMode } = useTheme();
+  if (themeMode !== mode) queueMicrotask(() => setThemeMode(mode));
+  return <p>{themeMode}</p>;
+}
+
+it.each([
+  ['light', true],
+  ['dark', false],
+  ['system', true],
+  ['system', false],
+] as const)('paints first what the page then keeps: %s, dark system %s', async (mode, isDark) => {
+  vi.stubGlobal('matchMedia', () => ({
+    matches: isDark,
+    addEventListener: () => {},
+    removeEventListener: () => {},
+  }));
+  const { findByText } = render(
+    <ThemeRoot>
+      <Choose mode={mode} />
+    </ThemeRoot>,
+  );
+  await findByText(mode);
+  const { dataset } = document.documentElement;
+  const kept = dataset.theme;
+  dataset.theme = 'unset';
+  new Function(script)();
+  expect(dataset.theme).toBe(kept);
+});
