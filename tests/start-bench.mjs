@@ -1,5 +1,6 @@
-// Prints how long the application takes to its first painted picture, measured against the browser
-// alone: the same browser with the same switches, opening the same built files from this computer.
+// Prints how long the application takes to the first painted render of its interface, measured against
+// the browser alone: the same browser with the same switches, opening the same built files from this
+// computer. The first text or picture would tell less: each waits for an animation or the network.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
@@ -62,7 +63,7 @@ async function firstPaint(profile, isInterface) {
         () =>
           new Promise((resolve) => {
             new PerformanceObserver((entries) => {
-              const [paint] = entries.getEntriesByName('first-contentful-paint');
+              const [paint] = entries.getEntriesByName('first-paint');
               if (paint) resolve(performance.timeOrigin + paint.startTime);
             }).observe({ type: 'paint', buffered: true });
           }),
