@@ -211,13 +211,18 @@ describe('without the service', () => {
     await expectUser(page, 'host');
   });
 
-  it('shows what this device has saved, to its owner', async () => {
+  it('shows its owner what this device has saved, and signs out later', async () => {
     const page = await signIn('host');
     await loadClient(page);
     const saved = await ask(page, '/auth/me/preferences');
     await cloud.interrupt();
     expect(await ask(page, '/auth/me/preferences')).toEqual(saved);
-    await expect(ask(page, '/projects')).rejects.toThrow('Failed to fetch');
+    await expect(ask(page, '/auth/me')).rejects.toThrow('Failed to fetch');
+    // The service has to hear of a sign-out: until it does, the user stays signed in.
+    await page.getByRole('button', { name: 'Sign out' }).click();
+    await page.getByText('The cloud service cannot be reached.').waitFor(WAIT);
+    await cloud.resume();
+    await signOut(page);
   });
 
   it('offers the sign-in as soon as it is back', async () => {

@@ -13,6 +13,7 @@ import {
   createAccessTokenManager,
 } from './access-token-manager';
 import type { DesktopProfile, DesktopProfileStorage } from './desktop-profile-storage';
+import { serviceAway } from './service-away';
 
 export interface OAuthTicketPayload {
   ticket: string;
@@ -413,7 +414,9 @@ export class DesktopSessionSupervisor {
     await this.refreshTokenWriteQueue;
     const refreshToken = await this.options.readRefreshToken();
     if (refreshToken) {
-      const response = await this.post('/auth/logout', { refresh_token: refreshToken });
+      const response = await this.post('/auth/logout', { refresh_token: refreshToken }).catch(
+        serviceAway,
+      );
       if (!response.ok) {
         throw new Error(`Authentication logout returned HTTP ${response.status}.`);
       }

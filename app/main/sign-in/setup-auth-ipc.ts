@@ -9,6 +9,7 @@ import { authChannels, loginErrorChannels } from '../../shared/core-channels';
 import type { DesktopShell, Unsubscribe } from '../../shell';
 import { redactUrl, resolveAppProtocolScheme } from '../release-configuration';
 import type { OAuthTicketPayload } from '../session/desktop-session-supervisor';
+import { serviceAway } from '../session/service-away';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { parseDeepLink } from './deep-link';
 import { type OAuthLoopbackServer, startOAuthLoopbackServer } from './oauth-loopback-server';
@@ -170,7 +171,7 @@ export function setupAuthIpc({
           ticket_code_challenge: pkceChallenge(attempt.ticketCodeVerifier),
           electron_callback_url: callbackUrl,
         }),
-      });
+      }).catch(serviceAway);
       if (!response.ok) {
         console.error('[auth] begin-login failed', {
           apiBase: loggedBase,
