@@ -287,10 +287,15 @@ export function SignedInPage() {
   });
   if (inviteToken) {
     return (
-      <InviteJoinPage
-        token={inviteToken}
-        onJoined={(id) => navigateTo(`/chat/${encodeURIComponent(id)}`)}
-      />
+      <>
+        <Button variant="ghost" className="signed-in__back" onClick={() => navigateTo('/')}>
+          All conversations
+        </Button>
+        <InviteJoinPage
+          token={inviteToken}
+          onJoined={(id) => navigateTo(`/chat/${encodeURIComponent(id)}`)}
+        />
+      </>
     );
   }
   if (!user) return null;

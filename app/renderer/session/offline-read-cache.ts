@@ -234,6 +234,6 @@ export function writeOfflineProjection(
   cache: OfflineReadCache = offlineReadCache,
 ): void {
   if (currentAccountUserId() !== userId) return;
-  const path = `/agents/conversation-actors/${conversationId}/projection`;
+  const path = `/agents/conversation-actors/${encodeURIComponent(conversationId)}/projection`;
   void cache.write(prefixOf(userId) + path, JSON.stringify(projection));
 }

@@ -6,6 +6,7 @@ import { Button, ErrorBanner, Icon, WindowControls, WorkingIndicator } from '../
 import { useAuth } from '../session/auth-provider';
 import './invite-page.css';
 
+const UNAVAILABLE = 'This share link is unavailable.';
 const ACCESS_DENIED =
   'This account cannot access this conversation. Sign in with an allowed verified email, or ask the host for access.';
 
@@ -84,7 +85,7 @@ export function InviteJoinPage({ token, onJoined }: InviteJoinPageProps) {
 
   const state = (): ReactNode => {
     if (isLoading) return <WorkingIndicator label="Loading shared conversation" />;
-    if (!isActive) return 'This share link is unavailable.';
+    if (!isActive) return UNAVAILABLE;
     if (status !== 'authenticated') return 'Sign in, then reopen this share link.';
     if (isJoining) return <WorkingIndicator label="Checking access" />;
     return (
@@ -112,7 +113,10 @@ export function InviteJoinPage({ token, onJoined }: InviteJoinPageProps) {
             : 'This Vostrel conversation was shared with selected people.'}
         </p>
         <div className="invite__state">{state()}</div>
-        {error && <ErrorBanner className="error-banner--soft" title={error} />}
+        {/* The service may say just the same. */}
+        {error && error !== UNAVAILABLE && (
+          <ErrorBanner className="error-banner--soft" title={error} />
+        )}
       </div>
     </main>
   );
