@@ -16,6 +16,17 @@ async function start(options?: ShellProgramOptions) {
   return program;
 }
 
+/** Tests reach the window from outside, as a tool of the user's could. */
+async function drive({ userDataFolder }: ShellProgram) {
+  const answer = await readFile(join(userDataFolder, 'window', 'DevToolsActivePort'), 'utf8');
+  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${answer.split('\n')[0]}`);
+  const page = driver.contexts()[0]?.pages()[0];
+  if (!page) throw new Error('The window is missing.');
+  // Without a listener the driver would answer the page's questions itself.
+  page.on('dialog', () => {});
+  return { driver, page };
+}
+
 beforeAll(async () => {
   folder = await buildShellProgram();
 });
@@ -65,13 +76,7 @@ describe('a page and its main process', () => {
   });
 
   it('survive what no honest page sends', async () => {
-    const port = await readFile(
-      join(program.userDataFolder, 'window', 'DevToolsActivePort'),
-      'utf8',
-    );
-    const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port.split('\n')[0]}`);
-    const page = driver.contexts()[0]?.pages()[0];
-    if (!page) throw new Error('The window is missing.');
+    const { driver, page } = await drive(program);
     // A second debugging session brings back the road that the page has lost.
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
@@ -160,6 +165,25 @@ describe('a page and its main process', () => {
       await program.obey({ name: 'theme', source });
       await vi.waitFor(async () => expect(await program.evaluate(isDark)).toBe(source === 'dark'));
     }
+  });
+
+  it('keeps a window that the main process does not let go', async () => {
+    const { driver, page } = await drive(program);
+    // As the window's own close button does.
+    const session = await page.context().newCDPSession(page);
+    await session.send('Page.close');
+    await program.next('close-requested');
+    await driver.close();
+    expect(await program.evaluate(`DesktopBridge.ask('test:add', 5, 5)`)).toBe(10);
+
+    // Closed by force, it comes back.
+    await program.evaluate('window.isOld = true');
+    const second = await drive(program);
+    await second.page.close({ runBeforeUnload: false });
+    await second.driver.close();
+    await program.next('close-requested');
+    await vi.waitFor(async () => expect(await program.evaluate('typeof isOld')).toBe('undefined'));
+    expect(await program.evaluate(`DesktopBridge.ask('test:add', 6, 6)`)).toBe(12);
   });
 
   it('goes on after a reload, and shows a dialog of its own', async () => {

@@ -19,6 +19,7 @@ import type { HostPage, PageStream } from './guest-service';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
 import { ProtocolError } from './protocol';
 import type { ProtocolSession } from './protocol-session';
+import { watchResponsiveness } from './responsiveness';
 import type { WindowSession } from './window-session';
 
 /** The page's way to the main process; the first script takes it out of the page's reach. */
@@ -216,9 +217,14 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
           this.isNavigating = false;
         }, 1000).unref();
       }),
+      session.connection.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }) => {
+        if (windowSession.admitsDownload(url, suggestedFilename)) return;
+        session.connection.send('Browser.cancelDownload', { guid }).catch(() => {});
+      }),
       session.on('Page.windowOpen', ({ url }) =>
         this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false }),
       ),
+      watchResponsiveness(session, () => this.emit('unresponsive')),
       stopWatching,
     ];
     const ready = Promise.all([
@@ -229,6 +235,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       }),
       intercept(),
       permit(),
+      session.connection.send('Browser.setDownloadBehavior', {
+        behavior: 'default',
+        eventsEnabled: true,
+      }),
     ]);
     return {
       ready,

@@ -55,6 +55,10 @@ export class WindowBrowser {
 
   constructor(private readonly options: WindowBrowserOptions) {}
 
+  get isHeadless(): boolean {
+    return this.options.isHeadless;
+  }
+
   async open(request: WindowRequest): Promise<OpenedWindow> {
     const token = randomUUID();
     const startPage = startPageOf(request, token);

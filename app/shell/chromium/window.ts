@@ -35,6 +35,8 @@ const SETTLING_MS = 200;
 /** Time for whoever creates a window to show it once it is ready. */
 const HIDING_MS = 1000;
 
+const UNSEEN_DIALOG_MS = 1000;
+
 let lastId = 0;
 
 export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow {
@@ -76,6 +78,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
       this.emit('ready-to-show');
+      if (parts.browser.isHeadless) return;
       // The browser shows every window at once. One that nobody wants to see goes out of sight.
       setTimeout(() => {
         if (!this.visible && !this.destroyed) this.minimize();
@@ -268,21 +271,22 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       .catch(() => {});
   }
 
-  /** The page's question before it goes: the answer "stay" keeps the window, and we ask ourselves. */
   private answerDialog(
     session: ProtocolSession,
-    { type, hasBrowserHandler }: Protocol.Page.JavascriptDialogOpeningEvent,
+    { type }: Protocol.Page.JavascriptDialogOpeningEvent,
   ): void {
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
-    if (type !== 'beforeunload') {
-      // Without a display nobody could answer, and the page would stand still for ever.
-      if (!hasBrowserHandler) answer(true);
-      return;
+    if (type === 'beforeunload') {
+      // The answer "stay" keeps the window, and we ask ourselves.
+      const isChanging = this.contents.isChangingDocument();
+      answer(isChanging);
+      if (!isChanging) this.close();
+    } else if (this.parts.browser.isHeadless) {
+      // Nobody sees the question, and the page would stand still for ever. Whoever drives it may
+      // still answer first.
+      setTimeout(() => answer(false), UNSEEN_DIALOG_MS).unref();
     }
-    const isChanging = this.contents.isChangingDocument();
-    answer(isChanging);
-    if (!isChanging) this.close();
   }
 
   /** The window is gone and nobody here asked for it. */

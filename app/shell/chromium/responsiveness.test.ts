@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { PATIENCE_MS, watchResponsiveness } from './responsiveness';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+function createSession(answer: () => Promise<unknown>) {
+  const listeners = new Map<string, () => void>();
+  return {
+    raise: (name: string) => listeners.get(name)?.(),
+    send: answer as never,
+    on: ((name: string, listener: () => void) => {
+      listeners.set(name, listener);
+      return () => listeners.delete(name);
+    }) as never,
+  };
+}
+
+it.each([
+  ['answers', () => Promise.resolve({}), null, 0],
+  ['is stuck', () => new Promise(() => {}), null, 1],
+  ['waits for its user', () => new Promise(() => {}), 'Page.javascriptDialogOpening', 0],
+])('a page that %s', async (_name, answer, event, expected) => {
+  const session = createSession(answer);
+  const onSilence = vi.fn();
+  const stop = watchResponsiveness(session, onSilence);
+  await vi.advanceTimersByTimeAsync(PATIENCE_MS - 1000);
+  if (event) session.raise(event);
+  await vi.advanceTimersByTimeAsync(4 * PATIENCE_MS);
+  expect(onSilence).toHaveBeenCalledTimes(expected);
+  stop();
+  expect(vi.getTimerCount()).toBe(0);
+});
