@@ -205,8 +205,9 @@ describe('a page of the development server in a browser', () => {
       send('/auth/oauth/start', { provider: 'google', client_kind: 'web', return_to });
     expect((await start('https://evil.example/')).status).toBe(400);
     expect((await start('https://app.vostrel.localhost/')).status).toBe(400);
+    expect((await start('//evil.example/')).status).toBe(400);
 
-    const { authorization_url } = (await (await start(`${origin}/chat`)).json()) as {
+    const { authorization_url } = (await (await start('/chat?x=1')).json()) as {
       authorization_url: string;
     };
     const chosen = await choose(authorization_url, 'host', development.address);

@@ -67,7 +67,8 @@ interface Ticket {
   expiresAt: number;
 }
 
-const parseAddress = (text: string) => (URL.canParse(text) ? new URL(text) : null);
+const parseAddress = (text: string, page?: string) =>
+  URL.canParse(text, page) ? new URL(text, page) : null;
 
 /** A ticket goes nowhere but to a program that listens on this computer. */
 export function desktopCallback(address: string): URL | null {
@@ -119,12 +120,17 @@ export function createSignIn(options: SignInOptions): CloudArea {
     }
   }
 
-  function begin(body: z.output<typeof startSchema>, linkTo: string | null) {
+  /** A page names the place to return to by its path; the browser has told whose path it is. */
+  function begin(
+    body: z.output<typeof startSchema>,
+    linkTo: string | null,
+    page: string | undefined,
+  ) {
     forgetExpired();
     const desktop = body.client_kind === 'electron';
     const returnTo = desktop
       ? desktopCallback(body.electron_callback_url)
-      : parseAddress(body.return_to);
+      : parseAddress(body.return_to, page);
     if (!returnTo || (!desktop && !options.browserOrigins.includes(returnTo.origin))) {
       throw new CloudError(
         400,
@@ -206,7 +212,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
       app.get('/auth/providers', (c) => c.json({ google: true, github: true }));
 
       app.post('/auth/oauth/start', async (c) =>
-        c.json(begin(await readBody(c, startSchema), null)),
+        c.json(begin(await readBody(c, startSchema), null, c.req.header('Origin'))),
       );
 
       app.get('/auth/sign-in/:login', (c) => {
@@ -300,7 +306,9 @@ export function createSignIn(options: SignInOptions): CloudArea {
 
     routes(app) {
       app.post('/auth/oauth/link/start', async (c) =>
-        c.json(begin(await readBody(c, startSchema), c.get('caller').userId)),
+        c.json(
+          begin(await readBody(c, startSchema), c.get('caller').userId, c.req.header('Origin')),
+        ),
       );
 
       app.get('/auth/me', (c) => c.json({ user: userOf(c.get('caller').userId) }));
