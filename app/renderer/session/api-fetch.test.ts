@@ -83,6 +83,7 @@ describe('a refused token', () => {
   });
 
   it('is an answer like any other without a session', async () => {
+    vi.spyOn(console, 'info').mockImplementation(() => {});
     replies.push(reply({}, 401));
     expect((await apiFetch('/auth/providers', { skipAuth: true })).status).toBe(401);
     expect(sentTokens()).toEqual([null]);

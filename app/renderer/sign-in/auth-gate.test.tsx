@@ -166,6 +166,18 @@ describe('the login page', () => {
     expect(button('Continue with GitHub')).toBeDefined();
   });
 
+  it('leads an invitation in a browser to the application', async () => {
+    vi.unstubAllGlobals();
+    vi.stubGlobal('fetch', async () => new Response('{}', { status: 401 }));
+    window.history.replaceState(null, '', '/invite/a%20b');
+    await openWith(SIGNED_OUT);
+    const link = screen.getByRole('link', { name: 'Open Vostrel desktop' });
+    expect(link.getAttribute('href')).toBe('vostrel://invite/a%20b');
+    expect(screen.queryAllByRole('status')).toEqual([]);
+    expect(authApi.getProviders).not.toHaveBeenCalled();
+    window.history.replaceState(null, '', '/');
+  });
+
   it('says why one has to sign in again', async () => {
     await openWith({
       ...SIGNED_OUT,

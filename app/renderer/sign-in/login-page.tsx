@@ -94,7 +94,9 @@ export function LoginPage() {
     void signIn.start(provider);
   };
   const offered = SIGN_INS.filter(({ provider }) => providers[provider]);
-  const hasNoProvider = providers.isLoaded && !providers.isUnavailable && offered.length === 0;
+  // Whoever only opens an invitation is offered none on purpose.
+  const hasNoProvider =
+    !inviteToken && providers.isLoaded && !providers.isUnavailable && offered.length === 0;
 
   return (
     <LoginLayout
