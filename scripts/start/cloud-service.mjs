@@ -1,7 +1,17 @@
 // Sees that the local cloud service runs for as long as the application does.
 import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { closeSync, mkdirSync, openSync, readFileSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import { get } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -10,41 +20,63 @@ import { setTimeout as delay } from 'node:timers/promises';
 const START_WITHIN_MS = 30_000;
 const LARGEST_LOG = 4 * 1024 * 1024;
 
-function openLog() {
+/** What the service writes, and which build of it runs. */
+function openState() {
   const folder = join(
     process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'),
     'vostrel-cloud',
   );
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = join(folder, 'service.log');
-  const isLarge = (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > LARGEST_LOG;
+  const log = join(folder, 'service.log');
   // Appended to, since a service that runs already may be writing into it.
-  const file = openSync(path, isLarge ? 'w' : 'a', 0o600);
-  const { size } = statSync(path);
-  return { path, file, newText: () => readFileSync(path).subarray(size).toString() };
+  const file = openSync(log, 'a', 0o600);
+  if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
+  const { size } = fstatSync(file);
+  return {
+    log,
+    file,
+    newText: () => readFileSync(log).subarray(size).toString(),
+    build: join(folder, 'build'),
+  };
+}
+
+/** An earlier build may serve on, in which a contributor would look for the last change in vain. */
+function compareBuild(program, file, isRunningAlready) {
+  const build = createHash('sha256').update(readFileSync(program)).digest('hex');
+  if (!isRunningAlready) writeFileSync(file, build);
+  else if (existsSync(file) && readFileSync(file, 'utf8') !== build) {
+    console.log(
+      'The local cloud service still runs in an earlier build. ' +
+        'It ends a minute after the last application; the next start brings the new one.',
+    );
+  }
 }
 
 /** Its address: of the service that runs already, or of one started now. */
 async function start(program) {
-  const log = openLog();
+  const state = openState();
   // The start script serves both run modes with one service, so it also hears the pages that Vite
   // serves. It outlives this process for the next start, hence a log and a process group of its own.
   const service = spawn(process.execPath, [program, '--linger', '--mode', 'development'], {
     detached: true,
-    stdio: ['ignore', log.file, log.file],
+    stdio: ['ignore', state.file, state.file],
   });
-  closeSync(log.file);
+  closeSync(state.file);
   service.unref();
   const ended = once(service, 'exit').catch((error) => [error.message]);
   const deadline = Date.now() + START_WITHIN_MS;
   while (Date.now() < deadline) {
     const end = await Promise.race([ended, delay(30)]);
-    const ready = /^\{"address":"([^"]+)".*\}$/m.exec(log.newText());
-    if (ready) return ready[1];
+    const [line] = /^\{"address":.*\}$/m.exec(state.newText()) ?? [];
+    if (line) {
+      const answer = JSON.parse(line);
+      compareBuild(program, state.build, answer.already_running);
+      return answer.address;
+    }
     if (end) break;
   }
-  const said = log.newText().trim();
-  throw new Error(`The local cloud service does not start. ${said || `See ${log.path}.`}`);
+  const said = state.newText().trim();
+  throw new Error(`The local cloud service does not start. ${said || `See ${state.log}.`}`);
 }
 
 /**
