@@ -1,5 +1,6 @@
 import { applicationChannels } from '../shared/core-channels';
 import type { IpcResult } from '../shared/ipc-result';
+import { messageOf } from '../shared/message-of';
 import type { DesktopShell, ShellOpener } from '../shell';
 import type { WindowGetter } from './window/send-to-renderer';
 
@@ -15,7 +16,7 @@ export async function openExternalLink(
     await opener.openUrl(url.href);
     return { success: true };
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : String(error) };
+    return { success: false, error: messageOf(error) };
   }
 }
 

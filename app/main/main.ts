@@ -10,12 +10,22 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-await startApplication(
-  createDesktopShell({
-    isPackaged: false,
-    version,
-    applicationFolder,
-    resourcesFolder: join(applicationFolder, 'build'),
-  }),
-  scriptFolder,
-);
+// One forgotten promise must not take the user's running work along.
+process.on('unhandledRejection', (reason) => {
+  console.error('[main] Unhandled promise rejection:', reason);
+});
+
+const shell = createDesktopShell({
+  isPackaged: false,
+  version,
+  applicationFolder,
+  resourcesFolder: join(applicationFolder, 'build'),
+});
+try {
+  await startApplication(shell, scriptFolder);
+} catch (error) {
+  // Plain errors speak to the user: a missing browser, a folder that cannot be written.
+  const isPlain = error instanceof Error && error.constructor === Error;
+  console.error('[startup] The application could not start:', isPlain ? error.message : error);
+  shell.application.exit(1);
+}

@@ -101,6 +101,22 @@ describe('the way out', () => {
     expect(shell.windows.created).toHaveLength(1);
   });
 
+  it('takes the question back when the start script wants the end meanwhile', async () => {
+    const { shell, signals } = await start();
+    await shell.call(applicationChannels.restart);
+    await vi.waitFor(() => expect(shell.windows.created).toHaveLength(2));
+    signals.emit('SIGTERM');
+    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    expect(shell.windows.created[1]?.isDestroyed()).toBe(true);
+    expect(shell.application.relaunches).toBe(0);
+  });
+
+  it('is a failure when the window could not be shown', async () => {
+    const { shell, windows } = await start();
+    windows[0]?.destroy();
+    expect(shell.application.exitCode).toBe(1);
+  });
+
   it('leads back in after a restart, unless that was declined', async () => {
     const run = await start();
     const { shell } = run;

@@ -56,7 +56,7 @@ export async function startApplication(
 
   let isQuitting = () => false;
   let restartRequested = false;
-  let headlessShutdownRequested = false;
+  const headlessShutdown = new AbortController();
 
   const apiBaseUrl = resolveApiBaseUrl(env);
   const services = createServices(STARTUP_SERVICES, {
@@ -75,16 +75,21 @@ export async function startApplication(
 
   /** For those who cannot answer a question: the start script, and programs that drive us. */
   const quitWithoutQuestion = () => {
-    headlessShutdownRequested = true;
+    headlessShutdown.abort();
     application.quit();
   };
   signals.on('SIGTERM', quitWithoutQuestion);
 
   const confirmQuit = async () => {
-    if (headlessShutdownRequested) return true;
-    const isConfirmed = await showQuitConfirmation(windows, mainWindow.current(), {
-      restart: restartRequested,
-    });
+    const { signal } = headlessShutdown;
+    if (signal.aborted) return true;
+    const isConfirmed = await showQuitConfirmation(
+      windows,
+      mainWindow.current(),
+      { restart: restartRequested },
+      signal,
+    );
+    if (signal.aborted) return true;
     if (isConfirmed && restartRequested) application.relaunch();
     if (!isConfirmed) restartRequested = false;
     return isConfirmed;
@@ -97,11 +102,14 @@ export async function startApplication(
   });
 
   application.on('window-all-closed', () => {
-    if (process.platform !== 'darwin') application.quit();
+    // Closing a window asks to quit first. One that went unasked could not be shown, and neither
+    // could a question.
+    if (!isQuitting()) application.exit(1);
   });
   application.on('second-launch', mainWindow.focus);
 
   await application.whenReady();
+  if (isQuitting()) return;
   application.on('activate', () => {
     if (isQuitting()) return;
     if (mainWindow.current()) mainWindow.focus();

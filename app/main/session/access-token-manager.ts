@@ -1,5 +1,6 @@
 import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
 import type { SessionRefreshStatus } from '../../shared/desktop-session';
+import { messageOf } from '../../shared/message-of';
 import { ForcedSingleFlight } from '../../shared/single-flight';
 import { redactUrl } from '../release-configuration';
 
@@ -56,7 +57,6 @@ interface RefreshFailureMetadata {
 const JITTER_RATIO = 0.2;
 const WAITING_TO_RETRY = 'Authentication refresh is waiting to retry.';
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 const isDefinitiveAuthRejection = (status: number) => status === 401 || status === 403;
 

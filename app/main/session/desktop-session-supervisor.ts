@@ -6,6 +6,7 @@ import type {
   SessionRefreshStatus,
   SessionStatus,
 } from '../../shared/desktop-session';
+import { messageOf } from '../../shared/message-of';
 import {
   type AccessTokenManager,
   type AccessTokenManagerOptions,
@@ -62,8 +63,6 @@ const sessionAnswer = z.object({
   access_token: z.string().min(1),
   refresh_token: z.string().min(1),
 });
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /**
  * The one owner of the sign-in. Two counters guard it: `generation` numbers the access tokens, so

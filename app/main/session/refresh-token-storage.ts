@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { copyFile, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { messageOf } from '../../shared/message-of';
 import type { ShellSecrets } from '../../shell';
 import { ensurePrivateDirectory } from '../private-file';
 
@@ -21,7 +22,6 @@ const UNFINISHED_SUFFIX = '.tmp-';
 const SEALED_MARK = 'sealed:';
 
 const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const discard = (path: string) => rm(path, { force: true }).catch(() => {});
 
 async function flush(path: string): Promise<void> {

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { messageOf } from '../../shared/message-of';
 
 const LONGEST_DEVICE_NAME = 128;
 const NAMELESS_DEVICE = 'My computer';
@@ -33,7 +34,7 @@ export class SessionStorage {
   }: SessionStorageOptions) {
     this.path = join(userDataPath, `${storeName}.json`);
     this.hostName = hostName;
-    this.values = stored.parse(this.read());
+    this.values = this.read();
     if (!this.values.machineId) this.write({ machineId: randomUUID() });
   }
 
@@ -59,24 +60,30 @@ export class SessionStorage {
     const { deviceName } = this.values.metadata;
     if (typeof deviceName === 'string' && deviceName) return deviceName;
     const name = this.hostName().trim().slice(0, LONGEST_DEVICE_NAME) || NAMELESS_DEVICE;
-    this.setMetadataKey('deviceName', name);
+    try {
+      this.setMetadataKey('deviceName', name);
+    } catch (error) {
+      // The cloud service is told the name all the same; a full disk is no reason to stay away.
+      console.warn('[session] could not store the device name', messageOf(error));
+    }
     return name;
   }
 
-  private read(): unknown {
-    let text: string;
+  private read(): z.infer<typeof stored> {
+    let text = '{}';
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
       // A new identity in the place of one that cannot be read would part this device from its work.
-      throw error;
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+        throw new Error(`${this.path} cannot be read: ${messageOf(error)}`);
+      }
     }
     try {
-      return JSON.parse(text) ?? {};
+      return stored.parse(JSON.parse(text));
     } catch {
       console.warn(`[session] ${this.path} is damaged; this device gets a new identity.`);
-      return {};
+      return stored.parse({});
     }
   }
 

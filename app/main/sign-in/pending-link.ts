@@ -9,10 +9,14 @@ export interface PendingLink<Link> {
   forget(): void;
 }
 
+/** What the log says of a link's way to the window. */
+export type PendingLinkLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
+
 /** One link of a kind that came from outside; a newer one takes the place of the older. */
 export function createPendingLink<Link>(
   getMainWindow: WindowGetter,
   channel: EventChannel<[payload: Link]>,
+  log?: PendingLinkLog,
 ): PendingLink<Link> {
   let pending: Link | null = null;
   let stopWaitingForLoad: (() => void) | null = null;
@@ -21,13 +25,17 @@ export function createPendingLink<Link>(
     stopWaitingForLoad?.();
     stopWaitingForLoad = null;
   };
+  const note = (step: keyof PendingLinkLog) => {
+    if (log) console.info(log[step]);
+  };
   const flush = () => {
     const window = getMainWindow();
-    if (pending === null || !window || window.isDestroyed()) return;
+    if (pending === null) return;
+    if (!window || window.isDestroyed()) return note('noWindow');
     if (!window.contents.isLoadingMainFrame()) {
-      sendToRenderer(window, channel, pending);
-      return;
+      return note(sendToRenderer(window, channel, pending) ? 'delivered' : 'noPage');
     }
+    note('queued');
     stopWaitingForLoad ??= window.contents.on('load-finished', () => {
       endWait();
       flush();

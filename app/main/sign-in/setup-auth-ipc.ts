@@ -6,6 +6,7 @@ import type {
   LoginErrorEnvelope,
 } from '../../shared/auth-error';
 import { authChannels, loginErrorChannels } from '../../shared/core-channels';
+import { messageOf } from '../../shared/message-of';
 import type { DesktopShell, Unsubscribe } from '../../shell';
 import { redactUrl, resolveAppProtocolScheme } from '../release-configuration';
 import type { OAuthTicketPayload } from '../session/desktop-session-supervisor';
@@ -38,8 +39,6 @@ export interface AuthIpcOptions {
 
 const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 const generateClientSessionId = () => randomBytes(16).toString('base64url');
 const generatePkceVerifier = () => randomBytes(32).toString('base64url');
@@ -76,7 +75,12 @@ export function setupAuthIpc({
   let pendingLogin: LoginAttempt | null = null;
   let activeServer: OAuthLoopbackServer | null = null;
   let pendingLoginError: LoginErrorEnvelope | null = null;
-  const inviteLink = createPendingLink(getMainWindow, authChannels.onInviteLink);
+  const inviteLink = createPendingLink(getMainWindow, authChannels.onInviteLink, {
+    noWindow: '[auth-deeplink] deliverInviteToRenderer: no main window',
+    noPage: '[auth-deeplink] deliverInviteToRenderer: renderer is unavailable',
+    queued: '[auth-deeplink] queued invite link until renderer is ready',
+    delivered: '[auth-deeplink] delivering invite link to renderer',
+  });
   const promptLink = createPendingLink(getMainWindow, authChannels.onPromptLink);
 
   const closeActiveServer = () => {
@@ -86,8 +90,13 @@ export function setupAuthIpc({
 
   const publishLoginError = (error: AuthLoginError) => {
     pendingLoginError = { id: randomUUID(), error };
+    const window = getMainWindow();
+    if (!window) {
+      console.warn('[auth-loopback] deliverLoginErrorToRenderer: no main window');
+      return;
+    }
     console.info('[auth-loopback] delivering login error to renderer', { code: error.code });
-    if (!sendToRenderer(getMainWindow(), loginErrorChannels.raised, pendingLoginError)) {
+    if (!sendToRenderer(window, loginErrorChannels.raised, pendingLoginError)) {
       console.warn('[auth-loopback] renderer unavailable; retaining login error for replay');
     }
   };
@@ -95,7 +104,9 @@ export function setupAuthIpc({
   const deliverTicket = (ticket: string) => {
     const attempt = pendingLogin;
     if (!attempt) {
-      console.warn('[auth-deeplink] ignoring a ticket: no sign-in is pending');
+      console.warn(
+        '[auth-deeplink] deliverTicketToSessionSupervisor: no pendingLogin — was begin-login called?',
+      );
       return;
     }
     // A ticket is good for one exchange.
@@ -214,11 +225,9 @@ export function setupAuthIpc({
       if (isSuperseded()) return;
       await opener.openUrl(address);
     } catch (error) {
-      server?.close();
-      if (pendingLogin === attempt) {
-        pendingLogin = null;
-        activeServer = null;
-      }
+      if (isSuperseded()) return;
+      closeActiveServer();
+      pendingLogin = null;
       throw error;
     }
   };

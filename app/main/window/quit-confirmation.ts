@@ -15,11 +15,15 @@ function choiceOf(address: string): boolean | null {
   return url.searchParams.get('choice') === 'confirm';
 }
 
-/** Asks in a small window of its own; whatever goes wrong with it counts as "Cancel". */
+/**
+ * Asks in a small window of its own; whatever goes wrong with it counts as "Cancel". The signal takes
+ * the question back: the application ends whatever the answer would be.
+ */
 export function showQuitConfirmation(
   windows: Pick<ShellWindows, 'create'>,
   parent: ShellWindow | null,
   facts: QuitConfirmationFacts,
+  signal?: AbortSignal,
 ): Promise<boolean> {
   const texts = quitConfirmationTexts(facts);
   const dialog = windows.create({
@@ -37,6 +41,7 @@ export function showQuitConfirmation(
       resolve(confirmed);
       if (!dialog.isDestroyed()) dialog.destroy();
     };
+    signal?.addEventListener('abort', () => settle(true), { once: true });
     contents.on('will-navigate', (navigation, url) => {
       navigation.preventDefault();
       const choice = choiceOf(url);
