@@ -27,12 +27,17 @@ export class BrowserProcess {
   readonly connection: ProtocolConnection;
   /** The last that it wrote to its error output, for when it does not start. */
   complaint = '';
+  private readonly ending: Promise<number | string>;
 
   private constructor(private readonly child: ChildProcess) {
     this.connection = new ProtocolConnection(
       child.stdio[3] as Writable,
       child.stdio[4] as Readable,
     );
+    this.ending = new Promise((resolve) => {
+      child.once('error', (error) => resolve(error.message));
+      child.once('exit', (code, signal) => resolve(code ?? signal ?? 0));
+    });
     child.stderr?.on('data', (text: Buffer) => {
       this.complaint = (this.complaint + text).slice(-LONGEST_COMPLAINT);
     });
@@ -65,13 +70,9 @@ export class BrowserProcess {
   }
 
   /** Settles with the exit code, or the name of the signal that ended the process. */
-  readonly ended = (): Promise<number | string> =>
-    new Promise((resolve) => {
-      const { exitCode, signalCode } = this.child;
-      if (exitCode !== null || signalCode !== null) resolve(exitCode ?? signalCode ?? 0);
-      this.child.once('error', (error) => resolve(error.message));
-      this.child.once('exit', (code, signal) => resolve(code ?? signal ?? 0));
-    });
+  ended(): Promise<number | string> {
+    return this.ending;
+  }
 
   /** Lets the browser write its cookies; ends it hard only when it does not answer. */
   async close(patienceMs = 5000): Promise<void> {

@@ -60,6 +60,11 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     guests,
     interfaceServer,
     road: openRoad,
+    onUnopened: (error) => {
+      console.error(`[shell] ${error.message}`);
+      // Without any other window nobody could even be asked whether to quit.
+      if (windows.count === 1) application.exit(1);
+    },
     onAllClosed: () => application.emit('window-all-closed'),
   });
   const application = new ChromiumApplication(options, {

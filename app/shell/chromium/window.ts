@@ -1,15 +1,16 @@
 import type { Protocol } from 'devtools-protocol';
 import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
-import type { PageNotice, PageSizes } from '../page-frames';
+import type { PageNotice } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
 import type { SystemDisplays } from '../system/displays';
-import type { OverlayView, Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window';
+import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
 import type { ProtocolSession } from './protocol-session';
 import type { OpenedWindow, WindowBrowser } from './window-browser';
+import { WindowFrame } from './window-frame';
 
 export interface WindowParts {
   browser: WindowBrowser;
@@ -18,19 +19,15 @@ export interface WindowParts {
   theme: ShellTheme;
   displays: SystemDisplays;
   guests: GuestService;
+  /** The browser cannot show the window, which closes then. */
+  onUnopened: (error: Error) => void;
 }
 
 /** Where the window is shown at the moment; a crash of the browser takes it away. */
 interface Place {
   session: ProtocolSession;
-  windowId: Promise<number>;
   leave: Unsubscribe;
 }
-
-type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
-
-/** How long a window may be smaller than allowed while the user still drags its edge. */
-const SETTLING_MS = 200;
 
 /** Time for whoever creates a window to show it once it is ready. */
 const HIDING_MS = 1000;
@@ -44,18 +41,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   readonly contents: ChromiumPage;
   private hosting: Promise<ProtocolSession> | null = null;
   private place: Place | null = null;
-  private area: PageSizes & { x: number; y: number };
-  private minimum: { width: number; height: number };
-  /** The page's size in a window that has just opened. */
-  private wanted: { width: number; height: number } | null = null;
-  private fixedSize: { width: number; height: number } | null = null;
-  private isMaximizable = true;
-  private isFullScreenable = true;
-  private windowState: WindowState = 'normal';
+  private readonly frame: WindowFrame;
   private destroyed = false;
   private visible = false;
   private focused = false;
-  private settling: NodeJS.Timeout | undefined;
   private child: ChromiumWindow | null = null;
 
   constructor(
@@ -63,10 +52,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     private readonly parts: WindowParts,
   ) {
     super();
-    const { width, height, minimumWidth = 0, minimumHeight = 0, parent } = options;
-    this.area = { x: 0, y: 0, width, height, frameWidth: 0, frameHeight: 0 };
-    this.minimum = { width: minimumWidth, height: minimumHeight };
-    if (options.resizable === false) this.fixedSize = { width, height };
+    const { parent } = options;
+    this.frame = new WindowFrame(options, (change) => this.emit(change));
     this.contents = new ChromiumPage({
       ...parts.page,
       scripts: parts.scripts,
@@ -84,22 +71,28 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
         if (!this.visible && !this.destroyed) this.minimize();
       }, HIDING_MS).unref();
     });
-    this.host().catch((error) => {
-      console.error('[shell] The window did not open:', error);
-      this.destroy();
-    });
+    this.host().catch(() => {});
   }
 
   isDestroyed = () => this.destroyed;
   isVisible = () => this.visible && !this.destroyed;
   isFocused = () => this.focused && !this.destroyed;
-  isMinimized = () => this.windowState === 'minimized';
-  isFullScreen = () => this.windowState === 'fullscreen';
+  isMinimized = () => this.frame.isMinimized();
+  isFullScreen = () => this.frame.isFullScreen();
+  bounds = () => this.frame.bounds();
+  minimize = () => this.frame.minimize();
+  restore = () => this.frame.restore();
+  setFullScreen: ShellWindow['setFullScreen'] = (...args) => this.frame.setFullScreen(...args);
+  setBounds: ShellWindow['setBounds'] = (...args) => this.frame.setBounds(...args);
+  setMinimumSize: ShellWindow['setMinimumSize'] = (...args) => this.frame.setMinimumSize(...args);
+  setResizable: ShellWindow['setResizable'] = (...args) => this.frame.setResizable(...args);
+  setMaximizable: ShellWindow['setMaximizable'] = (...args) => this.frame.setMaximizable(...args);
+  setFullScreenable: ShellWindow['setFullScreenable'] = (...args) =>
+    this.frame.setFullScreenable(...args);
 
-  bounds(): Rectangle {
-    const { x, y, width, height } = this.area;
-    return { x, y, width, height };
-  }
+  /** Only macOS shows anything behind the page. */
+  setBackground(): void {}
+  setVibrancy(): void {}
 
   show(): void {
     if (this.visible || this.destroyed) return;
@@ -114,16 +107,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     else this.place?.session.send('Page.bringToFront').catch(() => {});
   }
 
-  minimize = () => this.changeState('minimized');
-  restore(): void {
-    if (this.isMinimized()) this.changeState('normal');
-  }
-
-  setFullScreen(fullScreen: boolean): void {
-    if (fullScreen && !this.isFullScreenable) return;
-    this.changeState(fullScreen ? 'fullscreen' : 'normal');
-  }
-
   close(): void {
     if (!this.destroyed && !this.isHeldBack('close-requested')) this.destroy();
   }
@@ -131,7 +114,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    clearTimeout(this.settling);
+    this.frame.close();
     const { place } = this;
     this.place = null;
     place?.leave();
@@ -140,44 +123,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.contents.discard();
     this.emit('closed');
   }
-
-  setBounds(bounds: Rectangle): void {
-    const { frameWidth, frameHeight } = this.area;
-    const width = Math.max(bounds.width, this.minimum.width);
-    const height = Math.max(bounds.height, this.minimum.height);
-    if (this.fixedSize) this.fixedSize = { width, height };
-    this.area = { ...this.area, ...bounds, width, height };
-    this.order({
-      left: bounds.x,
-      top: bounds.y,
-      width: width + frameWidth,
-      height: height + frameHeight,
-    });
-  }
-
-  setMinimumSize(width: number, height: number): void {
-    this.minimum = { width, height };
-    this.settle();
-  }
-
-  setResizable(resizable: boolean): void {
-    const { width, height } = this.area;
-    this.fixedSize = resizable ? null : { width, height };
-  }
-
-  setMaximizable(maximizable: boolean): void {
-    this.isMaximizable = maximizable;
-    this.settle();
-  }
-
-  setFullScreenable(fullScreenable: boolean): void {
-    this.isFullScreenable = fullScreenable;
-    this.settle();
-  }
-
-  /** Only macOS shows anything behind the page. */
-  setBackground(): void {}
-  setVibrancy(): void {}
 
   addView(session: ShellSession): OverlayView {
     return this.parts.guests.addView(this.contents, session);
@@ -205,17 +150,16 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
 
   private async open(): Promise<ProtocolSession> {
     const { title, background, parent } = this.options;
+    const { width, height } = this.bounds();
     const [opened, script] = await Promise.all([
-      this.parts.browser.open({
-        title,
-        background,
-        width: this.area.width,
-        height: this.area.height,
+      this.parts.browser.open({ title, background, width, height }).catch((error) => {
+        if (!this.destroyed) this.parts.onUnopened(error);
+        this.destroy();
+        throw error;
       }),
       this.contents.script,
     ]);
     const { session, startPage } = opened;
-    this.wanted = { width: this.area.width, height: this.area.height };
     if (this.destroyed) {
       closeTarget(session);
       throw new Error('The window is closed.');
@@ -230,36 +174,18 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       session.connection.onClose(() => this.lose(opened)),
       this.parts.theme.on('changed', () => this.applyTheme(session)),
     ];
-    const window = session.connection.send('Browser.getWindowForTarget', {
-      targetId: session.targetId,
-    });
     this.place = {
       session,
-      windowId: window.then(({ windowId }) => windowId),
       leave: () => {
         for (const end of subscriptions) end();
       },
     };
     this.applyTheme(session);
-    window.then(({ bounds }) => this.arrange(bounds, parent?.bounds())).catch(() => {});
+    this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
     if (this.child) this.yieldTo(this.child);
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     await ready;
     return session;
-  }
-
-  /** A browser that already runs gives a window whatever size its last one had. */
-  private arrange(bounds: Protocol.Browser.Bounds, parent: Rectangle | undefined): void {
-    const { width, height } = this.area;
-    if (parent) {
-      this.area.x = Math.round(parent.x + (parent.width - width) / 2);
-      this.area.y = Math.round(parent.y + (parent.height - height) / 2);
-      this.order({ left: this.area.x, top: this.area.y, width, height });
-      return;
-    }
-    this.area.x = bounds.left ?? 0;
-    this.area.y = bounds.top ?? 0;
-    if (bounds.width !== width || bounds.height !== height) this.order({ width, height });
   }
 
   private applyTheme(session: ProtocolSession): void {
@@ -296,6 +222,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.place = null;
     this.hosting = null;
     place.leave();
+    this.frame.close();
     this.changeFocus(false);
     // A browser that ends takes its pipe along; when only the window closes, it says so first.
     if (session.connection.isClosed) {
@@ -314,7 +241,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (notice.name === 'focus') this.changeFocus(notice.isFocused);
     if (notice.name === 'sizes') {
       this.parts.displays.learnScaleFactor(notice.scaleFactor);
-      void this.follow(notice.sizes);
+      void this.frame.follow(notice.sizes);
     }
   }
 
@@ -323,76 +250,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.focused = isFocused;
     this.emit(isFocused ? 'focus' : 'blur');
     if (isFocused && this.child) this.child.focus();
-  }
-
-  private async follow(sizes: PageSizes): Promise<void> {
-    const before = this.area;
-    const place = await this.readPlace();
-    if (this.destroyed || !place || this.isMinimized()) return;
-    const next = { ...sizes, x: place.left ?? before.x, y: place.top ?? before.y };
-    const { wanted } = this;
-    this.wanted = null;
-    if (wanted && (wanted.width !== next.width || wanted.height !== next.height)) {
-      // Only now is it known how much the window's own frame takes away from the page.
-      this.area = { ...next, ...wanted };
-      this.order({
-        width: wanted.width + next.frameWidth,
-        height: wanted.height + next.frameHeight,
-      });
-      return;
-    }
-    this.area = next;
-    if (before.x !== next.x || before.y !== next.y) this.emit('move');
-    if (before.width !== next.width || before.height !== next.height) this.emit('resize');
-    this.settle();
-  }
-
-  private async readPlace(): Promise<Protocol.Browser.Bounds | null> {
-    const { place } = this;
-    if (!place) return null;
-    try {
-      const { bounds } = await place.session.connection.send('Browser.getWindowBounds', {
-        windowId: await place.windowId,
-      });
-      this.windowState = bounds.windowState ?? 'normal';
-      return bounds;
-    } catch {
-      // The window went meanwhile.
-      return null;
-    }
-  }
-
-  /** The browser knows no limits for a window, so a wrong size is put right when it rests. */
-  private settle(): void {
-    clearTimeout(this.settling);
-    this.settling = setTimeout(() => {
-      const { windowState, minimum, fixedSize, area } = this;
-      const isForbidden =
-        (windowState === 'maximized' && !this.isMaximizable) ||
-        (windowState === 'fullscreen' && !this.isFullScreenable);
-      if (isForbidden) this.changeState('normal');
-      if (windowState !== 'normal') return;
-      const width = fixedSize?.width ?? Math.max(area.width, minimum.width);
-      const height = fixedSize?.height ?? Math.max(area.height, minimum.height);
-      if (width !== area.width || height !== area.height) {
-        this.order({ width: width + area.frameWidth, height: height + area.frameHeight });
-      }
-    }, SETTLING_MS).unref();
-  }
-
-  private changeState(windowState: WindowState): void {
-    this.windowState = windowState;
-    this.order({ windowState });
-  }
-
-  private order(bounds: Protocol.Browser.Bounds): void {
-    const { place } = this;
-    if (!place) return;
-    place.windowId
-      .then((windowId) =>
-        place.session.connection.send('Browser.setWindowBounds', { windowId, bounds }),
-      )
-      .catch((error) => console.warn('[shell] The window kept its place:', error.message));
   }
 }
 

@@ -19,6 +19,10 @@ export class ChromiumWindows implements ShellWindows {
 
   constructor(private readonly parts: WindowsParts) {}
 
+  get count(): number {
+    return this.open.size;
+  }
+
   create(options: WindowOptions): ChromiumWindow {
     const { page, road: openRoad, onAllClosed, ...parts } = this.parts;
     const byteRoad = openRoad();

@@ -1,0 +1,193 @@
+import type { Protocol } from 'devtools-protocol';
+import type { PageSizes } from '../page-frames';
+import type { Rectangle, WindowOptions } from '../window';
+import type { ProtocolConnection } from './protocol';
+
+type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
+type Size = Pick<Rectangle, 'width' | 'height'>;
+
+/** How long a window may have a wrong size while the user still drags its edge. */
+const SETTLING_MS = 200;
+
+const isSameSize = (one: Size, other: Size) =>
+  one.width === other.width && one.height === other.height;
+
+/**
+ * Size, place and state of one window. All sizes are the page's: what the desktop draws around it
+ * is added on the way to the browser. The browser knows no limits for a window, so a wrong size is
+ * put right when it rests.
+ */
+export class WindowFrame {
+  private area: PageSizes & Rectangle;
+  private minimum: Size;
+  private fixedSize: Size | null;
+  /** The size that a window which has just opened should get. */
+  private wanted: Size | null = null;
+  private canMaximize = true;
+  private canFillScreen = true;
+  private state: WindowState = 'normal';
+  private window: { connection: ProtocolConnection; id: number } | null = null;
+  private isPlaced = false;
+  private settling: NodeJS.Timeout | undefined;
+
+  constructor(
+    { width, height, minimumWidth = 0, minimumHeight = 0, resizable = true }: WindowOptions,
+    private readonly onChange: (change: 'move' | 'resize') => void,
+  ) {
+    this.area = { x: 0, y: 0, width, height, frameWidth: 0, frameHeight: 0 };
+    this.minimum = { width: minimumWidth, height: minimumHeight };
+    this.fixedSize = resizable ? null : { width, height };
+  }
+
+  isMinimized = () => this.state === 'minimized';
+  isFullScreen = () => this.state === 'fullscreen';
+
+  bounds(): Rectangle {
+    const { x, y, width, height } = this.area;
+    return { x, y, width, height };
+  }
+
+  /** The window has opened, at the size and place of the browser's own choice. */
+  async open(
+    connection: ProtocolConnection,
+    targetId: string,
+    parent: Rectangle | undefined,
+  ): Promise<void> {
+    const { width, height } = this.area;
+    this.wanted = { width, height };
+    const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
+    this.window = { connection, id: windowId };
+    this.state = 'normal';
+    if (parent) {
+      this.area.x = Math.round(parent.x + (parent.width - width) / 2);
+      this.area.y = Math.round(parent.y + (parent.height - height) / 2);
+    } else if (!this.isPlaced) {
+      this.area.x = bounds.left ?? 0;
+      this.area.y = bounds.top ?? 0;
+    }
+    this.isPlaced = true;
+    const { x, y } = this.area;
+    if (x !== bounds.left || y !== bounds.top) this.order({ left: x, top: y });
+    if (width !== bounds.width || height !== bounds.height) this.order({ width, height });
+  }
+
+  close(): void {
+    this.window = null;
+    clearTimeout(this.settling);
+  }
+
+  setBounds({ x, y, ...size }: Rectangle): void {
+    const width = Math.max(size.width, this.minimum.width);
+    const height = Math.max(size.height, this.minimum.height);
+    if (this.fixedSize) this.fixedSize = { width, height };
+    this.wanted = null;
+    this.isPlaced = true;
+    this.area = { ...this.area, x, y, width, height };
+    this.order({ left: x, top: y });
+    this.orderSize({ width, height });
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.minimum = { width, height };
+    this.settle();
+  }
+
+  setResizable(resizable: boolean): void {
+    const { width, height } = this.area;
+    this.fixedSize = resizable ? null : { width, height };
+  }
+
+  setMaximizable(maximizable: boolean): void {
+    this.canMaximize = maximizable;
+    this.settle();
+  }
+
+  setFullScreenable(fullScreenable: boolean): void {
+    this.canFillScreen = fullScreenable;
+    this.settle();
+  }
+
+  minimize(): void {
+    this.changeState('minimized');
+  }
+
+  restore(): void {
+    if (this.isMinimized()) this.changeState('normal');
+  }
+
+  setFullScreen(fullScreen: boolean): void {
+    if (fullScreen && !this.canFillScreen) return;
+    this.changeState(fullScreen ? 'fullscreen' : 'normal');
+  }
+
+  /** The page has found a new size, or the pointer came back to it after a move. */
+  async follow(sizes: PageSizes): Promise<void> {
+    const place = await this.readPlace();
+    if (!place || this.isMinimized()) return;
+    const { area: before, wanted } = this;
+    const next = { ...sizes, x: place.left ?? before.x, y: place.top ?? before.y };
+    this.wanted = null;
+    if (wanted && !isSameSize(wanted, next)) {
+      // Only now is it known how much the desktop has drawn around the page.
+      this.area = { ...next, ...wanted };
+      this.orderSize(wanted);
+      return;
+    }
+    this.area = next;
+    if (before.x !== next.x || before.y !== next.y) this.onChange('move');
+    if (!isSameSize(before, next)) this.onChange('resize');
+    this.settle();
+  }
+
+  private async readPlace(): Promise<Protocol.Browser.Bounds | null> {
+    const { window } = this;
+    if (!window) return null;
+    try {
+      const { bounds } = await window.connection.send('Browser.getWindowBounds', {
+        windowId: window.id,
+      });
+      if (this.window !== window) return null;
+      this.state = bounds.windowState ?? 'normal';
+      return bounds;
+    } catch {
+      // The window went meanwhile.
+      return null;
+    }
+  }
+
+  private settle(): void {
+    clearTimeout(this.settling);
+    this.settling = setTimeout(() => {
+      const { state, minimum, fixedSize, area } = this;
+      const isForbidden =
+        (state === 'maximized' && !this.canMaximize) ||
+        (state === 'fullscreen' && !this.canFillScreen);
+      if (isForbidden) this.changeState('normal');
+      if (state !== 'normal') return;
+      const size = fixedSize ?? {
+        width: Math.max(area.width, minimum.width),
+        height: Math.max(area.height, minimum.height),
+      };
+      if (!isSameSize(size, area)) this.orderSize(size);
+    }, SETTLING_MS).unref();
+  }
+
+  private changeState(state: WindowState): void {
+    this.state = state;
+    this.order({ windowState: state });
+  }
+
+  private orderSize({ width, height }: Size): void {
+    const { frameWidth, frameHeight } = this.area;
+    this.order({ width: width + frameWidth, height: height + frameHeight });
+  }
+
+  private order(bounds: Protocol.Browser.Bounds): void {
+    const { window } = this;
+    window?.connection
+      .send('Browser.setWindowBounds', { windowId: window.id, bounds })
+      .catch((error) => {
+        if (this.window === window) console.warn('[shell] The window kept its place:', error);
+      });
+  }
+}
