@@ -1,12 +1,16 @@
 // Which programs of the system are missing, and how do they get here?
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 
 /** Servers lie where a user's PATH does not always reach. */
 const SERVER_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/homebrew/bin'];
 
 const onLinux = process.platform === 'linux';
+/** Its Chromium comes in a closed box, which neither reaches our folders nor lets itself be driven. */
+const isUbuntu =
+  existsSync('/etc/os-release') &&
+  /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync('/etc/os-release', 'utf8'));
 const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 /**
@@ -16,14 +20,20 @@ const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISP
  */
 const PROGRAMS = [
   {
-    title: 'Chromium',
+    title: 'Chromium (or Google Chrome)',
     names: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'],
     paths: [
       '/Applications/Chromium.app/Contents/MacOS/Chromium',
       '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
     ],
     setting: 'VOSTREL_CHROMIUM',
-    packages: { apt: 'chromium', dnf: 'chromium', pacman: 'chromium', brew: 'google-chrome' },
+    packages: {
+      // Without the second it starts only where users may make sandboxes of their own.
+      ...(!isUbuntu && { apt: ['chromium', 'chromium-sandbox'] }),
+      dnf: 'chromium',
+      pacman: 'chromium',
+      brew: 'google-chrome',
+    },
   },
   {
     title: 'git',
@@ -147,7 +157,7 @@ function howToInstall(programs, manager) {
     const command = [
       ...(manager.isUsers ? [] : ['sudo']),
       ...manager.install.filter((part) => !part.startsWith('-q')),
-      ...known.map(({ packages }) => packages[manager.name]),
+      ...known.flatMap(({ packages }) => packages[manager.name]),
     ];
     lines.push(`Install with: ${command.join(' ')}`);
   }

@@ -60,27 +60,27 @@ describe('programs', () => {
   }
   const titlesOf = (programs: { title: string }[]) => programs.map(({ title }) => title);
   const INSTALLER = `[ "$1" = install ] || exit 0
-for name; do last=$name; done
-echo "$@" > "${'$'}{0%/*}/asked"
-printf '#!/bin/sh\\n' > "${'$'}{0%/*}/$last"; /bin/chmod 755 "${'$'}{0%/*}/$last"`;
+folder=${'$'}{0%/*}
+echo "$@" > "$folder/asked"
+for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$name"; done`;
 
   it('are installed where that is allowed', async () => {
-    await provide(['git'], ['nats-server'], ['apt-get', INSTALLER]);
+    await provide(['chromium'], ['nats-server'], ['apt-get', INSTALLER]);
     vi.spyOn(process, 'getuid').mockReturnValue(0);
     const log = vi.spyOn(console, 'log').mockImplementation(() => {});
     const missing = missingPrograms(options);
-    expect(titlesOf(missing)).toEqual(['Chromium']);
+    expect(titlesOf(missing)).toEqual(['git']);
     installPrograms(missing, options);
-    expect(await readFile(join(folder, 'asked'), 'utf8')).toMatch(/^install -y .*chromium\n$/);
-    expect(log.mock.calls).toEqual([['Installing chromium with apt-get.']]);
+    expect(await readFile(join(folder, 'asked'), 'utf8')).toMatch(/^install -y .*git\n$/);
+    expect(log.mock.calls).toEqual([['Installing git with apt-get.']]);
     expect(missingPrograms(options)).toEqual([]);
   });
 
   it('are named with the command that brings them where it is not', async () => {
-    await provide(['nats-server'], ['apt-get', INSTALLER], ['sudo', 'exit 1']);
+    await provide(['chromium'], ['nats-server'], ['apt-get', INSTALLER], ['sudo', 'exit 1']);
     vi.spyOn(process, 'getuid').mockReturnValue(1000);
     expect(() => installPrograms(missingPrograms(options), options)).toThrow(
-      /^Missing: Chromium, git\.\nInstall with: sudo apt-get install .*chromium git\n/,
+      /^Missing: git\.\nInstall with: sudo apt-get install .*git$/,
     );
   });
 
