@@ -1,10 +1,5 @@
 import { expect, it } from 'vitest';
-import { packValue, unpackValue } from './carried-values';
-
-const cross = (value: unknown) => {
-  const { packed, bytes } = packValue(value);
-  return unpackValue(JSON.parse(JSON.stringify(packed)), bytes);
-};
+import { carryValue, packValue, unpackValue } from './carried-values';
 
 it.each([
   ['plain records', { a: [1, 'two', null, true], b: { c: '' } }],
@@ -13,7 +8,7 @@ it.each([
   ['bytes alone', new Uint8Array([1, 2, 3])],
   ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
 ])('carries %s', (_name, value) => {
-  expect(cross(value)).toEqual(value);
+  expect(carryValue(value)).toEqual(value);
 });
 
 it('leaves what it was given as it was', () => {

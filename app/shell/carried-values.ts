@@ -74,6 +74,15 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
   return root.value;
 }
 
+/** What arrives on the other end. */
+export function carryValue<Value>(value: Value): Value {
+  const { packed, bytes } = packValue(value);
+  return unpackValue(
+    JSON.parse(JSON.stringify(packed)),
+    bytes.map((each) => each.slice()),
+  ) as Value;
+}
+
 function put(root: { value: unknown }, path: Path, value: unknown): void {
   let holder: unknown = root;
   let key: string | number = 'value';

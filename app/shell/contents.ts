@@ -55,6 +55,7 @@ export type ContentsEvents = {
   'load-failed': [LoadFailure];
   /** Reason "clean-exit" when the process ended by order. */
   'process-gone': [{ reason: string; exitCode: number }];
+  /** A key that may be a shortcut: with Control, Command or Alt, Escape, or a function key. */
   'key-input': [Preventable, KeyInput];
   'console-message': [ConsoleMessage];
   unresponsive: [];

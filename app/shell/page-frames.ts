@@ -21,6 +21,8 @@ export type PageNotice =
   | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
   /** A way out of the page that makes no request, and was held back. */
   | { name: 'navigation'; url: string }
+  /** Told, and not held back. */
+  | { name: 'key'; key: PageKey }
   | { name: 'refused'; reason: string };
 
 export type PageFrame =

@@ -10,7 +10,7 @@ import type {
 } from '../contents';
 import type { Unsubscribe } from '../events';
 import type { ShellImages } from '../images';
-import type { PageNotice } from '../page-frames';
+import type { PageKey, PageNotice } from '../page-frames';
 import type { PageRoad } from './byte-road';
 import { ChannelLink } from './channel-link';
 import { ChromiumContents } from './contents';
@@ -95,7 +95,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       onNotice: (notice) => this.hear(notice),
     });
     this.documentLink = new DocumentLink(options.road, (text) => this.link.receive(text));
-    options.road.judgeKey = (key) => this.isHeldBack('key-input', { type: 'keyDown', ...key });
+    options.road.judgeKey = (key) => this.judgeKey(key);
   }
 
   protected attached = () => this.options.host();
@@ -266,8 +266,14 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     if (context === null) this.options.road.reset();
   }
 
+  private judgeKey(key: PageKey): boolean {
+    return this.isHeldBack('key-input', { type: 'keyDown', ...key });
+  }
+
   private hear(notice: PageNotice): void {
-    if (notice.name === 'new-window') {
+    if (notice.name === 'key') {
+      this.judgeKey(notice.key);
+    } else if (notice.name === 'new-window') {
       const { url, disposition } = notice;
       this.newWindowHandler({ url, disposition, hasPostBody: false });
     } else if (notice.name === 'navigation') {

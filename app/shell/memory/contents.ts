@@ -1,4 +1,5 @@
 import type { EventChannel } from '../../shared/channels';
+import { carryValue } from '../carried-values';
 import type {
   ContentsEvents,
   DebuggerEvents,
@@ -108,7 +109,7 @@ abstract class MemoryContents<Events extends ContentsEvents> extends Emitter<Eve
 
   send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
     if (!this.isAlive()) return false;
-    this.sent.push({ channel: channel.name, args: structuredClone([...args]) });
+    this.sent.push({ channel: channel.name, args: carryValue([...args]) });
     return true;
   }
 

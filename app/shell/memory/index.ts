@@ -4,6 +4,7 @@
  * controls for that: `emit` and `isHeldBack` raise any event.
  */
 import type { MessageChannel, RequestChannel, SynchronousChannel } from '../../shared/channels';
+import { carryValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
@@ -75,12 +76,12 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     channel: Callable<Args, Answer>,
     ...args: Args
   ): Promise<Answer> {
-    const crossing = structuredClone([...args]);
+    const crossing = carryValue([...args]);
     const answer =
       channel.kind === 'request'
         ? await channels.request(senderOf(contents), channel.name, crossing)
         : channels.synchronous(senderOf(contents), channel.name, crossing);
-    return structuredClone(answer) as Answer;
+    return carryValue(answer) as Answer;
   }
 
   function tellFrom<Args extends readonly unknown[]>(
@@ -88,7 +89,7 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     channel: MessageChannel<Args>,
     ...args: Args
   ): void {
-    channels.message(senderOf(contents), channel.name, structuredClone([...args]));
+    channels.message(senderOf(contents), channel.name, carryValue([...args]));
   }
 
   return {

@@ -1,5 +1,6 @@
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { PageKey } from '../page-frames';
+import type { PageConnection } from './connection';
 import { listenLast } from './last-listener';
 
 /** With Control or Command: what a browser does, and an application's window does not. */
@@ -21,7 +22,7 @@ const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardE
   (ctrlKey || metaKey || altKey || key === 'Escape' || /^F\d+$/.test(key));
 
 /** Asks the main process about each shortcut before the document sees it. */
-export function guardShortcuts(road: string): void {
+export function guardShortcuts(connection: PageConnection, road: string): void {
   const Request = window.XMLHttpRequest;
 
   /** Must be known before the event goes on, so this one question waits for its answer. */
@@ -35,13 +36,17 @@ export function guardShortcuts(road: string): void {
       meta: event.metaKey,
       isAutoRepeat: event.repeat,
     };
+    // The policy of pages that are their own address lets no question out: these keep their keys.
+    if (location.protocol === 'data:') {
+      connection.notify({ name: 'key', key });
+      return false;
+    }
     try {
       const request = new Request();
       request.open('POST', `${road}/key`, false);
       request.send(JSON.stringify(key));
       return request.responseText === 'held';
     } catch {
-      // A page whose policy lets nothing out keeps its keys.
       return false;
     }
   };

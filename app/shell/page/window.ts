@@ -17,6 +17,6 @@ const connection = new PageConnection(shellLink);
 inspect(connection.receive);
 shellLink.provide(connection);
 guardLinks(connection);
-guardShortcuts(shellLink.road);
+guardShortcuts(connection, shellLink.road);
 reportWindow(connection);
 if (shellLink.icon) showIcon(shellLink.icon);
