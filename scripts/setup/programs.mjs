@@ -15,8 +15,8 @@ const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISP
 
 /**
  * `names`: any of these programs will do. `packages`: what a package manager calls it; a manager
- * without an entry does not have it. `purpose`: who needs it, "everyone" or "tests"; what only tests
- * need may stay away, and they say so.
+ * without an entry does not have it. `isForTests`: it may stay away, and tests that need it are
+ * skipped.
  */
 const PROGRAMS = [
   {
@@ -61,14 +61,14 @@ const PROGRAMS = [
     title: 'gnome-keyring',
     names: ['gnome-keyring-daemon'],
     packages: { apt: 'gnome-keyring', dnf: 'gnome-keyring', pacman: 'gnome-keyring' },
-    purpose: 'tests',
+    isForTests: true,
     isNeeded: () => onLinux,
   },
   {
     title: 'a D-Bus session',
     names: ['dbus-run-session'],
     packages: { apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
-    purpose: 'tests',
+    isForTests: true,
     isNeeded: () => onLinux,
   },
 ];
@@ -108,9 +108,7 @@ const isThere = ({ names, paths = [], setting }) =>
 export function missingPrograms({ withTests }) {
   return PROGRAMS.filter(
     (program) =>
-      (withTests || program.purpose !== 'tests') &&
-      (program.isNeeded?.() ?? true) &&
-      !isThere(program),
+      (withTests || !program.isForTests) && (program.isNeeded?.() ?? true) && !isThere(program),
   );
 }
 
@@ -142,7 +140,7 @@ export function installPrograms(programs, options) {
     }
   }
   const missing = missingPrograms(options);
-  const needed = missing.filter(({ purpose }) => purpose !== 'tests');
+  const needed = missing.filter(({ isForTests }) => !isForTests);
   if (needed.length > 0) throw new Error(howToInstall(needed, manager));
   if (missing.length > 0) {
     console.log(`Without ${titles(missing)}, the tests that need it are skipped.`);

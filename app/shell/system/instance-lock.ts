@@ -58,7 +58,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         const { address, server } = await claimSocket(name, receive);
         held = server;
         if (held) return true;
-        if (await handOver(address)) {
+        if (await tellHolder(address)) {
           console.info('[shell] The application runs already. It has been told of this start.');
           return false;
         }
@@ -71,7 +71,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
   };
 }
 
-async function handOver(address: string): Promise<boolean> {
+async function tellHolder(address: string): Promise<boolean> {
   const launch: SecondLaunch = { arguments: process.argv.slice(1), workingFolder: process.cwd() };
   const socket = connect(address);
   socket.setTimeout(PATIENCE_MS, () => socket.destroy());
