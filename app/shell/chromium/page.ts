@@ -1,4 +1,3 @@
-import type { Protocol } from 'devtools-protocol';
 import type { EventChannel } from '../../shared/channels';
 import type { ChannelTable } from '../channel-table';
 import type {
@@ -16,21 +15,18 @@ import { ChannelLink } from './channel-link';
 import { ChromiumContents } from './contents';
 import { DocumentLink } from './document-link';
 import type { HostPage, PageStream } from './guest-service';
-import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
-import { ProtocolError } from './protocol';
 import type { ProtocolSession } from './protocol-session';
 import { watchResponsiveness } from './responsiveness';
-import type { WindowSession } from './window-session';
+import { governRequests, type WindowRequestsOptions } from './window-requests';
 
 /** The page's way to the main process; the first script takes it out of the page's reach. */
 const BINDING = '__applicationShell';
 
-export interface PageOptions {
+export interface PageOptions
+  extends Pick<WindowRequestsOptions, 'interfaceServer' | 'windowSession'> {
   images: ShellImages;
   channels: ChannelTable;
   road: PageRoad;
-  interfaceServer: InterfaceServer;
-  windowSession: WindowSession;
   /** Run before those of every document, in this order. */
   scripts: Promise<string[]>;
   /** The window's picture, as a data address. */
@@ -160,32 +156,15 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     startPage: string,
     source: string,
   ): { ready: Promise<unknown>; release: Unsubscribe } {
-    const { interfaceServer, windowSession } = this.options;
     const stopWatching = this.watch(session, startPage);
-    const intercept = () =>
-      session.send('Fetch.enable', {
-        patterns: [
-          { urlPattern: `${INTERFACE_ORIGIN}/*` },
-          { urlPattern: '*', resourceType: 'Document' },
-          ...windowSession.patterns.map((urlPattern) => ({ urlPattern })),
-        ],
-      });
-    const permit = () =>
-      session.connection.send('Browser.grantPermissions', {
-        origin: INTERFACE_ORIGIN,
-        permissions: windowSession.permissionsFor(INTERFACE_ORIGIN),
-      });
+    const requests = governRequests(session, {
+      ...this.options,
+      isNavigationHeldBack: (url) => {
+        this.isNavigating = false;
+        return !this.expected.has(url) && this.isHeldBack('will-navigate', url);
+      },
+    });
     const subscriptions = [
-      windowSession.onChange(() => {
-        intercept().catch(() => {});
-        permit().catch(() => {});
-      }),
-      session.on('Fetch.requestPaused', (event) => {
-        this.route(session, event, interfaceServer, windowSession).catch((error) => {
-          // The page may have given the request up meanwhile.
-          if (!(error instanceof ProtocolError)) console.error('[shell] A request failed:', error);
-        });
-      }),
       session.on('Runtime.executionContextCreated', ({ context }) => {
         const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
         if (isDefault && frameId === session.targetId) this.begin(context.id);
@@ -217,14 +196,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
           this.isNavigating = false;
         }, 1000).unref();
       }),
-      session.connection.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }) => {
-        if (windowSession.admitsDownload(url, suggestedFilename)) return;
-        session.connection.send('Browser.cancelDownload', { guid }).catch(() => {});
-      }),
       session.on('Page.windowOpen', ({ url }) =>
         this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false }),
       ),
       watchResponsiveness(session, () => this.emit('unresponsive')),
+      requests.release,
       stopWatching,
     ];
     const ready = Promise.all([
@@ -233,12 +209,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         source,
         includeCommandLineAPI: true,
       }),
-      intercept(),
-      permit(),
-      session.connection.send('Browser.setDownloadBehavior', {
-        behavior: 'default',
-        eventsEnabled: true,
-      }),
+      requests.ready,
     ]);
     return {
       ready,
@@ -283,47 +254,5 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     } else {
       this.options.onNotice(notice);
     }
-  }
-
-  private async route(
-    session: ProtocolSession,
-    {
-      requestId,
-      request,
-      resourceType,
-      frameId,
-      redirectedRequestId,
-    }: Protocol.Fetch.RequestPausedEvent,
-    interfaceServer: InterfaceServer,
-    windowSession: WindowSession,
-  ): Promise<void> {
-    const { url } = request;
-    const refuse = (errorReason: Protocol.Network.ErrorReason) =>
-      session.send('Fetch.failRequest', { requestId, errorReason });
-    const isNavigation = resourceType === 'Document' && frameId === session.targetId;
-    if (isNavigation) this.isNavigating = false;
-    if (isNavigation && !redirectedRequestId && !this.expected.has(url)) {
-      if (this.isHeldBack('will-navigate', url)) return void (await refuse('Aborted'));
-    }
-    if (!windowSession.admitsRequest(url)) return void (await refuse('BlockedByClient'));
-    const answer = url.startsWith(`${INTERFACE_ORIGIN}/`)
-      ? await interfaceServer.answer(url, resourceType === 'Document')
-      : await windowSession.answerScheme(url);
-    if (answer) {
-      await session.send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: answer.status,
-        responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({ name, value })),
-        body: Buffer.from(answer.body).toString('base64'),
-      });
-      return;
-    }
-    const headers = await windowSession.headersFor(request);
-    await session.send('Fetch.continueRequest', {
-      requestId,
-      ...(headers && {
-        headers: Object.entries(headers).map(([name, value]) => ({ name, value })),
-      }),
-    });
   }
 }

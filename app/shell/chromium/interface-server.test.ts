@@ -1,0 +1,50 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { admitSources, INTERFACE_ORIGIN, InterfaceServer } from './interface-server';
+
+let folder: string;
+let server: InterfaceServer;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'interface-'));
+  await writeFile(join(folder, 'secret.txt'), 'secret');
+  await mkdir(join(folder, 'pages'));
+  await writeFile(join(folder, 'pages', 'index.html'), 'index');
+  await writeFile(join(folder, 'pages', 'app.js'), 'app');
+  server = new InterfaceServer(() => 'http://127.0.0.1:1');
+  server.serve({
+    folder: join(folder, 'pages'),
+    contentSecurityPolicy: "default-src 'self'",
+    scripts: { '/settings.js': () => 'settings' },
+  });
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+it.each([
+  ['/', true, 200, 'index'],
+  ['/project/42', true, 200, 'index'],
+  ['/app.js?v=1', false, 200, 'app'],
+  ['/settings.js', false, 200, 'settings'],
+  ['/missing.js', false, 404, 'There is no such file.'],
+  ['/..%2f..%2fsecret.txt', false, 404, 'There is no such file.'],
+])('answers %s', async (path, isDocument, status, body) => {
+  const answer = await server.answer(INTERFACE_ORIGIN + path, isDocument);
+  expect([answer.status, answer.body.toString()]).toEqual([status, body]);
+  const policy = answer.headers['Content-Security-Policy'];
+  expect(policy).toBe(
+    body === 'index' ? "default-src 'self'; connect-src 'self' http://127.0.0.1:1" : undefined,
+  );
+});
+
+it.each([
+  [
+    "connect-src 'self' https://a.example; img-src data:",
+    "img-src data:; connect-src 'self' https://a.example X",
+  ],
+  ["default-src 'none'", "default-src 'none'; connect-src X"],
+  ['img-src data:', 'img-src data:'],
+])('lets the shell through "%s"', (policy, expected) => {
+  expect(admitSources(policy, 'X')).toBe(expected);
+});
