@@ -214,9 +214,14 @@ describe('without the service', () => {
   it('shows its owner what this device has saved, and signs out later', async () => {
     const page = await signIn('host');
     await loadClient(page);
-    const saved = await ask(page, '/auth/me/preferences');
+    const chat = await ask<{ id: string }>(page, '/chat/conversations', {
+      method: 'POST',
+      body: '{}',
+    });
+    const saved = await ask(page, '/chat/conversations?limit=7');
+    expect(JSON.stringify(saved)).toContain(chat.id);
     await cloud.interrupt();
-    expect(await ask(page, '/auth/me/preferences')).toEqual(saved);
+    expect(await ask(page, '/chat/conversations?limit=7')).toEqual(saved);
     await expect(ask(page, '/auth/me')).rejects.toThrow('Failed to fetch');
     // The service has to hear of a sign-out: until it does, the user stays signed in.
     await page.getByRole('button', { name: 'Sign out' }).click();
