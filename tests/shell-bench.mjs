@@ -30,3 +30,4 @@ const child = spawn(process.execPath, [join(folder, 'bench.js'), join(outputFold
   stdio: 'inherit',
 });
 [process.exitCode] = await once(child, 'exit');
+await import('./guest-bench.mjs');

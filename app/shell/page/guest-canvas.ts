@@ -1,3 +1,21 @@
+const PNG_BEGINNING = 0x89;
+
+/** The exact pictures are decoded sooner one way, and the quick ones the other. */
+async function decode(picture: ArrayBuffer): Promise<ImageBitmap> {
+  if (new Uint8Array(picture, 0, 1)[0] !== PNG_BEGINNING) {
+    return createImageBitmap(new Blob([picture]));
+  }
+  const decoder = new ImageDecoder({ data: picture, type: 'image/png' });
+  try {
+    const { image } = await decoder.decode();
+    const bitmap = await createImageBitmap(image);
+    image.close();
+    return bitmap;
+  } finally {
+    decoder.close();
+  }
+}
+
 /** Draws the pictures of a guest as they come, each as large as its pixels on the screen. */
 export class GuestCanvas {
   readonly element = document.createElement('canvas');
@@ -7,7 +25,7 @@ export class GuestCanvas {
 
   async show(picture: ArrayBuffer): Promise<void> {
     const turn = ++this.received;
-    const bitmap = await createImageBitmap(new Blob([picture]));
+    const bitmap = await decode(picture);
     // Decoding may let a later picture pass.
     if (turn < this.shown) {
       bitmap.close();

@@ -6,8 +6,10 @@ const MOST_UNDRAWN = 3;
 /** A page that has not changed for this long is shown without the losses of a quick picture. */
 const REST_MS = 150;
 /** Frames that follow each other like this are motion. */
-const MOTION_MS = 60;
+const MOTION_MS = 100;
 const MOTION_FRAMES = 3;
+/** Exact pictures of this length take so long that motion would not look like it. */
+const SLOW_LENGTH = 1_500_000;
 
 type Format = 'jpeg' | 'png';
 
@@ -66,7 +68,8 @@ export class GuestPicture {
     this.send();
 
     const now = performance.now();
-    this.quickFrames = now - this.lastFrameAt < MOTION_MS ? this.quickFrames + 1 : 0;
+    const isMoving = now - this.lastFrameAt < MOTION_MS || data.length > SLOW_LENGTH;
+    this.quickFrames = isMoving ? this.quickFrames + 1 : 0;
     this.lastFrameAt = now;
     clearTimeout(this.restTimer);
     if (this.format === 'jpeg') {

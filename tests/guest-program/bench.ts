@@ -1,0 +1,111 @@
+/** Measures how quickly the window shows what a guest page does. */
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { mkdtemp, readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { chromium } from 'playwright-core';
+import type { GuestContents } from '../../app/shell';
+import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
+
+const ROUNDS = 5;
+const KEYS = 30;
+const RELEASE_POLICY = "default-src 'self'; script-src 'self'; style-src 'self'";
+
+const MOVING = `<!doctype html><title>Moving</title>
+<h1>A page that moves</h1>
+<div id="box" style="width: 200px; height: 200px; background: teal"></div>
+<p>${'Some text beside the moving part. '.repeat(100)}</p>
+<script>
+  let step = 0;
+  (function move() {
+    box.style.transform = 'translateX(' + ((step += 4) % 900) + 'px)';
+    requestAnimationFrame(move);
+  })();
+</script>`;
+const RESTING = `<!doctype html><title>Resting</title>
+<h1>A page to type into</h1><textarea autofocus rows="10" cols="80"></textarea>
+<p>${'Some text around the field. '.repeat(100)}</p>`;
+
+/** Notes in the window's page, by the clock of the system, when it draws a picture of the guest. */
+const OBSERVER = `
+  globalThis.drawn = [];
+  const { prototype } = ImageBitmapRenderingContext;
+  const draw = prototype.transferFromImageBitmap;
+  prototype.transferFromImageBitmap = function (picture) {
+    drawn.push(performance.timeOrigin + performance.now());
+    return draw.call(this, picture);
+  };`;
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+const print = (name: string, value: number, unit: string) =>
+  console.log([name, value.toFixed(1), unit].join('\t'));
+
+const [, , interfaceFolder = ''] = process.argv;
+const userDataFolder = await mkdtemp(join(tmpdir(), 'guest-bench-'));
+const site = createServer(({ url }, response) => {
+  response.setHeader('Content-Type', 'text/html; charset=utf-8');
+  response.end(url === '/moving' ? MOVING : RESTING);
+}).listen(0, '127.0.0.1');
+await once(site, 'listening');
+const origin = `http://localhost:${(site.address() as AddressInfo).port}`;
+
+const { application, windows } = createChromiumShell({
+  isPackaged: false,
+  version: '1.0.0',
+  applicationFolder: interfaceFolder,
+  resourcesFolder: interfaceFolder,
+  debuggingPort: 0,
+});
+application.name = 'Guest benchmark';
+application.userDataFolder = userDataFolder;
+await application.whenReady();
+windows.serveInterface({ folder: interfaceFolder, contentSecurityPolicy: RELEASE_POLICY });
+const window = windows.create({ title: 'Guests', width: 1300, height: 900, allowsGuests: true });
+const { contents } = window;
+const attached = new Promise<GuestContents>((resolve) => contents.on('guest-attached', resolve));
+await contents.load(windows.interfaceUrl);
+window.show();
+await contents.evaluate(`${OBSERVER} void addGuest('persist:bench')`);
+const guest = await attached;
+
+await guest.load(`${origin}/moving`);
+await delay(1000);
+const rates: number[] = [];
+for (let round = 0; round < ROUNDS; round++) {
+  rates.push(
+    await contents.evaluate<number>(`new Promise((resolve) => {
+      drawn.length = 0;
+      const start = performance.now();
+      setTimeout(() => resolve(drawn.length * 1000 / (performance.now() - start)), 1000);
+    })`),
+  );
+}
+print('guest-frames', median(rates), 'frames/s');
+
+await guest.load(`${origin}/resting`);
+const port = await readFile(join(userDataFolder, 'window', 'DevToolsActivePort'), 'utf8');
+const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port.split('\n')[0]}`);
+const page = driver.contexts()[0]?.pages()[0];
+await page?.mouse.click(200, 150);
+let pressedAt = 0;
+guest.on('input', ({ kind }) => {
+  if (kind === 'keyDown') pressedAt = performance.timeOrigin + performance.now();
+});
+const waits: number[] = [];
+for (let key = 0; key < KEYS; key++) {
+  await delay(200 + Math.random() * 50);
+  await page?.keyboard.press('a');
+  await delay(150);
+  const drawnAt = await contents.evaluate<number>(`drawn.find((time) => time > ${pressedAt})`);
+  waits.push(drawnAt - pressedAt);
+}
+print('guest-input-to-frame', median(waits), 'ms');
+
+await driver.close();
+site.close();
+process.on('exit', () => rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 5 }));
+application.exit(0);
