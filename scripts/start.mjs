@@ -53,17 +53,22 @@ async function run() {
   return code ?? 1;
 }
 
+/** The service that the environment names, else the local one. */
+async function connectCloudService() {
+  if (env.VOSTREL_API_URL) return;
+  const address = await keepCloudService(join(outputFolder, 'local', 'cloud.js'), end.signal);
+  const websocketAddress = address.replace('http', 'ws');
+  env.VOSTREL_API_URL = address;
+  env.VOSTREL_WS_URL = websocketAddress;
+  env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
+}
+
 async function start() {
   setUp();
-  await build(isDevelopment ? ['proto', 'main', 'local'] : undefined);
+  await build(['proto', 'local']);
+  // The service starts while the rest is built.
+  await Promise.all([connectCloudService(), build(isDevelopment ? ['main'] : ['main', 'window'])]);
 
-  if (!env.VOSTREL_API_URL) {
-    const address = await keepCloudService(join(outputFolder, 'local', 'cloud.js'), end.signal);
-    const websocketAddress = address.replace('http', 'ws');
-    env.VOSTREL_API_URL = address;
-    env.VOSTREL_WS_URL = websocketAddress;
-    env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
-  }
   env.VOSTREL_SIDECAR_PATH ||= join(outputFolder, 'local', 'agent-runtime.js');
   env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);
   env.VOSTREL_RUN_MODE = isDevelopment ? 'development' : 'production';
