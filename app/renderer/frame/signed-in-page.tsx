@@ -123,6 +123,10 @@ async function readPage(index: number, live: LiveConversations): Promise<Convers
   return { readAt, conversations, total, running: new Set(running.map(([id]) => id)) };
 }
 
+/** The browser's own words for a failed request mean nothing to the user. */
+const sentenceOf = (error: Error) =>
+  error instanceof TypeError ? 'The cloud service cannot be reached.' : error.message;
+
 const shortDate = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short' });
 const shortTime = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
@@ -166,7 +170,7 @@ function ConversationList({ userId, projects }: { userId: string; projects: Proj
       </h2>
       {failed?.error && (
         <ErrorBanner
-          title={failed.error.message}
+          title={sentenceOf(failed.error)}
           action={{ label: 'Retry', onClick: () => void failed.refetch() }}
         />
       )}
@@ -314,7 +318,7 @@ export function SignedInPage() {
         </h2>
         {error && !projects && (
           <ErrorBanner
-            title={error.message}
+            title={sentenceOf(error)}
             action={{ label: 'Retry', onClick: () => void refetch() }}
           />
         )}
