@@ -122,7 +122,9 @@ describe('a page and its main process', () => {
   });
 
   it('asks before it leaves the interface, and opens nothing', async () => {
-    const click = (id: string) => program.evaluate(`document.getElementById('${id}').click()`);
+    const click = (id: string) =>
+      program.evaluate(`document.getElementById('${id}')
+        .dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))`);
     await click('fragment');
     await click('elsewhere');
     expect(await program.next('will-navigate')).toBe('https://elsewhere.example/');
@@ -130,6 +132,8 @@ describe('a page and its main process', () => {
     expect(await program.next('will-navigate')).toBe('mailto:someone@elsewhere.example');
     await click('new-window');
     expect(await program.next('new-window')).toBe('https://elsewhere.example/new');
+    await click('drawn');
+    expect(await program.next('new-window')).toBe('https://elsewhere.example/drawn');
     await click('new-mail');
     expect(await program.next('new-window')).toBe('mailto:someone@elsewhere.example');
     expect(await program.evaluate(`open('https://elsewhere.example/script')`)).toBeNull();

@@ -6,8 +6,29 @@ type Disposition = Extract<PageNotice, { name: 'new-window' }>['disposition'];
 
 const INSIDE = ['', '_self', '_top', '_parent'];
 
+interface Link {
+  url: string;
+  target: string;
+}
+
+/** The link that a click meets, in the text or in a drawing. */
+function linkUnder(event: Event): Link | null {
+  for (const element of event.composedPath()) {
+    if (element instanceof HTMLAnchorElement && element.href !== '') {
+      return element.hasAttribute('download')
+        ? null
+        : { url: element.href, target: element.target };
+    }
+    if (element instanceof SVGAElement && element.href.baseVal !== '') {
+      const url = new URL(element.href.baseVal, document.baseURI).href;
+      return { url, target: element.target.baseVal };
+    }
+  }
+  return null;
+}
+
 /** Where a click on a link would open something new; null when it stays in the page. */
-function newWindowOf(event: MouseEvent, link: HTMLAnchorElement): Disposition | null {
+function newWindowOf(event: MouseEvent, link: Link): Disposition | null {
   if (event.button === 1 || event.ctrlKey || event.metaKey) return 'background-tab';
   if (event.shiftKey) return 'other';
   const target = link.target || document.querySelector('base')?.target || '';
@@ -28,14 +49,11 @@ export function guardLinks(connection: PageConnection): void {
 
   const onClick = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button === 2) return;
-    const link = event
-      .composedPath()
-      .find((element) => element instanceof HTMLAnchorElement && element.href !== '');
-    if (!(link instanceof HTMLAnchorElement) || link.hasAttribute('download')) return;
-    const disposition = newWindowOf(event, link);
+    const link = linkUnder(event);
+    const disposition = link && newWindowOf(event, link);
     if (!disposition) return;
     event.preventDefault();
-    askForWindow(link.href, disposition);
+    askForWindow(link.url, disposition);
   };
   listenLast('click', onClick);
   listenLast('auxclick', onClick);
