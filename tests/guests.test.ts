@@ -221,13 +221,16 @@ describe('the main process and its guests', () => {
   it('follow loads, their failures and the way back', async () => {
     const state = 'return [guests[0].url(), guests[0].canGoBack(), guests[0].canGoForward()]';
     expect(await run(state)).toEqual([`${site.origin}/`, false, false]);
-    await expect(run(`await guests[0].load('http://nowhere.invalid/')`)).rejects.toThrow(
-      'ERR_NAME_NOT_RESOLVED (-105)',
+    const gone = await serveSite({});
+    gone.close();
+    await expect(run(`await guests[0].load('${gone.origin}/')`)).rejects.toThrow(
+      'ERR_CONNECTION_REFUSED (-102)',
     );
     await run(`await guests[0].load('${site.origin}/next')`);
     program.events.length = 0;
-    await ask(program, `void (location.href = 'http://nowhere.invalid/')`);
-    expect(await program.next('load-failed')).toMatchObject({ code: -105, isMainFrame: true });
+    await ask(program, `void (location.href = '${gone.origin}/')`);
+    expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
+    await run(`await guests[0].load('${site.origin}/next')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
     await run('guests[0].goBack()');

@@ -24,6 +24,8 @@ const failureText = ({ description, code }: NetworkError) => `${description} (${
 interface Load {
   /** The document that the load brings, once the browser has named it. */
   loaderId?: string;
+  /** It only goes to another place in the document that is there. */
+  staysInDocument?: boolean;
   settle(error?: Error): void;
 }
 
@@ -93,13 +95,14 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         if (!isMain(frameId)) return;
         this.address = url;
         common.emit('navigated', { url, isSameDocument: true });
+        if (this.currentLoad?.staysInDocument) this.currentLoad.settle();
       }),
       session.on('Page.domContentEventFired', () => {
-        if (unreachable) void this.explain(session, unreachable);
-        unreachable = '';
         if (!isBlank) common.emit('document-ready');
       }),
       session.on('Page.loadEventFired', () => {
+        if (unreachable) void this.explain(session, unreachable);
+        unreachable = '';
         if (isBlank) return;
         this.loadedDocument = this.document;
         common.emit('load-finished');
@@ -167,8 +170,10 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       const error = networkErrorOf(errorText);
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
-    } else if (!loaderId || loaderId === this.loadedDocument) {
+    } else if (loaderId === this.loadedDocument || (!loaderId && this.address === url)) {
       load?.settle();
+    } else if (!loaderId && load) {
+      load.staysInDocument = true;
     } else if (load) {
       load.loaderId = loaderId;
     }
