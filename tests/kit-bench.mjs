@@ -34,7 +34,8 @@ async function longestTask(page, act) {
   const tasks = traceEvents.filter(
     (event) => event.name === 'RunTask' && event.pid === pid && event.tid === tid,
   );
-  return Math.max(...tasks.map(({ dur = 0 }) => dur / 1000));
+  // The thread's own time: while another program had the processor, the page did nothing.
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
 }
 
 const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));

@@ -81,7 +81,7 @@ it('brings the chosen tab to the middle and offers buttons only where there is m
   expect(await order()).not.toContain('Internal tools');
 
   await page.setViewportSize({ width: 1600, height: 800 });
-  await page.addStyleTag({ content: '.page__chapters { max-width: none }' });
+  await page.addStyleTag({ content: '.page__chapters { padding-right: 0 !important }' });
   await expect.poll(() => right.count()).toBe(0);
 });
 
