@@ -44,7 +44,9 @@ it('opens one window, hands a second start over to it, and quits on Ctrl-C witho
   page.on('console', (message) => {
     if (/Content Security Policy/i.test(message.text())) complaints.push(message.text());
   });
-  await page.reload();
+  await page.waitForURL(/^https:/);
+  // By the page itself: a reload that the driver orders looks like the end of the window.
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
   await page.getByRole('button').first().waitFor();
   expect(complaints).toEqual([]);
 

@@ -4,8 +4,6 @@ export const SETTING = {
   runMode: 'VOSTREL_RUN_MODE',
   /** "1" in a packaged application, "0" otherwise; every child process sees it. */
   packaged: 'VOSTREL_PACKAGED',
-  /** Where the loader finds the built application, relative to its root. */
-  outputFolder: 'VOSTREL_OUTPUT_FOLDER',
   developerTools: 'VOSTREL_DEVELOPER_TOOLS',
   developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
   userDataPath: 'VOSTREL_USER_DATA_PATH',

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { messageOf } from '../../shared/message-of';
 
@@ -89,9 +89,13 @@ export class SessionStorage {
 
   private write(change: Partial<z.infer<typeof stored>>): void {
     const values = { ...this.values, ...change };
-    mkdirSync(join(this.path, '..'), { recursive: true });
-    writeFileSync(`${this.path}.tmp`, JSON.stringify(values, null, 2), { mode: 0o600 });
-    renameSync(`${this.path}.tmp`, this.path);
+    try {
+      mkdirSync(dirname(this.path), { recursive: true });
+      writeFileSync(`${this.path}.tmp`, JSON.stringify(values, null, 2), { mode: 0o600 });
+      renameSync(`${this.path}.tmp`, this.path);
+    } catch (error) {
+      throw new Error(`${this.path} cannot be written: ${messageOf(error)}`);
+    }
     this.values = values;
   }
 }

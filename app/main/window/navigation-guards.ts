@@ -1,4 +1,5 @@
 import type { DesktopShell, GuestRequest, ShellWindow } from '../../shell';
+import { redactUrl } from '../release-configuration';
 
 export type NavigationVerdict = 'allow' | 'open-outside' | 'refuse';
 
@@ -66,7 +67,7 @@ export function setupMainWindowNavigationGuards({
     } else if (verdict === 'open-outside' && !isInner(url)) {
       openOutside(url, 'will-navigate');
     } else {
-      console.warn('Blocked in-window navigation to', url);
+      console.warn('Blocked in-window navigation to', redactUrl(url));
     }
   });
 
