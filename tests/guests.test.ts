@@ -259,6 +259,14 @@ describe('the main process and its guests', () => {
       await guests[0].sendInput({ type: 'keyUp', key: 'Left' });
       await guests[0].insertText('!');`);
     expect(await ask(program, 'field.value')).toBe('on!e');
+
+    await ask(program, 'button.focus()');
+    await ask(program, `button.textContent = ''`);
+    await run(`
+      await guests[0].sendInput({ type: 'keyDown', key: 'Enter' });
+      await guests[0].sendInput({ type: 'char', key: '\\r' });
+      await guests[0].sendInput({ type: 'keyUp', key: 'Enter' });`);
+    expect(await ask(program, 'button.textContent')).toBe('true');
   });
 
   it('watch the network through a debugging session', async () => {

@@ -54,7 +54,6 @@ export type ElementFrame =
   | { kind: 'compose'; text: string }
   | { kind: 'insert'; text: string }
   | { kind: 'paste'; content: CopiedContent }
-  | { kind: 'focus'; isFocused: boolean }
   /** The last picture is on the screen. */
   | { kind: 'drawn' }
   /** The user's choice in the list of a select box; null leaves it as it was. */

@@ -12,7 +12,7 @@ export interface WindowRequestsOptions {
   isNavigationHeldBack: (url: string) => boolean;
 }
 
-const headerList = (headers: Record<string, string>) =>
+export const headerList = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
 
 /**

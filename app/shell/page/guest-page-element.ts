@@ -82,11 +82,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     });
     forwardPointer(view, send);
     this.takeTyping = forwardTyping(this.field, send);
-    this.field.addEventListener('focus', () => send({ kind: 'focus', isFocused: true }));
-    this.field.addEventListener('blur', () => {
-      this.list.dismiss();
-      send({ kind: 'focus', isFocused: false });
-    });
+    this.field.addEventListener('blur', () => this.list.dismiss());
     this.nameAfter('');
   }
 

@@ -79,22 +79,24 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       await display.begin();
     };
 
-    stream.onMessage((data) => {
-      const frame = JSON.parse(String(data)) as ElementFrame;
-      if (display) {
-        display.receive(frame);
-        return;
-      }
-      const starting =
-        frame.kind === 'attach'
-          ? attach(frame)
-          : frame.kind === 'show-view'
-            ? showView(frame.view)
-            : null;
-      starting?.catch((error) => {
-        console.error('[shell] A guest did not open:', error);
+    const receive = (frame: ElementFrame): Promise<void> | void => {
+      if (display) display.receive(frame);
+      else if (frame.kind === 'attach') return attach(frame);
+      else if (frame.kind === 'show-view') return showView(frame.view);
+    };
+    let isOpen = true;
+    stream.onClose(() => {
+      isOpen = false;
+    });
+    stream.onMessage(async (data) => {
+      try {
+        await receive(JSON.parse(String(data)) as ElementFrame);
+      } catch (error) {
+        // An element that was taken out at once has no guest to miss.
+        if (!isOpen) return;
+        channels.complain(`A guest element failed: ${error}`);
         stream.close();
-      });
+      }
     });
   };
 

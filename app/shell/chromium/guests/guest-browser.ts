@@ -1,7 +1,9 @@
 import type { Protocol } from 'devtools-protocol';
 import type { NewWindowRequest } from '../../contents';
 import { BrowserProcess } from '../browser-process';
+import { ProtocolError } from '../protocol';
 import { ProtocolSession } from '../protocol-session';
+import { headerList } from '../window-requests';
 import type { GuestSession } from './guest-session';
 
 /** What the browser asks a guest about its page. */
@@ -16,16 +18,6 @@ export interface GuestPage {
 
 /** How long a refused window may live to tell where it was going. */
 const REFUSAL_MS = 1000;
-
-const PERMISSIONS: Protocol.Browser.PermissionType[] = [
-  'audioCapture',
-  'clipboardReadWrite',
-  'clipboardSanitizedWrite',
-  'geolocation',
-  'midi',
-  'notifications',
-  'videoCapture',
-];
 
 /** One browser without a window of its own: the guests of a partition, or all that keep nothing. */
 export class GuestBrowser {
@@ -42,7 +34,10 @@ export class GuestBrowser {
     connection.on('Target.targetCreated', ({ targetInfo }) => void this.judgeTarget(targetInfo));
     connection.on('Fetch.requestPaused', (event) => {
       this.route(event).catch((error) => {
-        if (!connection.isClosed) console.error('[shell] A request of a guest failed:', error);
+        // The page may have given the request up meanwhile.
+        if (error instanceof ProtocolError) return;
+        console.error('[shell] A request of a guest failed:', error);
+        this.refuse(event.requestId, 'Failed').catch(() => {});
       });
     });
   }
@@ -156,29 +151,28 @@ export class GuestBrowser {
   private async route(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, resourceType, frameId } = event;
     const { connection } = this;
-    const refuse = async (errorReason: Protocol.Network.ErrorReason) => {
-      await connection.send('Fetch.failRequest', { requestId, errorReason });
-    };
     const isDocument = resourceType === 'Document';
     if (isDocument) await this.opening;
     const { url } = request;
     if (isDocument && this.refused.has(frameId)) {
       const opener = this.pages.get(this.refused.get(frameId) ?? '');
       opener?.refuseWindow({ url, hasPostBody: request.method === 'POST' });
-      await refuse('Aborted');
+      await this.refuse(requestId, 'Aborted');
       this.closeRefused(frameId);
       return;
     }
 
     const page = this.pages.get(frameId);
     if (isDocument && page) {
-      if (!page.admitsNavigation(url)) return refuse('Aborted');
+      if (!page.admitsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
     // Workers belong to no frame: they pass only what every session here lets through.
     const owner = page ?? [...this.pages.values()].find((each) => each.ownsFrame(frameId));
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
-    if (!sessions.every((session) => session.admitsRequest(url))) return refuse('BlockedByClient');
+    if (!sessions.every((session) => session.admitsRequest(url))) {
+      return this.refuse(requestId, 'BlockedByClient');
+    }
 
     for (const session of sessions) {
       const answer = await session.answerScheme(url);
@@ -186,7 +180,7 @@ export class GuestBrowser {
       await connection.send('Fetch.fulfillRequest', {
         requestId,
         responseCode: answer.status,
-        responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({ name, value })),
+        responseHeaders: headerList(answer.headers),
         body: Buffer.from(answer.body).toString('base64'),
       });
       return;
@@ -194,14 +188,19 @@ export class GuestBrowser {
     const headers = await sessions[0]?.headersFor(request);
     await connection.send('Fetch.continueRequest', {
       requestId,
-      ...(headers && {
-        headers: Object.entries(headers).map(([name, value]) => ({ name, value })),
-      }),
+      ...(headers && { headers: headerList(headers) }),
     });
   }
 
+  private async refuse(
+    requestId: string,
+    errorReason: Protocol.Network.ErrorReason,
+  ): Promise<void> {
+    await this.connection.send('Fetch.failRequest', { requestId, errorReason });
+  }
+
   private async permit(session: GuestSession, origin: string): Promise<void> {
-    const permissions = PERMISSIONS.filter((permission) => session.permits(permission, origin));
+    const permissions = session.permissionsFor(origin);
     if (permissions.length === 0) return;
     await this.connection.send('Browser.grantPermissions', {
       permissions,

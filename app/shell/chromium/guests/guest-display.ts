@@ -51,9 +51,6 @@ export class GuestDisplay {
       case 'paste':
         guest.paste(frame.content).catch(() => {});
         break;
-      case 'focus':
-        guest.changeFocus(frame.isFocused);
-        break;
       case 'drawn':
         this.picture?.drawn();
         break;

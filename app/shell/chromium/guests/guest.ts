@@ -287,10 +287,6 @@ export class ChromiumGuest
       .catch(() => {});
   }
 
-  changeFocus(isFocused: boolean): void {
-    this.target?.send('Emulation.setFocusEmulationEnabled', { enabled: isFocused }).catch(() => {});
-  }
-
   choose(index: number | null): void {
     void this.world?.order({ kind: 'choose', index });
   }
