@@ -23,6 +23,7 @@ const LONGEST_MESSAGE = 128 * 1024 * 1024;
 
 interface Pending {
   method: string;
+  sessionId: string | undefined;
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
@@ -71,7 +72,7 @@ export class ProtocolConnection {
     if (this.closed) return Promise.reject(new ProtocolError(method, 'the browser has ended'));
     const id = this.nextId++;
     return new Promise((resolve, reject) => {
-      this.pending.set(id, { method, resolve, reject });
+      this.pending.set(id, { method, sessionId, resolve, reject });
       this.toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -176,6 +177,21 @@ export class ProtocolConnection {
       { method: message.method, params: message.params },
       message.sessionId,
     );
+    if (message.method === 'Target.detachedFromTarget') {
+      this.forget((message.params as { sessionId: string }).sessionId);
+    }
+  }
+
+  /** The session is over: nobody answers its open questions, and it says no more. */
+  private forget(sessionId: string): void {
+    for (const [id, pending] of this.pending) {
+      if (pending.sessionId !== sessionId) continue;
+      this.pending.delete(id);
+      pending.reject(new ProtocolError(pending.method, 'the page is gone'));
+    }
+    for (const key of this.listeners.keys()) {
+      if (key.startsWith(`${sessionId}/`)) this.listeners.delete(key);
+    }
   }
 
   private emit(key: string, params: unknown, sessionId: string | undefined): void {

@@ -333,7 +333,8 @@ export class ChromiumGuest
       onNotice: (notice) => this.hear(notice),
     });
     this.follow(page);
-    page.connection.onClose(() => void this.loseBrowser(browser.ended()));
+    const stopWaiting = page.connection.onClose(() => void this.loseBrowser(browser.ended()));
+    this.on('destroyed', stopWaiting);
     await Promise.all([this.world.install(), this.arrange()]);
     if (this.isDestroyed()) {
       browser.closePage(page);
