@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium } from 'playwright-core';
@@ -15,6 +15,20 @@ async function start(...options: Parameters<typeof StartedApplication.start>) {
 afterEach(async () => {
   for (const application of started.splice(0)) await application.remove();
 });
+
+/** The window's page; `driver.close()` lets go of it. */
+async function drive(application: StartedApplication) {
+  const driver = await chromium.connectOverCDP(
+    `http://127.0.0.1:${await application.debuggingPort()}`,
+  );
+  const [context] = driver.contexts();
+  // The shell answers the page's question about leaving; without this the driver would.
+  context?.on('dialog', () => {});
+  const page = context?.pages()[0];
+  if (!page) throw new Error('There is no page.');
+  await page.waitForURL(/^https:/);
+  return { driver, page };
+}
 
 /** What lies in the user-data folder, without the browser's own profile. */
 async function digestOfUserData({ userDataFolder }: StartedApplication): Promise<string[]> {
@@ -34,19 +48,13 @@ async function digestOfUserData({ userDataFolder }: StartedApplication): Promise
 
 it('opens one window, hands a second start over to it, and quits on Ctrl-C without a question', async () => {
   const first = await start();
-  const port = await first.debuggingPort();
-  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  const page = driver.contexts()[0]?.pages()[0];
-  if (!page) throw new Error('There is no page.');
-  // The shell answers the page's question about leaving; without this the driver would.
-  page.on('dialog', () => {});
+  const { driver, page } = await drive(first);
   const complaints: string[] = [];
   page.on('console', (message) => {
     if (/Content Security Policy/i.test(message.text())) complaints.push(message.text());
   });
-  await page.waitForURL(/^https:/);
   // By the page itself: a reload that the driver orders looks like the end of the window.
-  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
+  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
   await page.getByRole('button').first().waitFor();
   expect(complaints).toEqual([]);
 
@@ -61,6 +69,30 @@ it('opens one window, hands a second start over to it, and quits on Ctrl-C witho
   first.child.kill('SIGINT');
   expect(await first.end()).toBe(0);
   expect(await first.processes()).toEqual([]);
+});
+
+it('takes links from a second start, and starts again when the user restarts it by keyboard', async () => {
+  const application = await start();
+  const { driver, page } = await drive(application);
+  await page.getByRole('main').waitFor();
+  const link = await start(['vostrel-dev://invite/token-1'], { home: application.home });
+  expect(await link.end()).toBe(0);
+  started.pop();
+  // The page's own bridge has its types elsewhere; here it is driven like any script of a page.
+  expect(await page.evaluate('DesktopBridge.auth.consumePendingInviteLink()')).toBe('token-1');
+
+  const asked = driver.contexts()[0]?.waitForEvent('page');
+  await page.evaluate('void DesktopBridge.restartApp()');
+  const question = await asked;
+  await question?.getByRole('heading', { name: 'Restart Vostrel?' }).waitFor();
+  await rm(application.debuggingPortFile);
+  await question?.keyboard.press('Tab');
+  await question?.keyboard.press('Enter').catch(() => {});
+  const again = await drive(application);
+  expect(await again.page.title()).toBe('Vostrel');
+  await again.driver.close();
+  application.child.kill('SIGINT');
+  expect(await application.end()).toBe(0);
 });
 
 it('can be driven by another program in development, down to its end', async () => {

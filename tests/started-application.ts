@@ -59,11 +59,15 @@ export class StartedApplication {
     }, WAIT);
   }
 
+  /** Where the window's browser says through which port it can be driven. */
+  get debuggingPortFile(): string {
+    return join(this.userDataFolder, 'window', 'DevToolsActivePort');
+  }
+
   /** The window's page can be driven. */
   async debuggingPort(): Promise<string> {
-    const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
     return vi.waitFor(async () => {
-      const [port] = (await readFile(file, 'utf8').catch(() => '')).split('\n');
+      const [port] = (await readFile(this.debuggingPortFile, 'utf8').catch(() => '')).split('\n');
       if (!port) throw new Error(`There is no window.\n${this.output}`);
       return port;
     }, WAIT);

@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createToken } from '../session/test-tokens';
+import { type BackendLink, createBackendLifecycle } from './backend-lifecycle';
+
+beforeEach(() => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+/** A sign-in whose links to the agent runtime start as the test says. */
+function createSession(start: (attempt: number) => void | Promise<void> = () => {}) {
+  let token: string | null = null;
+  const links: (BackendLink & { isOpen: boolean })[] = [];
+  const lifecycle = createBackendLifecycle({
+    getAccessToken: () => token,
+    getMainWindow: () => null,
+    initializeBackend: async (hold) => {
+      const link = {
+        isOpen: true,
+        isReady: () => link.isOpen,
+        shutdown: async () => {
+          link.isOpen = false;
+        },
+      };
+      links.push(link);
+      hold(link);
+      await start(links.length);
+    },
+  });
+  const assign = async (account: string | null) => {
+    const previous = token;
+    token = account && createToken({ sub: account });
+    lifecycle.handleDesktopAccessTokenAssigned(previous, token);
+    await lifecycle.propagateAccessTokenChange('test');
+    await new Promise((resolve) => setTimeout(resolve, 0));
+  };
+  return { lifecycle, assign, open: () => links.map(({ isOpen }) => isOpen) };
+}
+
+it('follows the account: one link for each, none while signed out', async () => {
+  const { lifecycle, assign, open } = createSession();
+  await assign('ada');
+  await assign('ada');
+  expect(open()).toEqual([true]);
+  await assign('bob');
+  expect(open()).toEqual([false, true]);
+  await assign(null);
+  expect(open()).toEqual([false, false]);
+  expect(lifecycle.current()).toBeNull();
+});
+
+it('builds a link anew when the user signed out and in while the first was starting', async () => {
+  let finish = () => {};
+  const { assign, open } = createSession((attempt) =>
+    attempt === 1 ? new Promise((resolve) => (finish = resolve)) : undefined,
+  );
+  await assign('ada');
+  await assign(null);
+  await assign('bob');
+  expect(open()).toEqual([false]);
+  finish();
+  await vi.waitFor(() => expect(open()).toEqual([false, true]));
+});
+
+it('tries a link that did not start again with the next token, and not before', async () => {
+  const { assign, open } = createSession((attempt) => {
+    if (attempt === 1) throw new Error('No runtime.');
+  });
+  await assign('ada');
+  expect(open()).toHaveLength(1);
+  await assign('ada');
+  expect(open()).toHaveLength(2);
+});
