@@ -97,6 +97,21 @@ describe('a guest page in the window', () => {
     await ask(program, 'scrollTo(0, 0)');
   });
 
+  it('takes what an input method composes', async () => {
+    const method = await page.context().newCDPSession(page);
+    await ask(program, `field.value = ''`);
+    await page.mouse.click(30, 60);
+    await method.send('Input.imeSetComposition', {
+      text: 'にほん',
+      selectionStart: 3,
+      selectionEnd: 3,
+    });
+    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('にほん'));
+    await method.send('Input.insertText', { text: '日本' });
+    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('日本'));
+    await ask(program, `field.value = 'Grüße, 世界'`);
+  });
+
   it('shares the clipboard of the window', async () => {
     await page.mouse.click(30, 60);
     await page.keyboard.press('Control+a');
@@ -152,11 +167,24 @@ describe('a guest page in the window', () => {
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
   });
 
-  it('is captured in the pixels of the screen', async () => {
-    const size = await program.obey({
-      script: `return (await guests[0].capture()).size()`,
+  it('has as many pixels as the screen', async () => {
+    const screen = await page.context().newCDPSession(page);
+    await screen.send('Emulation.setDeviceMetricsOverride', {
+      width: 1250,
+      height: 900,
+      deviceScaleFactor: 2,
+      mobile: false,
     });
-    expect(size).toEqual({ width: 1200, height: 800 });
+    await vi.waitFor(async () =>
+      expect(await ask(program, '[devicePixelRatio, innerWidth]')).toEqual([2, 1200]),
+    );
+    const size = await program.obey({ script: `return (await guests[0].capture()).size()` });
+    expect(size).toEqual({ width: 2400, height: 1600 });
+
+    await page.mouse.click(30, 60);
+    await vi.waitFor(async () =>
+      expect(await ask(program, 'document.activeElement.id')).toBe('field'),
+    );
   });
 });
 
@@ -235,6 +263,10 @@ describe('the main process and its guests', () => {
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
     await run('guests[0].goBack()');
     await vi.waitFor(async () => expect(await run('return guests[0].canGoForward()')).toBe(true));
+
+    await run(`await guests[0].load('${site.origin}/')`);
+    await run('guests[0].goBack()');
+    await vi.waitFor(async () => expect(await run('return guests[0].title()')).toBe('Next'));
   });
 
   it('give input that the page takes for its user’s, in the place where it is drawn', async () => {

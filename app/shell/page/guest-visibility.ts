@@ -10,15 +10,18 @@ export function watchLayout(
   tell: (layout: ElementLayout) => void,
 ): () => void {
   let isOnScreen = false;
+  let size: Pick<ElementLayout, 'width' | 'height'> | null = null;
   let told = '';
   const update = () => {
-    const { clientWidth: width, clientHeight: height } = element;
-    if (width === 0 || height === 0) return;
+    const { clientWidth, clientHeight } = element;
+    // An element without a box is hidden, and its page keeps the size that it had.
+    if (clientWidth > 0 && clientHeight > 0) size = { width: clientWidth, height: clientHeight };
+    if (!size) return;
     const isShown =
       isOnScreen &&
       document.visibilityState === 'visible' &&
       element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
-    const layout = { width, height, scale: window.devicePixelRatio, isShown };
+    const layout = { ...size, scale: window.devicePixelRatio, isShown };
     const text = JSON.stringify(layout);
     if (text === told) return;
     told = text;
@@ -26,7 +29,8 @@ export function watchLayout(
   };
 
   const sizes = new ResizeObserver(update);
-  sizes.observe(element);
+  // Also when the window moves to a screen of another resolution.
+  sizes.observe(element, { box: 'device-pixel-content-box' });
   const places = new IntersectionObserver((entries) => {
     isOnScreen = entries.at(-1)?.isIntersecting === true;
     update();

@@ -46,7 +46,13 @@ export class GuestBrowser {
     const process = BrowserProcess.launch({
       executable,
       profileFolder,
-      arguments: ['--headless', '--no-startup-window', '--disable-features=Translate'],
+      arguments: [
+        '--headless',
+        '--no-startup-window',
+        '--disable-features=Translate',
+        // A page that comes back from there tells nothing of itself.
+        '--disable-back-forward-cache',
+      ],
     });
     const browser = new GuestBrowser(process);
     const { connection } = process;

@@ -123,6 +123,11 @@ export class ChromiumGuest
     this.target?.send('Page.stopLoading').catch(() => {});
   }
 
+  /** They would open in the guest's browser, where nobody sees them. */
+  override openDeveloperTools(): void {
+    console.warn('[shell] A guest page has no developer tools.');
+  }
+
   onNewWindow(handler: (request: NewWindowRequest) => void): void {
     this.newWindowHandler = handler;
   }
