@@ -302,6 +302,13 @@ describe('the main process and its guests', () => {
   });
 
   it('watch the network through a debugging session', async () => {
+    const other = site.origin.replace('localhost', '127.0.0.1');
+    const embed = `new Promise((resolve) => {
+      const frame = document.createElement('iframe');
+      frame.src = '${other}/next';
+      frame.onload = () => resolve();
+      document.body.append(frame);
+    })`;
     const methods = await run<string[]>(`
       const { debugger: session } = guests[0];
       const methods = [];
@@ -309,10 +316,19 @@ describe('the main process and its guests', () => {
       session.on('message', (method) => methods.push(method));
       await session.send('Network.enable');
       await guests[0].load('${site.origin}/next');
+      const embedded = new Promise((resolve) => session.on('message', (method, params) => {
+        if (method === 'Target.attachedToTarget') resolve(params.sessionId);
+      }));
+      await session.send('Target.setAutoAttach', {
+        autoAttach: true, waitForDebuggerOnStart: false, flatten: true,
+      });
+      await guests[0].evaluate(${JSON.stringify(embed)});
+      const { result } = await session.send(
+        'Runtime.evaluate', { expression: 'location.hostname' }, await embedded);
       session.detach();
-      return [...methods, String(session.isAttached())];`);
+      return [...methods, result.value, String(session.isAttached())];`);
     expect(methods).toContain('Network.requestWillBeSent');
-    expect(methods.at(-1)).toBe('false');
+    expect(methods.slice(-2)).toEqual(['127.0.0.1', 'false']);
   });
 
   it('keep to the rules of the session', async () => {

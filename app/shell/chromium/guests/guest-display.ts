@@ -6,7 +6,6 @@ import { GuestPicture } from './guest-picture';
 /** Shows one guest in an element of the window's page, and brings back what the user does there. */
 export class GuestDisplay {
   private picture: GuestPicture | null = null;
-  private isShown = false;
 
   constructor(
     private readonly stream: PageStream,
@@ -22,7 +21,7 @@ export class GuestDisplay {
     this.follow();
     this.tell({ kind: 'document-ready' });
     this.picture = new GuestPicture(page, (picture) => stream.send(picture));
-    if (this.isShown) this.picture.start();
+    if (guest.isShown) this.picture.start();
   }
 
   receive(frame: ElementFrame): void {
@@ -31,7 +30,7 @@ export class GuestDisplay {
       case 'layout': {
         const { isShown, ...pane } = frame.layout;
         guest.layOut(pane).catch(() => {});
-        this.isShown = isShown;
+        guest.isShown = isShown;
         if (isShown) this.picture?.start();
         else this.picture?.stop();
         break;

@@ -96,6 +96,8 @@ export class ChromiumGuest
   private historyRead: Promise<void> = Promise.resolve();
   /** Events that wait until `history` is true again. */
   private heldEvents: (() => void)[] | null = null;
+  /** Somebody can see the page, and answer what it asks. */
+  isShown = false;
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
   private emulation: DeviceEmulation | null = null;
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
@@ -393,7 +395,7 @@ export class ChromiumGuest
   private hearDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): void {
     if (this.world?.answers(dialog)) return;
     const { type, message, defaultPrompt = '' } = dialog;
-    const isSeen = this.surroundings.hasListeners('dialog') && !this.dialogs.areSilenced;
+    const isSeen = this.isShown && !this.dialogs.areSilenced;
     if (type === 'beforeunload' || !isSeen) {
       this.answerDialog(type === 'beforeunload' || type === 'alert', '', false);
       return;
