@@ -2,7 +2,8 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { eventually } from './eventually';
 import { buildGuestProgram, type Site, serveSite } from './guest-fixture';
 import { ShellProgram } from './shell-fixture';
 
@@ -85,15 +86,15 @@ describe('a guest page in the window', () => {
 
   it('takes the mouse, the wheel and what is typed', async () => {
     await page.mouse.click(20, 20);
-    await vi.waitFor(async () => expect(await ask(program, 'button.textContent')).toBe('true'));
+    await eventually(async () => expect(await ask(program, 'button.textContent')).toBe('true'));
 
     await page.mouse.click(30, 60);
     await page.keyboard.type('Grüße, 世界');
-    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('Grüße, 世界'));
+    await eventually(async () => expect(await ask(program, 'field.value')).toBe('Grüße, 世界'));
     expect(await program.obey({ script: `return contents.evaluate('keysHeard')` })).toBe(0);
 
     await page.mouse.wheel(0, 300);
-    await vi.waitFor(async () => expect(await ask(program, 'scrollY')).toBe(300));
+    await eventually(async () => expect(await ask(program, 'scrollY')).toBe(300));
     await ask(program, 'scrollTo(0, 0)');
   });
 
@@ -106,9 +107,9 @@ describe('a guest page in the window', () => {
       selectionStart: 3,
       selectionEnd: 3,
     });
-    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('にほん'));
+    await eventually(async () => expect(await ask(program, 'field.value')).toBe('にほん'));
     await method.send('Input.insertText', { text: '日本' });
-    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('日本'));
+    await eventually(async () => expect(await ask(program, 'field.value')).toBe('日本'));
     await ask(program, `field.value = 'Grüße, 世界'`);
   });
 
@@ -116,12 +117,12 @@ describe('a guest page in the window', () => {
     await page.mouse.click(30, 60);
     await page.keyboard.press('Control+a');
     await page.keyboard.press('Control+x');
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await page.evaluate('navigator.clipboard.readText()')).toBe('Grüße, 世界'),
     );
     await page.evaluate(`navigator.clipboard.writeText('from outside')`);
     await page.keyboard.press('Control+v');
-    await vi.waitFor(async () => expect(await ask(program, 'field.value')).toBe('from outside'));
+    await eventually(async () => expect(await ask(program, 'field.value')).toBe('from outside'));
   });
 
   it('has the lists of its select boxes drawn by the window', async () => {
@@ -129,7 +130,7 @@ describe('a guest page in the window', () => {
     await page.waitForTimeout(300);
     await page.keyboard.press('ArrowDown');
     await page.keyboard.press('Enter');
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await ask(program, '[choice.value, document.title]')).toEqual(['three', 'three']),
     );
   });
@@ -138,7 +139,7 @@ describe('a guest page in the window', () => {
     await page.mouse.click(20, 240);
     await page.waitForTimeout(300);
     await page.keyboard.press('Enter');
-    await vi.waitFor(async () => expect(await ask(program, 'document.title')).toBe('true'));
+    await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
   });
 
   it('opens no window, and its wishes are told', async () => {
@@ -175,14 +176,14 @@ describe('a guest page in the window', () => {
       deviceScaleFactor: 2,
       mobile: false,
     });
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await ask(program, '[devicePixelRatio, innerWidth]')).toEqual([2, 1200]),
     );
     const size = await program.obey({ script: `return (await guests[0].capture()).size()` });
     expect(size).toEqual({ width: 2400, height: 1600 });
 
     await page.mouse.click(30, 60);
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await ask(program, 'document.activeElement.id')).toBe('field'),
     );
   });
@@ -238,7 +239,7 @@ describe('the main process and its guests', () => {
       'undefinedundefined',
     );
     expect(await run(`return guests[0].send(news, 'morning')`)).toBe(true);
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await run(`return contents.evaluate('heard.at(-1)')`)).toEqual({
         name: 'guest-message',
         detail: { channel: 'test:heard', args: ['morning'] },
@@ -262,11 +263,11 @@ describe('the main process and its guests', () => {
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
     await run('guests[0].goBack()');
-    await vi.waitFor(async () => expect(await run('return guests[0].canGoForward()')).toBe(true));
+    await eventually(async () => expect(await run('return guests[0].canGoForward()')).toBe(true));
 
     await run(`await guests[0].load('${site.origin}/')`);
     await run('guests[0].goBack()');
-    await vi.waitFor(async () => expect(await run('return guests[0].title()')).toBe('Next'));
+    await eventually(async () => expect(await run('return guests[0].title()')).toBe('Next'));
   });
 
   it('give input that the page takes for its user’s, in the place where it is drawn', async () => {
@@ -334,6 +335,13 @@ describe('the main process and its guests', () => {
   it('keep to the rules of the session', async () => {
     await run(`guests[0].session.rewriteRequestHeaders(['${site.origin}/blank*'],
       async ({ headers }) => ({ ...headers, 'X-Added': 'yes' }))`);
+    await run(`guests[0].session.rewriteRequestHeaders(['${site.origin.replace('http', 'ws')}/live*'],
+      async ({ headers }) => ({ ...headers, 'X-Added': 'yes' }))`);
+    await eventually(async () => {
+      site.requests.length = 0;
+      await ask(program, `new Promise((resolve) => { new WebSocket('/live').onerror = resolve; })`);
+      expect(site.requests).toEqual(['GET /live yes']);
+    });
     site.requests.length = 0;
     await ask(program, `Promise.all([fetch('/blank'), fetch('/next')]).then(() => {})`);
     expect(site.requests.sort()).toEqual(['GET /blank yes', 'GET /next']);
@@ -347,7 +355,7 @@ describe('the main process and its guests', () => {
 
   it('survive the end of a guest’s process', async () => {
     await run(`guests[0].load('chrome://crash').catch(() => {})`);
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await run(`return contents.evaluate('heard.at(-1)')`)).toEqual({
         name: 'guest-process-gone',
         detail: { reason: 'crashed' },

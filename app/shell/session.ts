@@ -21,7 +21,10 @@ export type SchemeHandler = (request: { url: string }) => SchemeAnswer | Promise
 export interface ShellSession {
   readonly partition: string;
   readonly isPersistent: boolean;
-  /** Addresses with "*" as a wildcard, such as "https://api.example.com/*". */
+  /**
+   * Addresses with "*" as a wildcard, such as "https://api.example.com/*". For web sockets, such as
+   * "wss://example.com/*", a guest's hook is asked once, with this address itself.
+   */
   rewriteRequestHeaders(addresses: string[], hook: HeaderHook): Unsubscribe;
   /** Nothing is permitted until a rule says so. */
   decidePermissions(rule: (permission: string, origin: string) => boolean): void;

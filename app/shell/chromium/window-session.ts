@@ -28,7 +28,7 @@ type Rule<Args extends unknown[]> = (...args: Args) => boolean;
 export class WindowSession implements ShellSession {
   readonly partition: string = '';
   readonly isPersistent: boolean = true;
-  private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
+  protected readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
   private readonly observers = new Set<() => void>();
   permits: Rule<[permission: string, origin: string]> = (permission) =>

@@ -12,6 +12,8 @@ export function watchLayout(
   let isOnScreen = false;
   let size: Pick<ElementLayout, 'width' | 'height'> | null = null;
   let told = '';
+  /** Answers only whether the resolution is still the one it was asked for. */
+  let resolution: MediaQueryList | null = null;
   const update = () => {
     const { clientWidth, clientHeight } = element;
     // An element without a box is hidden, and its page keeps the size that it had.
@@ -29,8 +31,7 @@ export function watchLayout(
   };
 
   const sizes = new ResizeObserver(update);
-  // Also when the window moves to a screen of another resolution.
-  sizes.observe(element, { box: 'device-pixel-content-box' });
+  sizes.observe(element);
   const places = new IntersectionObserver((entries) => {
     isOnScreen = entries.at(-1)?.isIntersecting === true;
     update();
@@ -39,12 +40,20 @@ export function watchLayout(
   // Nothing tells of a change of `visibility` but a transition of it, however short.
   probe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
-  window.addEventListener('resize', update);
+  const followResolution = () => {
+    update();
+    resolution?.removeEventListener('change', followResolution);
+    resolution = window.matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`);
+    resolution.addEventListener('change', followResolution);
+  };
+  followResolution();
+  window.addEventListener('resize', followResolution);
   return () => {
     sizes.disconnect();
     places.disconnect();
     probe.removeEventListener('transitionend', update);
     document.removeEventListener('visibilitychange', update);
-    window.removeEventListener('resize', update);
+    resolution?.removeEventListener('change', followResolution);
+    window.removeEventListener('resize', followResolution);
   };
 }

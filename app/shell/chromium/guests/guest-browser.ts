@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { NewWindowRequest } from '../../contents';
 import { BrowserProcess } from '../browser-process';
@@ -5,6 +6,7 @@ import { ProtocolError } from '../protocol';
 import { ProtocolSession } from '../protocol-session';
 import { headerList } from '../window-requests';
 import type { GuestSession } from './guest-session';
+import { setSocketHeaders } from './socket-headers';
 
 /** What the browser asks a guest about its page. */
 export interface GuestPage {
@@ -29,7 +31,10 @@ export class GuestBrowser {
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
 
-  private constructor(private readonly process: BrowserProcess) {
+  private constructor(
+    private readonly process: BrowserProcess,
+    private readonly profileFolder: string,
+  ) {
     const { connection } = process;
     connection.on('Target.targetCreated', ({ targetInfo }) => void this.judgeTarget(targetInfo));
     connection.on('Fetch.requestPaused', (event) => {
@@ -50,11 +55,12 @@ export class GuestBrowser {
         '--headless',
         '--no-startup-window',
         '--disable-features=Translate',
+        '--enable-unsafe-extension-debugging',
         // A page that comes back from there tells nothing of itself.
         '--disable-back-forward-cache',
       ],
     });
-    const browser = new GuestBrowser(process);
+    const browser = new GuestBrowser(process, profileFolder);
     const { connection } = process;
     const [{ userAgent }] = await Promise.all([
       connection.send('Browser.getVersion'),
@@ -122,13 +128,24 @@ export class GuestBrowser {
     this.sessions.set(session, browserContextId);
     if (!this.followed.has(session)) {
       this.followed.add(session);
-      session.onChange(() => this.intercept().catch(() => {}));
+      session.onChange(() => {
+        this.intercept().catch(() => {});
+        this.prepareSockets(session).catch(() => {});
+      });
     }
     await Promise.all([
       this.intercept(),
+      this.prepareSockets(session),
       connection.send('Browser.grantPermissions', { permissions: [], browserContextId }),
       connection.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
     ]);
+  }
+
+  private async prepareSockets(session: GuestSession): Promise<void> {
+    const headers = await session.socketHeaders();
+    // Partitions that keep nothing share this browser, whose rules hold for all its pages.
+    if (headers.length === 0 || !session.isPersistent) return;
+    await setSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }
 
   private async intercept(): Promise<void> {

@@ -1,4 +1,5 @@
 import { virtualOrigin, WindowSession } from '../window-session';
+import type { SocketHeaders } from './socket-headers';
 
 const PERSISTENT_PREFIX = 'persist:';
 
@@ -31,6 +32,19 @@ export class GuestSession extends WindowSession {
     return this.declaredSchemes.has(scheme)
       ? virtualOrigin(scheme) + url.slice(scheme.length + 3)
       : url;
+  }
+
+  /** Web sockets cannot wait for a hook, so each is asked ahead, for the address that it named. */
+  socketHeaders(): Promise<SocketHeaders[]> {
+    const asked = [...this.hooks].flatMap(({ addresses, hook }) =>
+      addresses
+        .filter((address) => /^wss?:/.test(address))
+        .map(async (address) => ({
+          address,
+          headers: await hook({ url: address, method: 'GET', headers: {} }),
+        })),
+    );
+    return Promise.all(asked);
   }
 
   override admitsRequest(url: string): boolean {
