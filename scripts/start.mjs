@@ -56,7 +56,11 @@ async function run() {
 /** The service that the environment names, else the local one. */
 async function connectCloudService() {
   if (env.VOSTREL_API_URL) return;
-  const address = await keepCloudService(join(outputFolder, 'local', 'cloud.js'), end.signal);
+  const address = await keepCloudService(
+    join(outputFolder, 'local', 'cloud.js'),
+    isDevelopment ? 'development' : 'production',
+    end.signal,
+  );
   const websocketAddress = address.replace('http', 'ws');
   env.VOSTREL_API_URL = address;
   env.VOSTREL_WS_URL = websocketAddress;

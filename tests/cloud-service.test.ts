@@ -68,6 +68,22 @@ describe('the cloud service', () => {
     expect((await stat(join(folder, 'signing-key'))).mode & 0o777).toBe(0o600);
   });
 
+  it('makes way for a start for development, and for nobody but its own user', async () => {
+    const { child, address } = await start();
+    const askedToEnd = (headers: Record<string, string> = {}) =>
+      fetch(`${address}/make-way`, { method: 'POST', headers });
+    expect((await askedToEnd()).status).toBe(403);
+    expect((await askedToEnd({ 'X-Vostrel-Owner': 'A'.repeat(43) })).status).toBe(403);
+    expect(await signIn(address)).not.toHaveProperty('access_token');
+
+    const next = await start('--mode', 'development');
+    expect(next).toMatchObject({ address, already_running: false });
+    expect(child.exitCode).toBe(0);
+    expect(await signIn(address)).toHaveProperty('access_token');
+    // Back in production, the service that can do more serves on.
+    expect(await start()).toMatchObject({ address, already_running: true });
+  });
+
   it('has everything that it acknowledged after a kill', async () => {
     const { child, address } = await start('--mode', 'test');
     const session = await signIn(address);

@@ -1,3 +1,4 @@
+import { timingSafeEqual } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
@@ -14,7 +15,7 @@ import {
   requireCaller,
   sourceOf,
 } from './caller-checks';
-import { openDataFolder, storedPort, storePort } from './data-folder';
+import { openDataFolder, ownerProof, storedPort, storePort } from './data-folder';
 import { failureAnswer } from './failure-answer';
 import { createFaults } from './faults';
 import { createServiceAreas } from './service-areas';
@@ -34,6 +35,8 @@ export interface CloudServiceOptions {
   faults?: boolean;
   /** Called a minute after the last application has gone. */
   onDeserted?: () => void;
+  /** Called when another start of this user's wants to take the place of this one. */
+  onReplaced?: () => void;
 }
 
 const JSON_BYTES = 4 * 1024 * 1024;
@@ -82,6 +85,16 @@ export async function startCloudService(options: CloudServiceOptions) {
   app.get('/health', (c) =>
     c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),
   );
+  app.post('/make-way', async (c) => {
+    const proof = Buffer.from((await ownerProof(options.dataFolder)) ?? '');
+    const given = Buffer.from(c.req.header('X-Vostrel-Owner') ?? '');
+    if (proof.length === 0 || proof.length !== given.length || !timingSafeEqual(proof, given)) {
+      throw new CloudError(403, 'forbidden', 'Only the user who runs this service can end it.');
+    }
+    // Once the answer is out.
+    setTimeout(() => options.onReplaced?.(), 50);
+    return c.json({});
+  });
   leases.routes(app);
   for (const area of areas) area.openRoutes?.(app);
   app.use(requireCaller(context));

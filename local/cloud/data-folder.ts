@@ -42,8 +42,23 @@ function lockFolder(folder: string): { release(): void } {
   };
 }
 
+const keyFile = (folder: string) => join(folder, 'signing-key');
+
+const deriveKey = (key: Buffer, purpose: string) =>
+  new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));
+
+/**
+ * Proves to a service that runs on this folder that the asking process may read it, and so belongs to
+ * the same user. Null before the folder's first start.
+ */
+export async function ownerProof(folder: string): Promise<string | null> {
+  const text = await readOrNull(keyFile(folder));
+  if (text === null) return null;
+  return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
+}
+
 async function readKey(folder: string): Promise<Buffer> {
-  const path = join(folder, 'signing-key');
+  const path = keyFile(folder);
   let text = await readOrNull(path);
   if (text === null) {
     text = randomBytes(32).toString('base64url');
@@ -65,7 +80,7 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
     database.pragma('foreign_keys = ON');
     return {
       database,
-      keyFor: (purpose) => new Uint8Array(hkdfSync('sha256', key, '', purpose, 32)),
+      keyFor: (purpose) => deriveKey(key, purpose),
       close() {
         database.close();
         lock.release();

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../app/shared/setting-names';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, storedPort } from './data-folder';
+import { DataFolderInUse, ownerProof, storedPort } from './data-folder';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
@@ -13,7 +13,8 @@ const USAGE = `Usage: cloud [options]
   --faults        let tests ask for faults (test mode only)
 
 Prints one line when ready: {"address":"http://127.0.0.1:…","already_running":false}.
-With "already_running" another process serves this folder, and this one has ended.`;
+With "already_running" another process serves this folder, and this one has ended. A start for
+development takes the place of a service that runs for production, which lacks what it needs.`;
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
@@ -48,14 +49,28 @@ function readOptions() {
   };
 }
 
-async function answeringAddress(dataFolder: string): Promise<string | null> {
+interface RunningService {
+  address: string;
+  runMode: RunMode;
+}
+
+async function findRunningService(dataFolder: string): Promise<RunningService | null> {
   const port = await storedPort(dataFolder);
   if (port === null) return null;
   const address = `http://127.0.0.1:${port}`;
   const answer = await fetch(`${address}/health`, { signal: AbortSignal.timeout(2000) })
-    .then((response) => response.json() as Promise<{ service?: string }>)
+    .then((response) => response.json() as Promise<{ service?: string; run_mode: RunMode }>)
     .catch(() => null);
-  return answer?.service === 'vostrel-cloud' ? address : null;
+  return answer?.service === 'vostrel-cloud' ? { address, runMode: answer.run_mode } : null;
+}
+
+async function askToMakeWay(dataFolder: string, address: string): Promise<void> {
+  const proof = await ownerProof(dataFolder);
+  // It may be ending by itself; the next attempt shows.
+  await fetch(`${address}/make-way`, {
+    method: 'POST',
+    headers: { 'X-Vostrel-Owner': proof ?? '' },
+  }).catch(() => {});
 }
 
 const announce = (address: string, alreadyRunning: boolean) =>
@@ -86,13 +101,16 @@ async function run() {
           .origin,
         applicationScheme: process.env[SETTING.packaged] === '1' ? 'vostrel' : 'vostrel-dev',
         onDeserted: options.linger ? end : undefined,
+        onReplaced: end,
       });
     } catch (error) {
       if (!(error instanceof DataFolderInUse) || Date.now() > deadline) throw error;
       // The other one serves, is about to, or is ending.
-      const address = await answeringAddress(options.dataFolder);
-      if (address) {
-        announce(address, true);
+      const running = await findRunningService(options.dataFolder);
+      if (running && options.runMode === 'development' && running.runMode === 'production') {
+        await askToMakeWay(options.dataFolder, running.address);
+      } else if (running) {
+        announce(running.address, true);
         return;
       }
       await new Promise((resolveWait) => setTimeout(resolveWait, 100));

@@ -53,11 +53,10 @@ function compareBuild(program, file, isRunningAlready) {
 }
 
 /** Its address: of the service that runs already, or of one started now. */
-async function start(program) {
+async function start(program, runMode) {
   const state = openState();
-  // The start script serves both run modes with one service, so it also hears the pages that Vite
-  // serves. It outlives this process for the next start, hence a log and a process group of its own.
-  const service = spawn(process.execPath, [program, '--linger', '--mode', 'development'], {
+  // It outlives this process for the next start, hence a log and a process group of its own.
+  const service = spawn(process.execPath, [program, '--linger', '--mode', runMode], {
     detached: true,
     stdio: ['ignore', state.file, state.file],
   });
@@ -95,9 +94,9 @@ async function lease(address, signal) {
   return { address, ended };
 }
 
-async function startAndLease(program, signal) {
+async function startAndLease(program, runMode, signal) {
   for (let attempt = 1; ; attempt++) {
-    const address = await start(program);
+    const address = await start(program, runMode);
     try {
       return await lease(address, signal);
     } catch (error) {
@@ -108,14 +107,14 @@ async function startAndLease(program, signal) {
 }
 
 /** Answers the service's address, which stays the same when it has to be started again. */
-export async function keepCloudService(program, signal) {
-  const first = await startAndLease(program, signal);
+export async function keepCloudService(program, runMode, signal) {
+  const first = await startAndLease(program, runMode, signal);
   const keep = async ({ ended }) => {
     await ended;
     if (signal.aborted) return;
     console.log('The local cloud service has ended. Starting it again.');
     await delay(1000, undefined, { signal });
-    await keep(await startAndLease(program, signal));
+    await keep(await startAndLease(program, runMode, signal));
   };
   keep(first).catch((error) => {
     if (!signal.aborted) console.error(error.message);
