@@ -302,6 +302,17 @@ describe('the main process and its guests', () => {
     expect(await ask(program, 'button.textContent')).toBe('true');
   });
 
+  it('share the theme', async () => {
+    for (const source of ['dark', 'light']) {
+      await run(`theme.source = '${source}'`);
+      await eventually(async () =>
+        expect(await ask(program, `matchMedia('(prefers-color-scheme: ${source})').matches`)).toBe(
+          true,
+        ),
+      );
+    }
+  });
+
   it('watch the network through a debugging session', async () => {
     const other = site.origin.replace('localhost', '127.0.0.1');
     const embed = `new Promise((resolve) => {

@@ -7,7 +7,7 @@ import { createChromiumShell } from '../../app/shell/chromium/create-chromium-sh
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => process.send?.({ kind: 'event', name, detail });
 
-const { application, channels, windows, sessions } = createChromiumShell({
+const { application, channels, windows, sessions, theme } = createChromiumShell({
   isPackaged: false,
   version: '1.0.0',
   applicationFolder: interfaceFolder,
@@ -63,7 +63,7 @@ contents.on('guest-attached', (guest) => {
 });
 
 /** What the test's own code sees, so that it can drive guests as main-process code does. */
-const scope = { window, contents, guests, sessions, news, tell };
+const scope = { window, contents, guests, sessions, theme, news, tell };
 
 process.on('message', async ({ id, command }: { id: number; command: { script: string } }) => {
   try {

@@ -51,6 +51,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     userDataFolder: () => application.userDataFolder,
     channels,
     images,
+    theme,
   });
   const windows = new ChromiumWindows({
     browser,

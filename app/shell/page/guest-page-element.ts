@@ -66,9 +66,10 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     this.root.adoptedStyleSheets = [style];
     const send = (frame: ElementFrame) => this.send(frame);
     this.list = new GuestSelectList((index) => send({ kind: 'choose', index }));
-    this.dialog = new GuestDialog((accept, text, silence) =>
-      send({ kind: 'answer-dialog', accept, text, silence }),
-    );
+    this.dialog = new GuestDialog((accept, text, silence) => {
+      send({ kind: 'answer-dialog', accept, text, silence });
+      this.field.focus({ preventScroll: true });
+    });
     const view = document.createElement('div');
     view.className = 'view';
     view.append(this.canvas.element, this.field);

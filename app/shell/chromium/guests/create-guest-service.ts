@@ -32,7 +32,7 @@ function readScripts(script: GuestScript | undefined): Promise<string[]> {
 }
 
 export function createGuestService(options: GuestServiceOptions): GuestService {
-  const { images, channels } = options;
+  const { images, channels, theme } = options;
   const browsers = new GuestBrowsers(options);
   const schemes = new Set<string>();
   const sessions = new Map<string, GuestSession>();
@@ -48,6 +48,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     new ChromiumGuest({
       images,
       channels,
+      theme,
       host,
       session,
       browsers,

@@ -22,6 +22,7 @@ import {
   type SelectBox,
 } from '../../guest-frames';
 import type { ShellImages } from '../../images';
+import type { ShellTheme } from '../../system';
 import { ChromiumContents } from '../contents';
 import type { ProtocolSession } from '../protocol-session';
 import type { GuestPage } from './guest-browser';
@@ -34,6 +35,7 @@ import { namedKey } from './key-names';
 export interface GuestOptions {
   images: ShellImages;
   channels: ChannelTable;
+  theme: ShellTheme;
   host: PageContents;
   session: GuestSession;
   browsers: GuestBrowsers;
@@ -326,7 +328,7 @@ export class ChromiumGuest
   }
 
   private async open(): Promise<ProtocolSession> {
-    const { browsers, scripts, world, channels } = this.options;
+    const { browsers, scripts, world, channels, theme } = this.options;
     this.lease = await browsers.acquire(this.session);
     const { browser } = this.lease;
     const texts = await scripts;
@@ -342,6 +344,11 @@ export class ChromiumGuest
     this.follow(page);
     const stopWaiting = page.connection.onClose(() => void this.loseBrowser(browser.ended()));
     this.on('destroyed', stopWaiting);
+    this.applyTheme(page);
+    this.on(
+      'destroyed',
+      theme.on('changed', () => this.applyTheme(page)),
+    );
     await Promise.all([this.world.install(), this.arrange()]);
     if (this.isDestroyed()) {
       browser.closePage(page);
@@ -349,6 +356,16 @@ export class ChromiumGuest
       throw new Error('The guest was removed before it opened.');
     }
     return page;
+  }
+
+  /** A browser without a window knows nothing of the system's theme. */
+  private applyTheme(page: ProtocolSession): void {
+    const value = this.options.theme.prefersDark() ? 'dark' : 'light';
+    page
+      .send('Emulation.setEmulatedMedia', {
+        features: [{ name: 'prefers-color-scheme', value }],
+      })
+      .catch(() => {});
   }
 
   private follow(page: ProtocolSession): void {
