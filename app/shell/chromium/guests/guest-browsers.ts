@@ -1,5 +1,3 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { GuestBrowser } from './guest-browser';
 import type { GuestSession } from './guest-session';
@@ -64,14 +62,8 @@ export class GuestBrowsers {
   private async start(key: string): Promise<GuestBrowser> {
     await this.closing.get(key);
     const executable = await this.options.browserExecutable();
-    if (key) {
-      const folder = join(this.options.userDataFolder(), 'guests', folderName(key));
-      return GuestBrowser.start(executable, folder);
-    }
-    const folder = await mkdtemp(join(tmpdir(), 'vostrel-guests-'));
-    const browser = await GuestBrowser.start(executable, folder);
-    void browser.ended().then(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
-    return browser;
+    const name = key ? folderName(key) : 'without-storage';
+    return GuestBrowser.start(executable, join(this.options.userDataFolder(), 'guests', name));
   }
 
   private begin(key: string): Entry {
