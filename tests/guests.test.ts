@@ -376,6 +376,28 @@ describe('the main process and its guests', () => {
     expect(await program.next('destroyed')).toBe(0);
   });
 
+  it('survive the end of a guest’s browser', async () => {
+    await addGuest(program, 'persist:killed');
+    const processes = await Promise.all(
+      (await program.browsers()).map(async (id) => ({
+        id,
+        commandLine: await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => ''),
+      })),
+    );
+    const browser = processes.find(
+      ({ commandLine }) => commandLine.includes('killed') && !commandLine.includes('--type='),
+    );
+    process.kill(browser?.id ?? Number.NaN, 'SIGKILL');
+    await eventually(async () =>
+      expect(await run(`return contents.evaluate('heard.at(-1)')`)).toEqual({
+        name: 'guest-process-gone',
+        detail: { reason: 'killed' },
+      }),
+    );
+    await addGuest(program, 'persist:killed');
+    expect(await run('return guests.at(-1).evaluate("1 + 1")')).toBe(2);
+  });
+
   it('lay a sealed page over the window, answered by the main process', async () => {
     const answer = await run(`
       const session = sessions.fromPartition('preview');
