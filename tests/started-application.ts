@@ -34,6 +34,8 @@ export class StartedApplication {
       stdio: ['pipe', 'pipe', 'pipe'],
       env: {
         ...process.env,
+        // The start script builds the window, and would build one for tests.
+        NODE_ENV: undefined,
         HOME: folder,
         XDG_CONFIG_HOME: join(folder, 'config'),
         XDG_DATA_HOME: join(folder, 'data'),
