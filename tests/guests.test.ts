@@ -202,6 +202,15 @@ describe('the partitions of guests', () => {
     expect(await ask(first, 'document.cookie', 0)).toBe('visits=1');
     expect(await ask(first, 'document.cookie', 1)).toBe('');
     expect(await ask(first, 'document.cookie', 2)).toBe('');
+    // Two at once find one storage, also where nothing is kept.
+    await first.obey({
+      script: `await contents.evaluate("addGuest('both'), void addGuest('both')")`,
+    });
+    await first.next('attached');
+    await first.next('attached');
+    await first.obey({ script: `await guests[3].load('${site.origin}/cookie')` });
+    await first.obey({ script: `await guests[4].load('${site.origin}/next')` });
+    expect(await ask(first, 'document.cookie', 4)).toBe('visits=1');
     await first.end();
 
     const second = await start(first.userDataFolder);

@@ -81,23 +81,31 @@ export class GuestBrowser {
   ended = () => this.process.ended();
   close = () => this.process.close();
 
-  async openPage(page: GuestPage): Promise<ProtocolSession> {
-    const opening = this.createTarget(page);
-    this.opening = Promise.allSettled([this.opening, opening]);
-    return opening;
+  openPage(page: GuestPage): Promise<ProtocolSession> {
+    return this.inTurn(() => this.createTarget(page));
   }
 
-  /** With the last page of a partition that keeps nothing goes all that it has gathered. */
+  /** Pages come and go one at a time, so that two of one partition find the same storage. */
+  private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+    const changed = this.opening.then(change);
+    this.opening = changed.catch(() => {});
+    return changed;
+  }
+
   closePage({ targetId }: ProtocolSession): void {
     const session = this.pages.get(targetId)?.session;
     this.pages.delete(targetId);
     this.connection.send('Target.closeTarget', { targetId }).catch(() => {});
-    const browserContextId = session && this.sessions.get(session);
-    if (!browserContextId || [...this.pages.values()].some((page) => page.session === session)) {
-      return;
-    }
+    if (session) this.inTurn(() => this.forget(session)).catch(() => {});
+  }
+
+  /** With the last page of a partition that keeps nothing goes all that it has gathered. */
+  private async forget(session: GuestSession): Promise<void> {
+    const browserContextId = this.sessions.get(session);
+    const isUsed = [...this.pages.values()].some((page) => page.session === session);
+    if (!browserContextId || isUsed) return;
     this.sessions.delete(session);
-    this.connection.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
+    await this.connection.send('Target.disposeBrowserContext', { browserContextId });
   }
 
   private async createTarget(page: GuestPage): Promise<ProtocolSession> {
@@ -128,10 +136,11 @@ export class GuestBrowser {
     this.sessions.set(session, browserContextId);
     if (!this.followed.has(session)) {
       this.followed.add(session);
-      session.onChange(() => {
+      const stopFollowing = session.onChange(() => {
         this.intercept().catch(() => {});
         this.prepareSockets(session).catch(() => {});
       });
+      connection.onClose(stopFollowing);
     }
     await Promise.all([
       this.intercept(),
