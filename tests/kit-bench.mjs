@@ -24,16 +24,14 @@ async function dragTabAndOpenDialog({ mouse }, tab, button) {
 
 async function longestTask(page, act) {
   const browser = page.context().browser();
-  await browser.startTracing(page, {
-    categories: ['disabled-by-default-devtools.timeline', 'devtools.timeline'],
-  });
+  // No more than the tasks themselves: a finer trace is work for the thread that it watches.
+  await browser.startTracing(page, { categories: ['toplevel', '__metadata'] });
   await act();
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
-  // The thread that hears the input is the page's main one.
-  const { pid, tid } = traceEvents.find(({ name }) => name === 'EventDispatch');
-  const tasks = traceEvents.filter(
-    (event) => event.name === 'RunTask' && event.pid === pid && event.tid === tid,
+  const main = traceEvents.find(
+    ({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain',
   );
+  const tasks = traceEvents.filter(({ pid, tid }) => pid === main.pid && tid === main.tid);
   // The thread's own time: while another program had the processor, the page did nothing.
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
 }
