@@ -52,6 +52,14 @@ export interface TurnReport {
   steering_command_ids?: string[];
 }
 
+/** A turn that a runtime still answers for. */
+export interface OpenTurn {
+  conversation_id: string;
+  command_id: string;
+  /** The steering messages that its agent has read: however the turn ended, they do not run again. */
+  steering_command_ids?: string[];
+}
+
 export type RuntimeToService =
   | {
       type: 'register';
@@ -61,7 +69,7 @@ export type RuntimeToService =
        * Turns this process still answers for after a lost connection, those included whose last report
        * is not yet stored. All others of this runtime have died.
        */
-      running: { conversation_id: string; command_id: string }[];
+      running: OpenTurn[];
       /**
        * SHA-256, in lower-case hexadecimal, of the proof with which this computer's desktop speaks for
        * the runtime (header `X-Vostrel-Runtime-Token`). It holds as long as this link does.

@@ -1,5 +1,6 @@
 import { WebSocket } from 'ws';
 import {
+  type OpenTurn,
   RUNTIME_LINK_PATH,
   type RuntimeToService,
   type ServiceToRuntime,
@@ -31,7 +32,7 @@ export interface CloudSessionOptions {
   credentials: Credentials;
   proofDigest: string;
   /** The turns that this process still answers for. */
-  running(): { conversation_id: string; command_id: string }[];
+  running(): OpenTurn[];
   onChange(): void;
   onMessage(message: ServiceToRuntime): void;
   requestCredentials(version: number): void;

@@ -1,6 +1,6 @@
-import type { ServiceToRuntime } from '../../runtime-link';
+import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
 import { RunningTurn, type TurnStart, type TurnSurroundings } from './running-turn';
-import type { ReportedTurn, TurnReporter } from './turn-reporter';
+import type { TurnReporter } from './turn-reporter';
 
 const REMEMBERED_CONTEXTS = 100;
 
@@ -17,8 +17,11 @@ export class ConversationTurns {
     this.#around = around;
   }
 
-  running(): ReportedTurn[] {
-    return [...this.#reporters.values()].map(({ turn }) => turn);
+  running(): OpenTurn[] {
+    return [...this.#reporters.values()].map(({ turn, steeredBy }) => ({
+      ...turn,
+      steering_command_ids: [...steeredBy],
+    }));
   }
 
   /** What the desktop saw of the checkout when the prompt was sent; the turn's model is told. */

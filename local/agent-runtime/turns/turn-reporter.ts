@@ -1,18 +1,13 @@
-import type { MessageUnit, TurnError, TurnReport, TurnStatus } from '../../runtime-link';
+import type { MessageUnit, OpenTurn, TurnError, TurnReport, TurnStatus } from '../../runtime-link';
 
 /** Enough reports for text that grows before the eyes, fewer when each of them is large. */
 const SHORTEST_PAUSE_MS = 150;
 const LONGEST_PAUSE_MS = 2_000;
 const BYTES_PER_MS = 1_000;
 
-export interface ReportedTurn {
-  conversation_id: string;
-  command_id: string;
-}
-
 /** Tells the service how a turn stands, and keeps the last word until the service has stored it. */
 export class TurnReporter {
-  readonly turn: ReportedTurn;
+  readonly turn: OpenTurn;
   /** The steering messages that the agent has read. */
   readonly steeredBy: string[] = [];
   readonly #send: (report: TurnReport) => boolean;
@@ -22,11 +17,7 @@ export class TurnReporter {
   #timer: NodeJS.Timeout | undefined;
   #pauseMs = SHORTEST_PAUSE_MS;
 
-  constructor(
-    turn: ReportedTurn,
-    units: () => MessageUnit[],
-    send: (report: TurnReport) => boolean,
-  ) {
+  constructor(turn: OpenTurn, units: () => MessageUnit[], send: (report: TurnReport) => boolean) {
     this.turn = turn;
     this.#units = units;
     this.#send = send;

@@ -207,7 +207,7 @@ describe('conversation actor', () => {
     expect(orders(actor.command('a'))).toEqual([]);
     expect(actor.control).toMatchObject({ phase: 'blocked', pending_command_ids: ['a'] });
     actor.around.hostReachable = true;
-    expect(orders(actor.on({ type: 'host-available', running: new Set() }))).toEqual(['start a']);
+    expect(orders(actor.on({ type: 'host-available', running: new Map() }))).toEqual(['start a']);
   });
 
   describe('after the connection to the runtime was lost', () => {
@@ -227,7 +227,7 @@ describe('conversation actor', () => {
       actor.command('a');
       actor.command('b');
       if (reported) actor.report('a', 'streaming', 1, 'half');
-      const running = new Set(alive ? ['a'] : []);
+      const running = new Map(alive ? [['a', []]] : []);
       expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
       expect(actor.record('a').state).toBe(state);
       if (state === 'failed') {
@@ -252,7 +252,7 @@ describe('conversation actor', () => {
       actor.command('a');
       actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
       actor.command('x', { kind: 'cancel', target_command_id: 'a' });
-      const step = actor.on({ type: 'host-available', running: new Set(['a']) });
+      const step = actor.on({ type: 'host-available', running: new Map([['a', []]]) });
       expect(orders(step)).toEqual(['stop a', 'steer a i']);
     });
 

@@ -34,8 +34,11 @@ export type ActorEvent =
   /** `finished` is the command's record when its turn is no longer the running one. */
   | { type: 'report'; report: TurnReport; finished: CommandRecord | null }
   | { type: 'steered'; commandId: string; steeringCommandId: string }
-  /** The host's runtime is there (again) and names the turns it still answers for. */
-  | { type: 'host-available'; running: ReadonlySet<string> }
+  /**
+   * The host's runtime is there (again) and names the turns it still answers for, each with the
+   * interruptions that its agent has read.
+   */
+  | { type: 'host-available'; running: ReadonlyMap<string, readonly string[]> }
   /** The host's runtime has been away for too long. */
   | { type: 'host-gone' }
   /** The runtime was told to stop this turn and has not ended it in time. */
@@ -370,10 +373,10 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   }
 }
 
-/** The running turn's agent has read an interruption: it belongs to that turn from now on. */
+/** A turn's agent has read an interruption: it belongs to that turn, even if that has ended since. */
 function takeIn(step: Step, turnId: string, steeringId: string): void {
   const record = step.waiting.find((waiting) => waiting.command.command_id === steeringId);
-  if (step.active?.command.command_id !== turnId || !record?.interrupt_reserved) return;
+  if (!record?.interrupt_reserved) return;
   step.leaveQueue(steeringId);
   step.save({
     ...record,
@@ -385,7 +388,8 @@ function takeIn(step: Step, turnId: string, steeringId: string): void {
   });
 }
 
-function resumeWithHost(step: Step, running: ReadonlySet<string>): void {
+function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string[]>): void {
+  for (const [turnId, read] of running) for (const id of read) takeIn(step, turnId, id);
   const turn = step.active;
   if (!turn) return;
   const turnId = turn.command.command_id;

@@ -80,7 +80,7 @@ export function createConversationActors(
         const alive = running.filter((turn) => turn.conversation_id === conversationId);
         perform(conversationId, {
           type: 'host-available',
-          running: new Set(alive.map((turn) => turn.command_id)),
+          running: new Map(alive.map((turn) => [turn.command_id, turn.steering_command_ids ?? []])),
         });
       }
       for (const turn of running) {
@@ -393,7 +393,7 @@ export function createConversationActors(
         reason: 'interrupted',
       });
     }
-    if (next) perform(conversationId, { type: 'host-available', running: new Set() });
+    if (next) perform(conversationId, { type: 'host-available', running: new Map() });
     return true;
   }
 

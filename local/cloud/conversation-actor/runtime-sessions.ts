@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
 import {
+  type OpenTurn,
   RUNTIME_LINK_PATH,
   type RuntimeToService,
   type ServiceToRuntime,
@@ -38,7 +39,13 @@ const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type',
   z.object({
     type: z.literal('register'),
     origin_runtime_id: z.string().min(1).max(200),
-    running: z.array(z.object({ conversation_id: z.string(), command_id: z.string() })),
+    running: z.array(
+      z.object({
+        conversation_id: z.string(),
+        command_id: z.string(),
+        steering_command_ids: z.array(z.string()).optional(),
+      }),
+    ),
   }),
   z.object({ type: z.literal('turn.report'), report: turnReport }),
   z.object({
@@ -59,10 +66,7 @@ export interface LinkedRuntime extends RuntimeSession {
 }
 
 export interface RuntimeSessionEvents {
-  registered(
-    runtime: LinkedRuntime,
-    running: { conversation_id: string; command_id: string }[],
-  ): void;
+  registered(runtime: LinkedRuntime, running: OpenTurn[]): void;
   message(runtime: LinkedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>): void;
   lost(runtime: LinkedRuntime): void;
 }
