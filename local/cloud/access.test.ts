@@ -174,6 +174,11 @@ describe('who may do what', () => {
 });
 
 describe('where requests come from', () => {
+  it('gives no lease to a browser, which sends no origin for an image', async () => {
+    const headers = { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Mode': 'no-cors' };
+    expect((await fetch(`${service.address}/lease`, { headers })).status).toBe(403);
+  });
+
   const send = (headers: Record<string, string>, method = 'GET') =>
     fetch(`${service.address}/auth/providers`, { method, headers });
 

@@ -1,6 +1,6 @@
 import type { Hono } from 'hono';
 import { stream } from 'hono/streaming';
-import type { CloudEnvironment } from './area';
+import { type CloudEnvironment, CloudError } from './area';
 
 const LINGER_MS = 60_000;
 const SIGN_OF_LIFE_MS = 30_000;
@@ -40,6 +40,10 @@ export function createApplicationLeases(onDeserted?: () => void) {
     take,
     routes(app: Hono<CloudEnvironment>) {
       app.get('/lease', (c) => {
+        // A page of any site can ask for an "image" here, and would keep the service from ending.
+        if (c.req.header('Sec-Fetch-Site')) {
+          throw new CloudError(403, 'forbidden', 'Leases are for applications.');
+        }
         c.header('Content-Type', 'application/x-ndjson');
         return stream(c, async (answer) => {
           const giveBack = take();

@@ -7,6 +7,7 @@ import {
   CloudError,
   type ConversationRole,
 } from './area';
+import { connectionOwner } from './connection-owner';
 
 export const RELEASE_ORIGIN = 'https://app.vostrel.localhost';
 
@@ -65,6 +66,18 @@ export function requireCaller(context: CloudContext): MiddlewareHandler<CloudEnv
     await next();
   };
 }
+
+/**
+ * Others who work on this computer reach the service too, and a sign-in asks for no password: it is for
+ * its own user alone. Root may do everything anyway, and on some systems stands between browser and service.
+ */
+export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
+  const owner = await connectionOwner(c.env.incoming.socket);
+  if (owner !== null && owner !== 0 && owner !== process.getuid?.()) {
+    throw new CloudError(403, 'forbidden', 'Only the user who runs this service can sign in.');
+  }
+  await next();
+};
 
 /** A body says its length beforehand, so that none is read that is too long. */
 export function limitBody(limitFor: (path: string) => number): MiddlewareHandler<CloudEnvironment> {

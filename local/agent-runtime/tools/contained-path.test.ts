@@ -54,7 +54,7 @@ describe('resolveInside', () => {
 });
 
 describe('resolveWritable', () => {
-  it.each(['.git/config', '.GIT/hooks/pre-commit', '.', 'src/.git'])(
+  it.each(['.git/config', '.GIT/hooks/pre-commit', '.', 'src/.git', 'src/HEAD'])(
     'refuses %s',
     async (given) => {
       await expect(resolveWritable(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });

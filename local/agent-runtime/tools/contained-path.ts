@@ -43,13 +43,19 @@ export async function resolveInside(folder: string, given: string): Promise<stri
   }
 }
 
-/** Like `resolveInside`, for writing: git's own files could make git run commands. */
+/**
+ * Like `resolveInside`, for writing: git's own files could make git run commands. A folder becomes a
+ * repository, whose settings git follows, by a file HEAD and two folders.
+ */
 export async function resolveWritable(folder: string, given: string): Promise<string> {
   const place = await resolveInside(folder, given);
   const parts = relative(await realpath(folder), place).split(sep);
   if (place === (await realpath(folder))) throw new ToolRefusal(`${given} is a folder.`);
   if (parts.some((part) => part.toLowerCase() === '.git')) {
     throw new ToolRefusal("Git's own files can only be changed with git commands.");
+  }
+  if (parts.at(-1)?.toLowerCase() === 'head') {
+    throw new ToolRefusal('Git could take the folder of a file with this name for a repository.');
   }
   return place;
 }

@@ -48,6 +48,14 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     expect(await search(input)).toEqual(hits);
   });
 
+  it('stays in a folder that is a part of something larger', async () => {
+    const use = { folder: join(base, folder, 'src'), signal: AbortSignal.any([]) } as ToolUse;
+    for (const path_glob of ['../*.md', '[id]/../../*.md', join(base, '**')]) {
+      const found = searchTool.run({ query: 'needle', path_glob }, use);
+      await expect(found).rejects.toMatchObject({ name: 'ToolRefusal' });
+    }
+  });
+
   it.each([
     { query: 'x', path: '../outside' },
     { query: 'x', path: 'link' },

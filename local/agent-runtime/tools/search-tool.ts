@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { realpath } from 'node:fs/promises';
-import { relative } from 'node:path';
+import { isAbsolute, relative } from 'node:path';
 import { z } from 'zod';
 import { defineTool } from './agent-tool';
 import { resolveInside, ToolRefusal } from './contained-path';
@@ -55,6 +55,10 @@ export const searchTool = defineTool({
     target: path === '.' ? `'${query}'` : `'${query}' in ${path}`,
   }),
   async run({ query, path, path_glob, regex, case_sensitive, limit }, { folder, signal }) {
+    // Git follows such a pattern to wherever its repository reaches, and beyond.
+    if (path_glob && (isAbsolute(path_glob) || path_glob.split('/').includes('..'))) {
+      throw new ToolRefusal(`${path_glob} is outside the project.`);
+    }
     const root = await realpath(folder);
     const place = relative(root, await resolveInside(folder, path));
     const { code: inRepository } = await gitLines(['rev-parse'], root, 1, signal);

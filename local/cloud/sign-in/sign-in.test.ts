@@ -1,7 +1,9 @@
+import { execFile } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type CloudService, startCloudService } from '../cloud-service';
 import { desktopCallback } from './sign-in';
@@ -120,6 +122,19 @@ describe('signing in through the system browser', () => {
     expect((await choose(login.url, 'host', 'https://app.vostrel.localhost')).status).toBe(403);
     expect((await fetch(login.url, { method: 'POST' })).status).toBe(403);
   });
+
+  it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+    'is not for other users of the computer',
+    async () => {
+      const login = await beginLogin();
+      const request = `fetch('${login.url}', { method: 'POST', redirect: 'manual',
+        headers: { Origin: '${service.address}' }, body: new URLSearchParams({ profile: 'host' }),
+      }).then((answer) => console.log(answer.status))`;
+      const [command, options] = [process.execPath, { uid: 65534, gid: 65534, cwd: '/' }];
+      const { stdout } = await promisify(execFile)(command, ['-e', request], options);
+      expect(stdout).toBe('403\n');
+    },
+  );
 
   it('sends tickets to this computer only', () => {
     for (const [address, accepted] of [

@@ -3,6 +3,7 @@ import { getCookie, setCookie } from 'hono/cookie';
 import { z } from 'zod';
 import { AVATAR } from '../account/avatars';
 import { type CloudArea, CloudError } from '../area';
+import { refuseOtherUsers } from '../caller-checks';
 import { readBody } from '../request-body';
 import { servicePageHeaders } from '../service-page';
 import {
@@ -227,7 +228,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
           : c.html(expiredPage(), 410, headers);
       });
 
-      app.post('/auth/sign-in/:login', async (c) => {
+      app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
         // A browser names the page that a form stands on: only ours may choose.
         if (c.req.header('Origin') !== new URL(c.req.url).origin) {
           throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
@@ -268,7 +269,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
       });
 
       if (options.developmentLogin) {
-        app.post('/auth/dev-login', async (c) => {
+        app.post('/auth/dev-login', refuseOtherUsers, async (c) => {
           const { profile } = await readBody(c, devLoginSchema);
           const { id } = accounts.byProfile(profile);
           return c.json(sessionAnswer(id, await sessions.start(id)));
