@@ -54,7 +54,6 @@ export async function startApplication(
     userDataPath,
   });
 
-  let isQuitting = () => false;
   let restartRequested = false;
   const headlessShutdown = new AbortController();
 
@@ -94,7 +93,7 @@ export async function startApplication(
     if (!isConfirmed) restartRequested = false;
     return isConfirmed;
   };
-  isQuitting = setupAsyncQuitGate({
+  const isQuitting = setupAsyncQuitGate({
     application,
     confirm: confirmQuit,
     quiesce: mainWindow.destroy,
