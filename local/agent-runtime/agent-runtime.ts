@@ -50,6 +50,7 @@ export class AgentRuntime {
       requestCredentials,
     });
     this.turns = new ConversationTurns({
+      linked: () => this.session.ready,
       send: (message) => this.session.send(message),
       events: this.events,
       requests: this.requests,

@@ -82,6 +82,8 @@ async function run() {
     console.log(USAGE);
     return;
   }
+  // What the database and its journals hold is for this user alone, wherever the folder lies.
+  process.umask(0o077);
   let service: CloudService | undefined;
   const end = async () => {
     // A second signal, or a close that hangs, must not keep the process.

@@ -29,6 +29,8 @@ export type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reaso
 
 /** What every turn works with. */
 export interface TurnSurroundings {
+  /** Whether the service hears this process. */
+  linked(): boolean;
   send(message: RuntimeToService): boolean;
   events: EventStream;
   requests: CloudRequests;
@@ -226,6 +228,8 @@ export class RunningTurn {
   }
 
   #takeSteering(): { content: string; text: string }[] {
+    // What is read unheard could run once more as a turn of its own; unread, it does so rightly.
+    if (!this.#around.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
     return this.#steering.splice(0).map((command) => {
       this.reporter.steeredBy.push(command.command_id);

@@ -55,6 +55,8 @@ export interface ConversationActors {
   searchTranscripts(conversationIds: string[], text: string, limit: number): TranscriptMatch[];
   /** Stops the conversation's turn and forgets its record, inside the caller's transaction if there is one. */
   deleteConversation(conversationId: string): void;
+  /** To be called after a change of who hosts conversations, and on which desktop. */
+  followHosts(): void;
   /** The runtime that serves the conversation now, or null while its desktop is away. */
   runtimeOf(conversationId: string): RuntimeSession | null;
   /** The live session of one of the user's desktops. */

@@ -209,6 +209,22 @@ describe('conversation actors', () => {
     expect((await laptop.next('turn.start')).command.command_id).toBe('a');
   });
 
+  it('end a turn on a desktop that hosts the chat no more, and go on with the next one', async () => {
+    const service = await start();
+    const desk = await connectRuntime(service, 'ann', 'desk');
+    const laptop = await connectRuntime(service, 'bob', 'laptop');
+    await postCommand(service, 'ann', 'c1', command('a'));
+    desk.report('c1', 'a', 1, 'streaming', 'half');
+    await desk.next('turn.stored');
+    await postCommand(service, 'ann', 'c1', command('b'));
+    service.hosts.set('c1', { userId: 'bob', originRuntimeId: 'laptop' });
+    service.actors.followHosts();
+    expect(await desk.next('turn.stop')).toMatchObject({ command_id: 'a', reason: 'interrupted' });
+    expect((await laptop.next('turn.start')).command.command_id).toBe('b');
+    const { commands } = await readProjection(service, 'bob', 'c1');
+    expect(commands.map(({ state }) => state)).toEqual(['failed', 'processing']);
+  });
+
   it('are closed to strangers', async () => {
     const service = await start();
     const actor = '/agents/conversation-actors/c1';

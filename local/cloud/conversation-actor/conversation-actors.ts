@@ -66,6 +66,8 @@ export function createConversationActors(
   const store = createActorStore(database);
   const states = new Map<string, ActorState>();
   const atWork = new Set(store.atWork());
+  /** For conversations at work: the runtime that knows where they stand. */
+  const serving = new Map<string, LinkedRuntime>();
   const hostTimers = new Map<string, NodeJS.Timeout>();
   const stopTimers = new Set<NodeJS.Timeout>();
   let jobs: Job[] = [];
@@ -73,21 +75,15 @@ export function createConversationActors(
   let lastStored = 0;
 
   const runtimes = createRuntimeSessions(context, {
-    registered(runtime, running) {
-      for (const conversationId of [...atWork]) {
-        if (runtimeOf(conversationId) !== runtime) continue;
-        stopWaitingForHost(conversationId);
-        const alive = running.filter((turn) => turn.conversation_id === conversationId);
-        perform(conversationId, {
-          type: 'host-available',
-          running: new Map(alive.map((turn) => [turn.command_id, turn.steering_command_ids ?? []])),
-        });
+    registered(runtime) {
+      // A stop that came while it was away still waits here.
+      storeJobs();
+      for (const { conversation_id, command_id } of runtime.openTurns) {
+        const active = stateOf(conversation_id).active?.command.command_id;
+        if (active === command_id && runtimeOf(conversation_id) === runtime) continue;
+        runtime.send({ type: 'turn.stop', conversation_id, command_id, reason: 'canceled' });
       }
-      for (const turn of running) {
-        const active = stateOf(turn.conversation_id).active?.command.command_id;
-        if (active === turn.command_id && runtimeOf(turn.conversation_id) === runtime) continue;
-        runtime.send({ type: 'turn.stop', ...turn, reason: 'canceled' });
-      }
+      followHosts();
     },
     message(runtime, message) {
       const conversationId =
@@ -127,14 +123,7 @@ export function createConversationActors(
         context.publish(`chat:conversation:${conversationId}`, event);
       }
     },
-    lost(runtime) {
-      for (const conversationId of atWork) {
-        const host = directory.host(conversationId);
-        if (host?.userId === runtime.userId && !runtimeOf(conversationId)) {
-          waitForHost(conversationId);
-        }
-      }
-    },
+    lost: () => followHosts(),
   });
 
   for (const conversationId of atWork) waitForHost(conversationId);
@@ -154,13 +143,51 @@ export function createConversationActors(
 
   function runtimeOf(conversationId: string): LinkedRuntime | null {
     const host = directory.host(conversationId);
-    return host && runtimeOfHost(host);
+    return host && runtimeOfHost(conversationId, host);
   }
 
-  function runtimeOfHost(host: ConversationHost): LinkedRuntime | null {
+  function runtimeOfHost(conversationId: string, host: ConversationHost): LinkedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
+    // No desktop has taken the chat for good: it stays where it works, or goes to the only one.
     const connected = runtimes.of(host.userId);
-    return connected.length === 1 ? (connected[0] ?? null) : null;
+    const current = connected.find((runtime) => runtime === serving.get(conversationId));
+    return current ?? (connected.length === 1 ? (connected[0] ?? null) : null);
+  }
+
+  /**
+   * Brings the conversations at work to the runtimes that host them now; a turn that runs elsewhere ends
+   * there. No other step comes between, which could start again what the runtime has done already.
+   */
+  function followHosts(): void {
+    storeJobs();
+    for (const conversationId of atWork) {
+      const previous = serving.get(conversationId);
+      const runtime = runtimeOf(conversationId);
+      if (runtime === (previous ?? null)) continue;
+      const active = stateOf(conversationId).active?.command.command_id;
+      const connected = previous && runtimes.find(previous.userId, previous.originRuntimeId);
+      if (active && previous && connected === previous) {
+        previous.send({
+          type: 'turn.stop',
+          conversation_id: conversationId,
+          command_id: active,
+          reason: 'interrupted',
+        });
+      }
+      if (!runtime) {
+        serving.delete(conversationId);
+        waitForHost(conversationId);
+        continue;
+      }
+      serving.set(conversationId, runtime);
+      stopWaitingForHost(conversationId);
+      const alive = runtime.openTurns.filter((turn) => turn.conversation_id === conversationId);
+      perform(conversationId, {
+        type: 'host-available',
+        running: new Map(alive.map((turn) => [turn.command_id, turn.steering_command_ids ?? []])),
+      });
+    }
+    storeJobs();
   }
 
   function waitForHost(conversationId: string): void {
@@ -203,7 +230,9 @@ export function createConversationActors(
   function untouched(conversationId: string): Outcome {
     const state = stateOf(conversationId);
     const host = directory.host(conversationId);
-    const hostReachable = host !== null && runtimeOfHost(host) !== null;
+    const runtime = host && runtimeOfHost(conversationId, host);
+    const informed = !atWork.has(conversationId) || serving.get(conversationId) === runtime;
+    const hostReachable = runtime !== null && informed;
     return { host, hostReachable, before: state, state, changed: new Map(), orders: [] };
   }
 
@@ -251,8 +280,14 @@ export function createConversationActors(
     }
     for (const [conversationId, { state }] of outcomes) {
       states.set(conversationId, state);
-      if (state.active || state.waiting.length > 0) atWork.add(conversationId);
-      else atWork.delete(conversationId);
+      if (state.active || state.waiting.length > 0) {
+        const runtime = atWork.has(conversationId) ? null : runtimeOf(conversationId);
+        if (runtime) serving.set(conversationId, runtime);
+        atWork.add(conversationId);
+      } else {
+        atWork.delete(conversationId);
+        serving.delete(conversationId);
+      }
     }
     for (const outcome of outcomes.values()) announce(outcome);
     for (const answer of answers) answer();
@@ -378,22 +413,10 @@ export function createConversationActors(
     return { duplicate: false, record: result.step.accepted };
   }
 
-  /** Moves the conversation to the desktop of a checkout; a turn that ran elsewhere ends there. */
+  /** Moves the conversation to the desktop of a checkout. */
   function recoverHost(userId: string, conversationId: string, checkoutBindingId: string): boolean {
-    const previous = runtimeOf(conversationId);
     if (!directory.moveHost(userId, conversationId, checkoutBindingId)) return false;
-    const next = runtimeOf(conversationId);
-    const active = stateOf(conversationId).active?.command.command_id;
-    if (previous === next) return true;
-    if (previous && active) {
-      previous.send({
-        type: 'turn.stop',
-        conversation_id: conversationId,
-        command_id: active,
-        reason: 'interrupted',
-      });
-    }
-    if (next) perform(conversationId, { type: 'host-available', running: new Map() });
+    followHosts();
     return true;
   }
 
@@ -439,9 +462,11 @@ export function createConversationActors(
       store.forget(conversationId);
       states.delete(conversationId);
       atWork.delete(conversationId);
+      serving.delete(conversationId);
       stopWaitingForHost(conversationId);
     },
     runtimeOf,
+    followHosts,
     runtimeSession: runtimes.find,
   };
 }

@@ -62,13 +62,15 @@ const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type',
 ]);
 
 export interface LinkedRuntime extends RuntimeSession {
+  /** The turns that it answered for when it connected. */
+  openTurns: OpenTurn[];
   send(message: ServiceToRuntime): void;
 }
 
 export interface RuntimeSessionEvents {
-  registered(runtime: LinkedRuntime, running: OpenTurn[]): void;
+  registered(runtime: LinkedRuntime): void;
   message(runtime: LinkedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>): void;
-  lost(runtime: LinkedRuntime): void;
+  lost(): void;
 }
 
 /** The websockets of the agent runtimes: one live session for each desktop of a user. */
@@ -93,7 +95,12 @@ export function createRuntimeSessions(
   const live = new Map<string, { runtime: LinkedRuntime; socket: WebSocket }>();
   const keyOf = (userId: string, originRuntimeId: string) => `${userId}\n${originRuntimeId}`;
 
-  function register(userId: string, originRuntimeId: string, socket: WebSocket): LinkedRuntime {
+  function register(
+    userId: string,
+    originRuntimeId: string,
+    openTurns: OpenTurn[],
+    socket: WebSocket,
+  ): LinkedRuntime {
     const key = keyOf(userId, originRuntimeId);
     const previous = live.get(key);
     const { generation } = nextGeneration.get(userId, originRuntimeId) as { generation: number };
@@ -102,6 +109,7 @@ export function createRuntimeSessions(
       originRuntimeId,
       runtimeId: originRuntimeId,
       generation,
+      openTurns,
       send: (message) => socket.send(JSON.stringify(message)),
     };
     live.set(key, { runtime, socket });
@@ -128,7 +136,7 @@ export function createRuntimeSessions(
       // A replaced session says nothing about the desktop: its successor serves it already.
       if (live.get(key)?.runtime !== runtime) return;
       live.delete(key);
-      events.lost(runtime);
+      events.lost();
     });
     socket.on('message', (data) => {
       let message: RuntimeToService;
@@ -140,14 +148,14 @@ export function createRuntimeSessions(
       }
       if (message.type === 'register') {
         if (runtime) return;
-        runtime = register(userId, message.origin_runtime_id, socket);
+        runtime = register(userId, message.origin_runtime_id, message.running, socket);
         runtime.send({
           type: 'registered',
           runtime_id: runtime.runtimeId,
           generation: runtime.generation,
           user_id: userId,
         });
-        events.registered(runtime, message.running);
+        events.registered(runtime);
       } else if (runtime) {
         events.message(runtime, message);
       }

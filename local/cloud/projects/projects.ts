@@ -8,6 +8,7 @@ import {
   CloudError,
   type ProjectRole,
 } from '../area';
+import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { Conversations } from '../conversations/conversations';
 import { readBody } from '../request-body';
@@ -89,10 +90,11 @@ export interface ProjectServices {
   conversations: ConversationStore;
   access: AccessChanges;
   chats: Pick<Conversations, 'deleteConversation' | 'handOver'>;
+  actors: Pick<ConversationActors, 'followHosts'>;
 }
 
 export function createProjects(services: ProjectServices): CloudArea {
-  const { context, accounts, projects, conversations, access, chats } = services;
+  const { context, accounts, projects, conversations, access, actors, chats } = services;
   const { database } = context;
 
   function projectOf(
@@ -186,6 +188,7 @@ export function createProjects(services: ProjectServices): CloudArea {
       chats.handOver(projectId, memberId);
       projects.removeMember(projectId, memberId);
     })();
+    actors.followHosts();
     access.project(memberId, projectId, 'revoked');
     for (const userId of others) {
       if (userId !== memberId) access.project(userId, projectId, 'granted');
@@ -277,6 +280,7 @@ export function createProjects(services: ProjectServices): CloudArea {
       app.put('/projects/devices/:device', async (c) => {
         const body = await readBody(c, deviceBody);
         projects.registerDevice(c.get('caller').userId, c.req.param('device'), body);
+        actors.followHosts();
         return c.json({ device_id: c.req.param('device') });
       });
       app.get('/projects/devices/:device/checkouts', (c) =>
