@@ -1,11 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Centrifuge } from 'centrifuge';
-import WebSocket from 'ws';
-import { ORIGIN_RUNTIME_HEADER, RUNTIME_LINK_PATH } from '../runtime-link';
 import { type CloudService, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
+import { linkRuntime, openRealtime } from './test-clients';
 
 /** One signed-in profile: requests in its name. */
 export interface TestCaller {
@@ -88,39 +86,19 @@ export const checkoutFacts = (device: string, folder: string) => ({
   origin_runtime_id: `runtime-of-${device}`,
 });
 
-/** An agent runtime that takes turns and never reports: enough for a host who is there. */
-export async function connectRuntime(
+export const connectRuntime = (
   { address }: TestService,
   caller: TestCaller,
   originRuntimeId: string,
-): Promise<WebSocket> {
-  const socket = new WebSocket(address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
-    headers: { Authorization: `Bearer ${caller.token}`, [ORIGIN_RUNTIME_HEADER]: originRuntimeId },
-  });
-  await new Promise((resolve, reject) => {
-    socket.on('open', resolve);
-    socket.on('error', reject);
-  });
-  const registered = new Promise((resolve) => socket.once('message', resolve));
-  socket.send(
-    JSON.stringify({ type: 'register', origin_runtime_id: originRuntimeId, running: [] }),
-  );
-  await registered;
-  return socket;
-}
+) => linkRuntime(address, caller.token, originRuntimeId);
 
 /** Everything that a channel brings from now on, heard with the official client. */
 export async function listen({ address }: TestService, caller: TestCaller, channel: string) {
-  const client = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
-    websocket: WebSocket,
-    getToken: async () =>
-      (await caller.json<{ token: string }>('POST', '/auth/centrifugo-token')).token,
-  });
+  const client = openRealtime(address, () => caller.request('POST', '/auth/centrifugo-token'));
   const heard: Record<string, unknown>[] = [];
   const subscription = client.newSubscription(channel);
   subscription.on('publication', ({ data }) => heard.push(data));
   subscription.subscribe();
-  client.connect();
   await subscription.ready(5000);
   return { heard, close: () => client.disconnect() };
 }

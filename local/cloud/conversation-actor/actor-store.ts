@@ -1,4 +1,5 @@
 import type Database from 'libsql';
+import { createStatements } from '../statements';
 import {
   type ActorState,
   type ActorStep,
@@ -30,6 +31,11 @@ export interface Exchange {
   delivered_to: string | null;
   prompt: string;
   answer: string | null;
+}
+
+interface NotedActivity {
+  last_prompt: string | null;
+  last_message_at: string | null;
 }
 
 interface MessageRow {
@@ -86,50 +92,51 @@ const PREVIEW_LENGTH = 200;
 export function createActorStore(database: Database.Database) {
   database.exec(TABLES);
   const columns = 'actor_sequence, execution_sequence, record, snapshot';
-  const readActor = database.prepare(
+  const { one, all, run } = createStatements(database);
+  const readActor = one<ActorRow>(
     'SELECT revision, last_actor_sequence, last_execution_sequence, stopping FROM conversation_actors WHERE conversation_id = ?',
   );
-  const readAtWork = database.prepare(
+  const readAtWork = all<StoredCommand>(
     `SELECT ${columns} FROM conversation_commands WHERE conversation_id = ? AND state IN ('pending', 'processing')`,
   );
-  const writeActor = database.prepare(
+  const writeActor = run(
     `INSERT INTO conversation_actors (conversation_id, revision, last_actor_sequence, last_execution_sequence, stopping)
      VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (conversation_id) DO UPDATE SET revision = excluded.revision,
        last_actor_sequence = excluded.last_actor_sequence,
        last_execution_sequence = excluded.last_execution_sequence, stopping = excluded.stopping`,
   );
-  const writeCommand = database.prepare(
+  const writeCommand = run(
     `INSERT INTO conversation_commands (conversation_id, command_id, actor_sequence, execution_sequence, state,
        published, delivered_to, user_message_id, assistant_message_id, prompt, answer, record, snapshot)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (conversation_id, command_id) DO UPDATE SET execution_sequence = excluded.execution_sequence,
        state = excluded.state, delivered_to = excluded.delivered_to, answer = excluded.answer, record = excluded.record, snapshot = excluded.snapshot`,
   );
-  const notePrompt = database.prepare(
+  const notePrompt = run(
     'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
   );
-  const noteMessage = database.prepare(
+  const noteMessage = run(
     'UPDATE conversation_actors SET last_message_at = ? WHERE conversation_id = ?',
   );
-  const readActivity = database.prepare(
+  const readActivity = one<NotedActivity>(
     'SELECT last_prompt, last_message_at FROM conversation_actors WHERE conversation_id = ?',
   );
-  const writeUsage = database.prepare(
+  const writeUsage = run(
     'UPDATE conversation_actors SET context_usage = ? WHERE conversation_id = ?',
   );
-  const readUsage = database.prepare(
+  const readUsage = one<{ context_usage: string | null }>(
     'SELECT context_usage FROM conversation_actors WHERE conversation_id = ?',
   );
-  const readCommand = database.prepare(
+  const readCommand = one<StoredCommand>(
     `SELECT ${columns} FROM conversation_commands WHERE conversation_id = ? AND command_id = ?`,
   );
-  const listAtWork = database.prepare(
+  const listAtWork = all<{ conversation_id: string }>(
     "SELECT DISTINCT conversation_id FROM conversation_commands WHERE state IN ('pending', 'processing')",
   );
   // Pages are counted in turns: what was delivered into a turn stays with it.
-  const turnsBefore = (selected: string) =>
-    database.prepare(
+  const turnsBefore = <Row>(selected: string) =>
+    all<Row>(
       `SELECT ${selected} FROM conversation_commands
      WHERE conversation_id = ?1 AND execution_sequence < ?2 AND execution_sequence >= (
        SELECT min(execution_sequence) FROM (
@@ -138,40 +145,38 @@ export function createActorStore(database: Database.Database) {
          ORDER BY execution_sequence DESC LIMIT ?3))
      ORDER BY execution_sequence`,
     );
-  const commandsBefore = turnsBefore(columns);
-  const exchangesBefore = turnsBefore('command_id, delivered_to, prompt, answer');
-  const anyBefore = database.prepare(
+  const commandsBefore = turnsBefore<StoredCommand>(columns);
+  const exchangesBefore = turnsBefore<Exchange>('command_id, delivered_to, prompt, answer');
+  const anyBefore = one(
     'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
   );
-  const pageAfter = database.prepare(
+  const pageAfter = all<StoredCommand>(
     `SELECT ${columns} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence > ? ORDER BY execution_sequence LIMIT ?`,
   );
-  const neverRunSince = database.prepare(
+  const neverRunSince = all<StoredCommand>(
     `SELECT ${columns} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NULL AND published = 1 AND actor_sequence >= ?
      ORDER BY actor_sequence`,
   );
-  const byMessage = database.prepare(
+  const byMessage = one<StoredCommand>(
     `SELECT ${columns} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
   );
-  const search = database.prepare(
+  const search = all<MessageRow>(
     `SELECT conversation_id, user_message_id, assistant_message_id, prompt, answer FROM conversation_commands
      WHERE conversation_id IN (SELECT value FROM json_each(?)) AND execution_sequence IS NOT NULL
        AND (prompt LIKE ? ESCAPE '\\' OR answer LIKE ? ESCAPE '\\')
      ORDER BY rowid DESC LIMIT ?`,
   );
-  const forgetActor = database.prepare('DELETE FROM conversation_actors WHERE conversation_id = ?');
-  const forgetCommands = database.prepare(
-    'DELETE FROM conversation_commands WHERE conversation_id = ?',
-  );
+  const forgetActor = run('DELETE FROM conversation_actors WHERE conversation_id = ?');
+  const forgetCommands = run('DELETE FROM conversation_commands WHERE conversation_id = ?');
 
   return {
     load(conversationId: string): ActorState {
-      const row = readActor.get(conversationId) as ActorRow | undefined;
+      const row = readActor(conversationId);
       if (!row) return newActor(conversationId);
-      const atWork = (readAtWork.all(conversationId) as StoredCommand[]).map(toRecord);
+      const atWork = readAtWork(conversationId).map(toRecord);
       return {
         conversationId,
         revision: row.revision,
@@ -184,7 +189,7 @@ export function createActorStore(database: Database.Database) {
     },
 
     save({ state, changed, accepted }: ActorStep, now: string): void {
-      writeActor.run(
+      writeActor(
         state.conversationId,
         state.revision,
         state.lastActorSequence,
@@ -193,7 +198,7 @@ export function createActorStore(database: Database.Database) {
       );
       for (const record of changed) {
         const { snapshot, ...rest } = record;
-        writeCommand.run(
+        writeCommand(
           state.conversationId,
           record.command.command_id,
           record.actor_sequence,
@@ -211,71 +216,57 @@ export function createActorStore(database: Database.Database) {
       }
       if (accepted && !isControlCommand(accepted.command)) {
         const preview = accepted.command.content.slice(0, PREVIEW_LENGTH);
-        notePrompt.run(preview, now, state.conversationId);
+        notePrompt(preview, now, state.conversationId);
       } else if (changed.some((record) => record.snapshot && isFinished(record.state))) {
-        noteMessage.run(now, state.conversationId);
+        noteMessage(now, state.conversationId);
       }
     },
 
-    command: (conversationId: string, commandId: string) =>
-      (readCommand.get(conversationId, commandId) as StoredCommand | undefined) ?? null,
+    command: (conversationId: string, commandId: string) => readCommand(conversationId, commandId),
 
     /** Conversations with a turn under way or prompts that wait. */
-    atWork: () =>
-      (listAtWork.all() as { conversation_id: string }[]).map((row) => row.conversation_id),
+    atWork: () => listAtWork().map((row) => row.conversation_id),
 
     /** The last turns before a place in the transcript, oldest first. */
     turnsBefore: (conversationId: string, execution: number, turns: number) =>
-      commandsBefore.all(conversationId, execution, turns) as StoredCommand[],
+      commandsBefore(conversationId, execution, turns),
 
     exchangesBefore: (conversationId: string, execution: number, turns: number) =>
-      exchangesBefore.all(conversationId, execution, turns) as Exchange[],
+      exchangesBefore(conversationId, execution, turns),
 
     hasBefore: (conversationId: string, execution: number) =>
-      anyBefore.get(conversationId, execution) !== undefined,
+      anyBefore(conversationId, execution) !== null,
 
     after: (conversationId: string, execution: number, limit: number) =>
-      pageAfter.all(conversationId, execution, limit) as StoredCommand[],
+      pageAfter(conversationId, execution, limit),
 
     /** Commands accepted since then that no turn has taken: waiting or canceled ones. */
     neverRunSince: (conversationId: string, actorSequence: number) =>
-      neverRunSince.all(conversationId, actorSequence) as StoredCommand[],
+      neverRunSince(conversationId, actorSequence),
 
     byMessage: (conversationId: string, messageId: string) =>
-      (byMessage.get(conversationId, messageId, messageId) as StoredCommand | undefined) ?? null,
+      byMessage(conversationId, messageId, messageId),
 
     search(conversationIds: string[], text: string, limit: number): MessageRow[] {
       const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;
-      return search.all(
-        JSON.stringify(conversationIds),
-        pattern,
-        pattern,
-        limit,
-      ) as unknown as MessageRow[];
+      return search(JSON.stringify(conversationIds), pattern, pattern, limit);
     },
 
-    activity(conversationId: string): {
-      last_prompt: string | null;
-      last_message_at: string | null;
-    } {
-      return (readActivity.get(conversationId) ?? {
-        last_prompt: null,
-        last_message_at: null,
-      }) as { last_prompt: string | null; last_message_at: string | null };
-    },
+    activity: (conversationId: string): NotedActivity =>
+      readActivity(conversationId) ?? { last_prompt: null, last_message_at: null },
 
     noteContextUsage(conversationId: string, usage: Record<string, unknown>): void {
-      writeUsage.run(JSON.stringify(usage), conversationId);
+      writeUsage(JSON.stringify(usage), conversationId);
     },
 
     contextUsage(conversationId: string): Record<string, unknown> | null {
-      const row = readUsage.get(conversationId) as { context_usage: string | null } | undefined;
+      const row = readUsage(conversationId);
       return row?.context_usage ? JSON.parse(row.context_usage) : null;
     },
 
     forget(conversationId: string): void {
-      forgetActor.run(conversationId);
-      forgetCommands.run(conversationId);
+      forgetActor(conversationId);
+      forgetCommands(conversationId);
     },
   };
 }

@@ -75,9 +75,9 @@ export function createConversationActors(
   let lastStored = 0;
 
   const runtimes = createRuntimeSessions(context, {
+    // What came until now must not start anything there before its forgotten turns are stopped.
+    registering: storeJobs,
     registered(runtime) {
-      // A stop that came while it was away still waits here.
-      storeJobs();
       for (const { conversation_id, command_id } of runtime.openTurns) {
         const active = stateOf(conversation_id).active?.command.command_id;
         if (active === command_id && runtimeOf(conversation_id) === runtime) continue;

@@ -9,6 +9,7 @@ import {
   type ServiceToRuntime,
 } from '../../runtime-link';
 import type { CloudContext } from '../area';
+import { createStatements } from '../statements';
 import type { RuntimeSession } from './contract';
 
 const PING_EVERY = 15_000;
@@ -68,6 +69,8 @@ export interface LinkedRuntime extends RuntimeSession {
 }
 
 export interface RuntimeSessionEvents {
+  /** Comes before the runtime can be found. */
+  registering(): void;
   registered(runtime: LinkedRuntime): void;
   message(runtime: LinkedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>): void;
   lost(): void;
@@ -86,7 +89,7 @@ export function createRuntimeSessions(
       PRIMARY KEY (user_id, origin_runtime_id)
     ) WITHOUT ROWID;
   `);
-  const nextGeneration = context.database.prepare(
+  const nextGeneration = createStatements(context.database).one<{ generation: number }>(
     `INSERT INTO runtime_generations (user_id, origin_runtime_id, generation) VALUES (?, ?, 1)
      ON CONFLICT (user_id, origin_runtime_id) DO UPDATE SET generation = generation + 1
      RETURNING generation`,
@@ -103,7 +106,7 @@ export function createRuntimeSessions(
   ): LinkedRuntime {
     const key = keyOf(userId, originRuntimeId);
     const previous = live.get(key);
-    const { generation } = nextGeneration.get(userId, originRuntimeId) as { generation: number };
+    const generation = nextGeneration(userId, originRuntimeId)?.generation ?? 1;
     const runtime: LinkedRuntime = {
       userId,
       originRuntimeId,
@@ -148,6 +151,7 @@ export function createRuntimeSessions(
       }
       if (message.type === 'register') {
         if (runtime) return;
+        events.registering();
         runtime = register(userId, message.origin_runtime_id, message.running, socket);
         runtime.send({
           type: 'registered',

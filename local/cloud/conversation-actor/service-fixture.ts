@@ -5,22 +5,14 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { serve } from '@hono/node-server';
-import { Centrifuge } from 'centrifuge';
 import { Hono } from 'hono';
 import Database from 'libsql';
-import WebSocket from 'ws';
-import {
-  type ConversationCommand,
-  ORIGIN_RUNTIME_HEADER,
-  RUNTIME_LINK_PATH,
-  type RuntimeToService,
-  type ServiceToRuntime,
-  type TurnReport,
-} from '../../runtime-link';
+import type { ConversationCommand, OpenTurn } from '../../runtime-link';
 import type { Caller, CloudArea, CloudContext, CloudEnvironment } from '../area';
 import { requireCaller } from '../caller-checks';
 import { failureAnswer } from '../failure-answer';
 import { createRealtime } from '../realtime';
+import { linkRuntime, openRealtime } from '../test-clients';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
 import type { ActorProjection, CommandRecord } from './records';
@@ -166,82 +158,12 @@ export async function readProjection(
   return response.json() as Promise<ActorProjection>;
 }
 
-/** An agent runtime as far as the service sees it: what it was told, and reports by hand. */
-export async function connectRuntime(
+export const connectRuntime = (
   service: ServiceFixture,
   user: string,
   originRuntimeId: string,
-  running: { conversation_id: string; command_id: string }[] = [],
-) {
-  const socket = new WebSocket(service.address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
-    headers: { Authorization: `Bearer token-${user}`, [ORIGIN_RUNTIME_HEADER]: originRuntimeId },
-  });
-  const received: ServiceToRuntime[] = [];
-  let notify = () => {};
-  socket.on('message', (data) => {
-    received.push(JSON.parse(String(data)));
-    notify();
-  });
-  await new Promise((resolve, reject) => {
-    socket.on('open', resolve);
-    socket.on('error', reject);
-  });
-  const send = (message: RuntimeToService) => socket.send(JSON.stringify(message));
-  const runtime = {
-    received,
-    send,
-    close: () => socket.close(),
-    /** Takes the oldest unread message of a type. */
-    async next<T extends ServiceToRuntime['type']>(
-      type: T,
-    ): Promise<Extract<ServiceToRuntime, { type: T }>> {
-      for (;;) {
-        const index = received.findIndex((message) => message.type === type);
-        const [found] = index < 0 ? [] : received.splice(index, 1);
-        if (found) return found as Extract<ServiceToRuntime, { type: T }>;
-        await new Promise<void>((resolve) => {
-          notify = resolve;
-        });
-      }
-    },
-    report(
-      conversationId: string,
-      commandId: string,
-      revision: number,
-      status: TurnReport['status'],
-      text = '',
-    ) {
-      send({
-        type: 'turn.report',
-        report: {
-          conversation_id: conversationId,
-          command_id: commandId,
-          revision,
-          status,
-          units: text ? [{ type: 'markdown', data: { text } }] : [],
-          error: null,
-          metadata: {},
-        },
-      });
-    },
-  };
-  send({ type: 'register', origin_runtime_id: originRuntimeId, running });
-  await runtime.next('registered');
-  return runtime;
-}
+  running?: OpenTurn[],
+) => linkRuntime(service.address, `token-${user}`, originRuntimeId, running);
 
-/** The official client, signed in as one of the users. */
-export function connectRealtime(service: ServiceFixture, user: string): Centrifuge {
-  const endpoint = `${service.address.replace('http', 'ws')}/connection/websocket`;
-  const client = new Centrifuge(endpoint, {
-    websocket: WebSocket,
-    minReconnectDelay: 20,
-    maxReconnectDelay: 100,
-    getToken: async () => {
-      const response = await service.request(user, 'POST', '/auth/centrifugo-token');
-      return ((await response.json()) as { token: string }).token;
-    },
-  });
-  client.connect();
-  return client;
-}
+export const connectRealtime = (service: ServiceFixture, user: string) =>
+  openRealtime(service.address, () => service.request(user, 'POST', '/auth/centrifugo-token'));

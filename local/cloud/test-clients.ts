@@ -1,0 +1,85 @@
+import { Centrifuge } from 'centrifuge';
+import WebSocket from 'ws';
+import {
+  type OpenTurn,
+  RUNTIME_LINK_PATH,
+  type RuntimeToService,
+  type ServiceToRuntime,
+  type TurnReport,
+} from '../runtime-link';
+
+/** An agent runtime as far as the service sees it: what it was told, and reports by hand. */
+export async function linkRuntime(
+  address: string,
+  accessToken: string,
+  originRuntimeId: string,
+  running: OpenTurn[] = [],
+) {
+  const socket = new WebSocket(address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
+    headers: { Authorization: `Bearer ${accessToken}` },
+  });
+  const received: ServiceToRuntime[] = [];
+  let notify = () => {};
+  socket.on('message', (data) => {
+    received.push(JSON.parse(String(data)));
+    notify();
+  });
+  await new Promise((resolve, reject) => {
+    socket.on('open', resolve);
+    socket.on('error', reject);
+  });
+  const send = (message: RuntimeToService) => socket.send(JSON.stringify(message));
+  const runtime = {
+    received,
+    send,
+    close: () => socket.close(),
+    /** Takes the oldest unread message of a type. */
+    async next<T extends ServiceToRuntime['type']>(
+      type: T,
+    ): Promise<Extract<ServiceToRuntime, { type: T }>> {
+      for (;;) {
+        const index = received.findIndex((message) => message.type === type);
+        const [found] = index < 0 ? [] : received.splice(index, 1);
+        if (found) return found as Extract<ServiceToRuntime, { type: T }>;
+        await new Promise<void>((resolve) => {
+          notify = resolve;
+        });
+      }
+    },
+    report(
+      conversationId: string,
+      commandId: string,
+      revision: number,
+      status: TurnReport['status'],
+      text = '',
+    ) {
+      send({
+        type: 'turn.report',
+        report: {
+          conversation_id: conversationId,
+          command_id: commandId,
+          revision,
+          status,
+          units: text ? [{ type: 'markdown', data: { text } }] : [],
+          error: null,
+          metadata: {},
+        },
+      });
+    },
+  };
+  send({ type: 'register', origin_runtime_id: originRuntimeId, running });
+  await runtime.next('registered');
+  return runtime;
+}
+
+/** The official client, which connects with the tokens that it asks for. */
+export function openRealtime(address: string, askForToken: () => Promise<Response>): Centrifuge {
+  const client = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
+    websocket: WebSocket,
+    minReconnectDelay: 20,
+    maxReconnectDelay: 100,
+    getToken: async () => ((await (await askForToken()).json()) as { token: string }).token,
+  });
+  client.connect();
+  return client;
+}
