@@ -49,7 +49,8 @@ async function writeBundle({ outputFiles }) {
  */
 const programHead = () => {
   const builder = `'${process.execPath.replaceAll("'", "'\\''")}'`;
-  return `#!/bin/sh\n':' //; [ -x ${builder} ] && exec ${builder} "$0" "$@" || exec node "$0" "$@"`;
+  const note = 'export VOSTREL_STARTER_PID=$PPID';
+  return `#!/bin/sh\n':' //; ${note}; [ -x ${builder} ] && exec ${builder} "$0" "$@" || exec node "$0" "$@"`;
 };
 
 const installed = (name) => join(root, 'node_modules', name);

@@ -216,7 +216,10 @@ describe('a stop', () => {
     expect(calls(report)[0]?.status).toBe('canceled');
   });
 
-  it('comes with the end of whoever started the runtime', async () => {
+  it.each([
+    ['a running', true],
+    ['a starting', false],
+  ])('comes to %s runtime with the end of whoever started it', async (_, listens) => {
     const socketPath = join(project, 'other.sock');
     const starter = spawn(
       'sh',
@@ -225,7 +228,7 @@ describe('a stop', () => {
     );
     const [line] = await once(starter.stdout, 'data');
     const pid = Number(line);
-    await eventually(() => expect(existsSync(socketPath)).toBe(true));
+    if (listens) await eventually(() => expect(existsSync(socketPath)).toBe(true));
     starter.kill('SIGKILL');
     await eventually(() => expect(isAlive(pid)).toBe(false));
   });

@@ -5,13 +5,14 @@ type Watcher = (event: Record<string, unknown>) => void;
 /** The events for the desktop. Requests wait for a watcher, so that none is lost or sent twice. */
 export class EventStream {
   readonly #watchers = new Set<Watcher>();
-  readonly #redact: (text: string) => string;
+  /** For what leaves in a form in which the stream itself could find no secret. */
+  readonly redact: (text: string) => string;
   #waiting: RuntimeEventRecord[] = [];
   /** What a new watcher must be told again, such as open questions. */
   openRequests: () => RuntimeEventRecord[] = () => [];
 
   constructor(redact: (text: string) => string) {
-    this.#redact = redact;
+    this.redact = redact;
   }
 
   emit(event: RuntimeEventRecord): void {
@@ -42,6 +43,6 @@ export class EventStream {
 
   /** Also drops members without a value, which the wire's objects cannot hold. */
   #clean(event: RuntimeEventRecord): Record<string, unknown> {
-    return JSON.parse(this.#redact(JSON.stringify(event)));
+    return JSON.parse(this.redact(JSON.stringify(event)));
   }
 }

@@ -15,7 +15,9 @@ if (!socketPath) {
   process.exit(2);
 }
 
-const parent = process.ppid;
+// The parent can be gone before this line is read; the program's first line noted it in time.
+const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
+delete process.env.VOSTREL_STARTER_PID;
 const runtime = new AgentRuntime();
 const server = new Server({
   'grpc.max_receive_message_length': 64 * 1024 * 1024,

@@ -48,7 +48,7 @@ export class ProjectTask {
   readonly #child: ChildProcess;
   #stopping: Promise<void> | null = null;
 
-  constructor(request: CommandRequest, onOutput: (chunk: Buffer, fromStderr: boolean) => void) {
+  constructor(request: CommandRequest, onOutput: (text: string, fromStderr: boolean) => void) {
     this.request = request;
     const { VOSTREL_SIDECAR_SOCKET_PATH: _, ...environment } = process.env;
     const child = spawn(
@@ -73,7 +73,7 @@ export class ProjectTask {
         tail.append(text);
         this.output.append(text);
         this.observedSize += chunk.length;
-        onOutput(chunk, fromStderr);
+        onOutput(text, fromStderr);
       });
     }
     this.ended = new Promise((resolve) => {
@@ -158,12 +158,12 @@ export class ProjectTasks {
   }
 
   runInBackground(request: CommandRequest): ProjectTask {
-    const task = this.#start(request, (chunk, fromStderr) => {
+    const task = this.#start(request, (text, fromStderr) => {
       if (task.subscriptions === 0) return;
       this.#tell('outputAppended', {
         taskId: task.id,
         conversationId: request.conversationId,
-        chunk: chunk.toString('base64'),
+        chunk: Buffer.from(this.#events.redact(text)).toString('base64'),
         fromStderr,
         observedOutputSize: task.observedSize,
       });
@@ -193,7 +193,7 @@ export class ProjectTasks {
     await Promise.all([...this.#running].map((task) => task.stop()));
   }
 
-  #start(request: CommandRequest, onOutput: (chunk: Buffer, fromStderr: boolean) => void) {
+  #start(request: CommandRequest, onOutput: (text: string, fromStderr: boolean) => void) {
     const task = new ProjectTask(request, onOutput);
     const { group } = task;
     this.#running.add(task);

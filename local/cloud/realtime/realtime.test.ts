@@ -125,5 +125,8 @@ describe('realtime channels', () => {
     await client.ready();
     service.realtime.disconnectSession('session-token-ann');
     await vi.waitFor(() => expect(client.state).toBe('disconnected'));
+    const again = new Promise((resolve) => client.once('disconnected', resolve));
+    client.connect();
+    expect(await again).toMatchObject({ code: 101 });
   });
 });

@@ -89,6 +89,8 @@ export function createRealtime(
   const connections = new Set<Connection>();
   const subscribers = new Map<string, Set<Connection>>();
   const logs = new Map<string, ChannelLog>();
+  /** Their last tokens would be good for some minutes more. */
+  const signedOut = new Set<string>();
   const sweep = setInterval(() => {
     for (const [name, log] of logs) {
       if (!subscribers.has(name) && context.now() - log.lastUsed > LOG_KEPT_FOR) logs.delete(name);
@@ -197,6 +199,7 @@ export function createRealtime(
 
     async function authenticate(token: string): Promise<{ expires: true; ttl: number }> {
       const { caller, ttl } = await readToken(token);
+      if (signedOut.has(caller.sessionId)) throw protocolError('unauthorized');
       if (connection.caller && connection.caller.userId !== caller.userId) {
         throw protocolError('unauthorized');
       }
@@ -320,6 +323,7 @@ export function createRealtime(
     },
 
     disconnectSession(sessionId) {
+      signedOut.add(sessionId);
       for (const connection of connections) {
         if (connection.caller?.sessionId === sessionId) connection.close('signedOut');
       }

@@ -1,0 +1,23 @@
+import { tmpdir } from 'node:os';
+import { expect, it } from 'vitest';
+import { EventStream } from '../event-stream';
+import { ProjectTasks } from './project-tasks';
+
+it('sends the output of a background task as it comes, without the secrets in it', async () => {
+  const events = new EventStream((text) => text.replaceAll('sk-secret', '[redacted]'));
+  const heard: string[] = [];
+  events.watch((event) => heard.push(JSON.stringify(event)));
+  const task = new ProjectTasks(events).runInBackground({
+    command: 'echo key=sk-secret',
+    description: '',
+    folder: tmpdir(),
+    conversationId: 'c1',
+  });
+  task.subscriptions = 1;
+  await task.ended;
+  const chunks = heard.flatMap((text) => /"chunk":"([^"]+)"/.exec(text)?.[1] ?? []);
+  expect(chunks.map((chunk) => Buffer.from(chunk, 'base64').toString())).toEqual([
+    'key=[redacted]\n',
+  ]);
+  expect(heard.join()).not.toContain('sk-secret');
+});
