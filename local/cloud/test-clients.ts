@@ -78,7 +78,12 @@ export function openRealtime(address: string, askForToken: () => Promise<Respons
     websocket: WebSocket,
     minReconnectDelay: 20,
     maxReconnectDelay: 100,
-    getToken: async () => ((await (await askForToken()).json()) as { token: string }).token,
+    getToken: async () => {
+      const answer = await askForToken();
+      // The client tries again after an error, and gives up for good without a token.
+      if (!answer.ok) throw new Error(`No realtime token: ${answer.status}`);
+      return ((await answer.json()) as { token: string }).token;
+    },
   });
   client.connect();
   return client;

@@ -4,7 +4,6 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
-  controlOf,
   isControlCommand,
   phaseOf,
   type RuntimeOrder,
@@ -19,12 +18,11 @@ import type {
   TranscriptMatch,
 } from './contract';
 import { pastTurns } from './past-turns';
-import type { ActorProjection, CommandRecord } from './records';
+import { frameMessage } from './projections';
+import type { CommandRecord } from './records';
 import { actorRoutes } from './routes';
 import { createRuntimeSessions, type LinkedRuntime } from './runtime-sessions';
 
-/** Frames above this size are announced instead of sent; whoever watches fetches what changed. */
-const LARGEST_FRAME = 256 * 1024;
 const MEMORY_TURNS = 100;
 /** While commands come in quick succession, they are gathered for this long and stored together. */
 const GATHER_MS = 2;
@@ -298,15 +296,10 @@ export function createConversationActors(
     const { conversationId } = state;
     if (state.revision !== before.revision) {
       const commands = [...changed.values()].filter((record) => !isControlCommand(record.command));
-      publishFrame({
-        protocol_version: 1,
-        conversation_id: conversationId,
-        kind: 'frame',
-        prev_revision: before.revision,
-        has_more: false,
-        commands,
-        control: controlOf(state),
-      });
+      context.publish(
+        `chat:conversation:${conversationId}`,
+        frameMessage(before.revision, state, commands),
+      );
     }
     if (phaseOf(state) !== phaseOf(before)) {
       for (const userId of directory.audience(conversationId)) {
@@ -320,24 +313,6 @@ export function createConversationActors(
       }
     }
     for (const order of orders) carryOut(conversationId, order);
-  }
-
-  function publishFrame(projection: ActorProjection): void {
-    const { conversation_id } = projection;
-    const units = projection.commands.flatMap((command) => command.snapshot?.units ?? []);
-    const large = units.length > 0 && JSON.stringify(units).length > LARGEST_FRAME;
-    context.publish(
-      `chat:conversation:${conversation_id}`,
-      large
-        ? {
-            type: 'conversation.actor_projection_invalidated',
-            conversation_id,
-            revision: projection.control.revision,
-            prev_revision: projection.prev_revision,
-            command_ids: projection.commands.map((command) => command.command.command_id),
-          }
-        : { type: 'conversation.actor_projection', conversation_id, projection },
-    );
   }
 
   function carryOut(conversationId: string, order: RuntimeOrder): void {

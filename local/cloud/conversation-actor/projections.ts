@@ -1,6 +1,9 @@
 import { type ActorState, controlOf } from './actor';
 import type { ActorStore, StoredCommand } from './actor-store';
-import type { ActorProjection } from './records';
+import type { ActorProjection, CommandRecord } from './records';
+
+/** Frames above this size are announced instead of sent; whoever watches fetches what changed. */
+const LARGEST_FRAME = 256 * 1024;
 
 /** After everything that has run. */
 export const END = Number.MAX_SAFE_INTEGER;
@@ -76,4 +79,33 @@ export function messageWindow(
   const more = { has_more_before: hasBefore, has_more_after: newer.length > after };
   const text = projection(state, 'checkpoint', slice, hasBefore);
   return `${JSON.stringify(more).slice(0, -1)},"projection":${text}}`;
+}
+
+/** What the watchers of a conversation hear when it has moved on from a revision. */
+export function frameMessage(
+  previousRevision: number,
+  state: ActorState,
+  commands: CommandRecord[],
+): Record<string, unknown> {
+  const { conversationId: conversation_id, revision } = state;
+  const units = commands.flatMap((command) => command.snapshot?.units ?? []);
+  if (units.length > 0 && JSON.stringify(units).length > LARGEST_FRAME) {
+    return {
+      type: 'conversation.actor_projection_invalidated',
+      conversation_id,
+      revision,
+      prev_revision: previousRevision,
+      command_ids: commands.map((command) => command.command.command_id),
+    };
+  }
+  const projection: ActorProjection = {
+    protocol_version: 1,
+    conversation_id,
+    kind: 'frame',
+    prev_revision: previousRevision,
+    has_more: false,
+    commands,
+    control: controlOf(state),
+  };
+  return { type: 'conversation.actor_projection', conversation_id, projection };
 }
