@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { EventStream } from '../event-stream';
 import { ProjectTasks } from './project-tasks';
 
@@ -20,4 +20,17 @@ it('sends the output of a background task as it comes, without the secrets in it
     'key=[redacted]\n',
   ]);
   expect(heard.join()).not.toContain('sk-secret');
+});
+
+it('gives commands the environment without what belongs to the application', async () => {
+  vi.stubEnv('VOSTREL_SIDECAR_SOCKET_PATH', '/run/socket');
+  vi.stubEnv('VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET', 'secret');
+  vi.stubEnv('PROJECT_TOKEN', 'for the project');
+  const tasks = new ProjectTasks(new EventStream((text) => text));
+  const request = { command: 'env', description: '', folder: tmpdir(), conversationId: 'c1' };
+  const task = tasks.run(request);
+  await task.ended;
+  vi.unstubAllEnvs();
+  expect(task.output.text).toContain('PROJECT_TOKEN=for the project');
+  expect(task.output.text).not.toMatch(/SOCKET_PATH|CLIENT_SECRET/);
 });

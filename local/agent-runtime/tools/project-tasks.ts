@@ -17,6 +17,12 @@ const KEPT_ENDED_TASKS = 50;
 /** Output that was written just before the end may still be on its way. */
 const DRAIN_MS = 100;
 
+/** The application's own way in and its own keys are nothing for an agent's commands. */
+function withoutOwnSecrets(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
+  return Object.fromEntries(Object.entries(environment).filter(([name]) => !own.test(name)));
+}
+
 /** The last characters of a stream, and how many bytes it ever had. */
 class OutputTail {
   text = '';
@@ -50,7 +56,6 @@ export class ProjectTask {
 
   constructor(request: CommandRequest, onOutput: (text: string, fromStderr: boolean) => void) {
     this.request = request;
-    const { VOSTREL_SIDECAR_SOCKET_PATH: _, ...environment } = process.env;
     const child = spawn(
       existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       ['-c', request.command],
@@ -59,7 +64,12 @@ export class ProjectTask {
         // A group of its own, so that all of it can be ended.
         detached: true,
         stdio: ['ignore', 'pipe', 'pipe'],
-        env: { ...environment, GIT_TERMINAL_PROMPT: '0', GIT_PAGER: 'cat', PAGER: 'cat' },
+        env: {
+          ...withoutOwnSecrets(process.env),
+          GIT_TERMINAL_PROMPT: '0',
+          GIT_PAGER: 'cat',
+          PAGER: 'cat',
+        },
       },
     );
     this.#child = child;
