@@ -1,4 +1,5 @@
 import type { ConversationCommand, TurnReport } from '../../runtime-link';
+import { abandonedUnits } from './abandoned-units';
 import {
   type ActorControl,
   type ActorPhase,
@@ -254,7 +255,10 @@ class Step {
         ? {
             ...this.snapshot(turn, held?.message_revision ?? 0),
             status,
-            units: [...(held?.units ?? []), ...(failure ? [failure] : [])],
+            units: [
+              ...abandonedUnits(held?.units ?? [], status, this.time),
+              ...(failure ? [failure] : []),
+            ],
             error: failure ? OWNER_LOST.message : null,
             metadata: held?.metadata ?? {},
           }

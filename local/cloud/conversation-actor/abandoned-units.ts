@@ -1,0 +1,27 @@
+import type { MessageUnit } from '../../runtime-link';
+
+type Fields = Record<string, unknown>;
+
+const records = (value: unknown): Fields[] => (Array.isArray(value) ? value : []);
+
+/** What a turn without a runtime had reported: nothing in it goes on, so nothing may look as if it did. */
+export function abandonedUnits(
+  units: MessageUnit[],
+  status: 'canceled' | 'failed',
+  time: string,
+): MessageUnit[] {
+  const endCall = (call: Fields): Fields => {
+    if (call.status !== 'running') return call;
+    const { status_text: _, ...rest } = call;
+    return { ...rest, status };
+  };
+  return units.map(({ type, data }) => {
+    if (type !== 'timeline_block' || data.status !== 'running') return { type, data };
+    const groups = records(data.groups).map((group) => ({
+      ...group,
+      tool_calls: records(group.tool_calls).map(endCall),
+    }));
+    const ended = { status, completed_at: time, revision: Number(data.revision) + 1 };
+    return { type, data: { ...data, ...ended, ...(data.groups ? { groups } : {}) } };
+  });
+}
