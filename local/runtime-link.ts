@@ -117,7 +117,6 @@ export interface PastTurn {
 
 export type ServiceToRuntime =
   | { type: 'registered'; runtime_id: string; generation: number; user_id: string }
-  | { type: 'refused'; code: string; message: string; retryable: boolean }
   | {
       type: 'turn.start';
       command: ConversationCommand;

@@ -97,7 +97,10 @@ export function createServiceAreas(options: AreaOptions) {
       address,
       browserOrigins: options.browserOrigins,
       developmentLogin: options.developmentLogin,
-      onSignedOut: realtime.disconnectSession,
+      onSignedOut(sessionId) {
+        realtime.disconnectSession(sessionId);
+        actors.disconnectSession(sessionId);
+      },
     }),
     createInvitePage(options.applicationScheme),
     realtime.area,

@@ -182,16 +182,13 @@ export class CloudSession {
           runtimeId: message.runtime_id,
           generation: message.generation,
         });
-      } else if (message.type === 'refused') {
-        this.#refused(message.code, message.retryable, version);
-        return;
       }
       this.#options.onMessage(message);
     });
     socket.on('unexpected-response', (_, response) => {
       response.resume();
       if (!current()) return;
-      if (response.statusCode === 401) this.#refused('auth_required', true, version);
+      if (response.statusCode === 401) this.#refused(version);
       else this.#later('service_unavailable');
     });
     // The close event follows and says what happens next.
@@ -200,18 +197,17 @@ export class CloudSession {
       clearInterval(heartbeat);
       if (!current()) return;
       // Another process of the same desktop took over; fighting for the place would help neither.
-      if (code === REPLACED) this.#refused('runtime_replaced', false, version);
-      else this.#later('connection_lost');
+      if (code !== REPLACED) this.#later('connection_lost');
+      else {
+        this.#close();
+        this.#change({ phase: 'unavailable', reasonCode: 'runtime_replaced', retryable: false });
+      }
     });
   }
 
-  #refused(code: string, retryable: boolean, version: number): void {
+  /** The service did not accept the token of this version. */
+  #refused(version: number): void {
     this.#close();
-    if (code !== 'auth_required') {
-      if (retryable) this.#later(code);
-      else this.#change({ phase: 'unavailable', reasonCode: code, retryable: false });
-      return;
-    }
     if (this.#options.credentials.current.version > version) {
       // Renewed while this attempt was under way.
       this.#connect();

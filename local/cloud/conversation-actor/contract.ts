@@ -59,6 +59,8 @@ export interface ConversationActors {
   followHosts(): void;
   /** The runtime that serves the conversation now, or null while its desktop is away. */
   runtimeOf(conversationId: string): RuntimeSession | null;
+  /** Ends the runtimes' connections of a signed-out session. */
+  disconnectSession(sessionId: string): void;
   /** The live session of one of the user's desktops. */
   runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;
 }

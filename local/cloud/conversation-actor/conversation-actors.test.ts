@@ -225,6 +225,14 @@ describe('conversation actors', () => {
     expect(commands.map(({ state }) => state)).toEqual(['failed', 'processing']);
   });
 
+  it('give no work to a runtime whose user has signed out', async () => {
+    const service = await start();
+    await connectRuntime(service, 'ann', 'desk');
+    service.actors.disconnectSession('session-token-ann');
+    await vi.waitFor(() => expect(service.actors.runtimeOf('c1')).toBeNull());
+    expect((await postCommand(service, 'bob', 'c1', command('a'))).stored.state).toBe('pending');
+  });
+
   it('are closed to strangers', async () => {
     const service = await start();
     const actor = '/agents/conversation-actors/c1';

@@ -442,6 +442,7 @@ export function createConversationActors(
     },
     runtimeOf,
     followHosts,
+    disconnectSession: runtimes.disconnectSession,
     runtimeSession: runtimes.find,
   };
 }

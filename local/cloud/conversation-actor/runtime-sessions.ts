@@ -8,7 +8,7 @@ import {
   type RuntimeToService,
   type ServiceToRuntime,
 } from '../../runtime-link';
-import type { CloudContext } from '../area';
+import type { Caller, CloudContext } from '../area';
 import { createStatements } from '../statements';
 import type { RuntimeSession } from './contract';
 
@@ -96,6 +96,8 @@ export function createRuntimeSessions(
   );
   const server = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
   const live = new Map<string, { runtime: LinkedRuntime; socket: WebSocket }>();
+  /** By socket, the signed-in session that opened it. */
+  const openedBy = new Map<WebSocket, string>();
   const keyOf = (userId: string, originRuntimeId: string) => `${userId}\n${originRuntimeId}`;
 
   function register(
@@ -120,7 +122,8 @@ export function createRuntimeSessions(
     return runtime;
   }
 
-  function serve(userId: string, socket: WebSocket): void {
+  function serve({ userId, sessionId }: Caller, socket: WebSocket): void {
+    openedBy.set(socket, sessionId);
     let runtime: LinkedRuntime | null = null;
     let answered = true;
     const pings = setInterval(() => {
@@ -134,6 +137,7 @@ export function createRuntimeSessions(
     socket.on('error', (error) => console.warn('[cloud] Runtime link failed:', error.message));
     socket.on('close', () => {
       clearInterval(pings);
+      openedBy.delete(socket);
       if (!runtime) return;
       const key = keyOf(runtime.userId, runtime.originRuntimeId);
       // A replaced session says nothing about the desktop: its successor serves it already.
@@ -189,11 +193,17 @@ export function createRuntimeSessions(
       caller.then(
         (found) => {
           if (!found) refuse('401 Unauthorized');
-          else server.handleUpgrade(request, socket, head, (ws) => serve(found.userId, ws));
+          else server.handleUpgrade(request, socket, head, (ws) => serve(found, ws));
         },
         () => refuse('503 Service Unavailable'),
       );
       return true;
+    },
+
+    disconnectSession(sessionId: string): void {
+      for (const [socket, opener] of openedBy) {
+        if (opener === sessionId) socket.close(4003, 'signed out');
+      }
     },
 
     close(): void {
