@@ -1,4 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import WebSocket from 'ws';
+import { RUNTIME_LINK_PATH } from '../../runtime-link';
 import type { ActorProjection } from './records';
 import {
   command,
@@ -223,6 +225,32 @@ describe('conversation actors', () => {
     expect((await laptop.next('turn.start')).command.command_id).toBe('b');
     const { commands } = await readProjection(service, 'bob', 'c1');
     expect(commands.map(({ state }) => state)).toEqual(['failed', 'processing']);
+  });
+
+  it('have a runtime say again what a full disk did not take', async () => {
+    const service = await start();
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    await postCommand(service, 'ann', 'c1', command('a'));
+    await runtime.next('turn.start');
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    cleanUps.push(() => vi.restoreAllMocks());
+    service.database.pragma('query_only = ON');
+    runtime.report('c1', 'a', 1, 'completed', 'done');
+    await vi.waitFor(() => expect(service.actors.runtimeOf('c1')).toBeNull());
+    await expect(postCommand(service, 'ann', 'c1', command('b'))).rejects.toThrow('500');
+    const refused = new WebSocket(service.address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
+      headers: { Authorization: 'Bearer token-ann' },
+    });
+    const register = { type: 'register', origin_runtime_id: 'desk', running: [] };
+    refused.on('open', () => refused.send(JSON.stringify(register)));
+    expect(await new Promise((resolve) => refused.on('close', resolve))).toBe(1011);
+
+    service.database.pragma('query_only = OFF');
+    const open = [{ conversation_id: 'c1', command_id: 'a' }];
+    const again = await connectRuntime(service, 'ann', 'desk', open);
+    again.report('c1', 'a', 1, 'completed', 'done');
+    await again.next('turn.stored');
+    expect((await readProjection(service, 'ann', 'c1')).commands[0]?.state).toBe('processed');
   });
 
   it('give no work to a runtime whose user has signed out', async () => {

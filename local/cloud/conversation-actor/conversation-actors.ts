@@ -98,20 +98,18 @@ export function createConversationActors(
           });
         // The conversation moved on without this runtime: it may forget the turn.
         if (!serves) return stored();
-        submit(conversationId, ({ state }) => {
+        submitFor(runtime, conversationId, ({ state }) => {
           const running = state.active?.command.command_id === command_id;
           const ended = running ? null : store.command(conversationId, command_id);
           const finished = ended && toRecord(ended);
           return { event: { type: 'report', report: message.report, finished } };
-        }).then(stored, logFailure);
+        }).then((done) => done && stored());
       } else if (!serves) {
         return;
       } else if (message.type === 'turn.steered') {
-        perform(conversationId, {
-          type: 'steered',
-          commandId: message.command_id,
-          steeringCommandId: message.steering_command_id,
-        });
+        const { command_id: commandId, steering_command_id: steeringCommandId } = message;
+        const event: ActorEvent = { type: 'steered', commandId, steeringCommandId };
+        void submitFor(runtime, conversationId, () => ({ event }));
       } else {
         const event = { ...message.event, conversation_id: conversationId };
         if (message.event.type === 'context.usage') {
@@ -180,10 +178,11 @@ export function createConversationActors(
       serving.set(conversationId, runtime);
       stopWaitingForHost(conversationId);
       const alive = runtime.openTurns.filter((turn) => turn.conversation_id === conversationId);
-      perform(conversationId, {
+      const event: ActorEvent = {
         type: 'host-available',
         running: new Map(alive.map((turn) => [turn.command_id, turn.steering_command_ids ?? []])),
-      });
+      };
+      void submitFor(runtime, conversationId, () => ({ event }));
     }
     storeJobs();
   }
@@ -218,6 +217,22 @@ export function createConversationActors(
       }
       jobs.push({ conversationId, decide, resolve, reject });
     });
+  }
+
+  /** A step that comes from a runtime, which must tell it again when it cannot be stored. */
+  async function submitFor(
+    runtime: LinkedRuntime,
+    conversationId: string,
+    decide: Job['decide'],
+  ): Promise<boolean> {
+    try {
+      await submit(conversationId, decide);
+      return true;
+    } catch (error) {
+      logFailure(error);
+      runtime.startOver();
+      return false;
+    }
   }
 
   /** A step that nobody waits for. */

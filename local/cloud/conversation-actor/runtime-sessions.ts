@@ -66,6 +66,8 @@ export interface LinkedRuntime extends RuntimeSession {
   /** The turns that it answered for when it connected. */
   openTurns: OpenTurn[];
   send(message: ServiceToRuntime): void;
+  /** For what could not be stored: the runtime connects again and says anew where it stands. */
+  startOver(): void;
 }
 
 export interface RuntimeSessionEvents {
@@ -116,6 +118,7 @@ export function createRuntimeSessions(
       generation,
       openTurns,
       send: (message) => socket.send(JSON.stringify(message)),
+      startOver: () => socket.close(1011, 'not stored'),
     };
     live.set(key, { runtime, socket });
     previous?.socket.close(4001, 'replaced');
@@ -153,21 +156,31 @@ export function createRuntimeSessions(
         socket.close(1008, 'invalid message');
         return;
       }
-      if (message.type === 'register') {
-        if (runtime) return;
-        events.registering();
-        runtime = register(userId, message.origin_runtime_id, message.running, socket);
-        runtime.send({
-          type: 'registered',
-          runtime_id: runtime.runtimeId,
-          generation: runtime.generation,
-          user_id: userId,
-        });
-        events.registered(runtime);
-      } else if (runtime) {
-        events.message(runtime, message);
+      try {
+        take(message);
+      } catch (error) {
+        // A full disk, most likely: that must end neither the service nor what the runtime has to tell.
+        console.error('[cloud] A message of a runtime could not be stored:', error);
+        socket.close(1011, 'not stored');
       }
     });
+
+    function take(message: RuntimeToService): void {
+      if (message.type !== 'register') {
+        if (runtime) events.message(runtime, message);
+        return;
+      }
+      if (runtime) return;
+      events.registering();
+      runtime = register(userId, message.origin_runtime_id, message.running, socket);
+      runtime.send({
+        type: 'registered',
+        runtime_id: runtime.runtimeId,
+        generation: runtime.generation,
+        user_id: userId,
+      });
+      events.registered(runtime);
+    }
   }
 
   return {

@@ -20,6 +20,7 @@ import type { ActorProjection, CommandRecord } from './records';
 /** The parts under test on a real server and a real database; accounts and conversations are given. */
 export interface ServiceFixture {
   address: string;
+  database: Database.Database;
   realtime: ReturnType<typeof createRealtime>;
   actors: ReturnType<typeof createConversationActors>;
   hosts: Map<string, ConversationHost>;
@@ -106,6 +107,7 @@ export async function startFixture(
     });
   fixture = {
     address,
+    database,
     realtime,
     actors,
     hosts,
