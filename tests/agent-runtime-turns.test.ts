@@ -216,10 +216,7 @@ describe('a stop', () => {
     expect(calls(report)[0]?.status).toBe('canceled');
   });
 
-  it.each([
-    ['a running', true],
-    ['a starting', false],
-  ])('comes to %s runtime with the end of whoever started it', async (_, listens) => {
+  it('comes with the end of whoever started the runtime', async () => {
     const socketPath = join(project, 'other.sock');
     const starter = spawn(
       'sh',
@@ -228,9 +225,18 @@ describe('a stop', () => {
     );
     const [line] = await once(starter.stdout, 'data');
     const pid = Number(line);
-    if (listens) await eventually(() => expect(existsSync(socketPath)).toBe(true));
+    await eventually(() => expect(existsSync(socketPath)).toBe(true));
     starter.kill('SIGKILL');
     await eventually(() => expect(isAlive(pid)).toBe(false));
+  });
+
+  it('comes at once where whoever started the runtime was gone before it could look', async () => {
+    const options = ['--socket-path', join(project, 'other.sock')];
+    const orphan = spawn(process.execPath, [RUNTIME_PROGRAM, ...options], {
+      stdio: 'ignore',
+      env: { ...process.env, VOSTREL_STARTER_PID: String(2 ** 30) },
+    });
+    expect(await once(orphan, 'exit')).toEqual([0, null]);
   });
 
   it.each([
