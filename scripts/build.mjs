@@ -9,9 +9,13 @@ import { fileURLToPath } from 'node:url';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const outputFolder = join(root, 'dist', 'release');
 
-function run(command, args) {
+function run(command, args, env) {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] });
+    const child = spawn(command, args, {
+      cwd: root,
+      stdio: ['ignore', 'inherit', 'inherit'],
+      env: { ...process.env, ...env },
+    });
     child.on('error', reject);
     child.on('exit', (code) =>
       code === 0
@@ -55,8 +59,21 @@ const programHead = () => {
 
 const installed = (name) => join(root, 'node_modules', name);
 
-/** Scripts that run in Node.js; packages stay outside the bundle, but for those named. */
-async function bundleNode(entries, { head = '', bundled = [] } = {}) {
+/** The library's messages in fifty languages would be a third of all that the start has to read. */
+const zodInEnglish = {
+  name: 'zod-in-english',
+  setup({ onLoad }) {
+    onLoad({ filter: /zod.v4.locales.index\.js$/ }, () => ({
+      contents: `export { default as en } from './en.js';`,
+    }));
+  },
+};
+
+/**
+ * Scripts that run in Node.js; packages stay outside the bundle, but for those named. With a folder
+ * for parts, what a script imports later is read later.
+ */
+async function bundleNode(entries, { head = '', bundled = [], partsFolder } = {}) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
@@ -66,8 +83,13 @@ async function bundleNode(entries, { head = '', bundled = [] } = {}) {
     bundle: true,
     platform: 'node',
     format: 'esm',
+    splitting: partsFolder !== undefined,
+    chunkNames: `${partsFolder}/[name]-[hash]`,
     target: 'node20',
     packages: 'external',
+    // Modules before scripts: of modules only what is used comes into the bundle.
+    mainFields: ['module', 'main'],
+    plugins: [zodInEnglish],
     banner: { js: head },
     // The workspace package is our own source, not an installed one.
     alias: {
@@ -75,10 +97,24 @@ async function bundleNode(entries, { head = '', bundled = [] } = {}) {
       ...Object.fromEntries(bundled.map((name) => [name, installed(name)])),
     },
     sourcemap: true,
+    // Less to read at every start; names stay, so that errors tell where they come from.
+    minifyWhitespace: true,
+    minifySyntax: true,
     loader: { '.png': 'dataurl' },
     logLevel: 'warning',
   });
   await writeBundle(result);
+  if (partsFolder) await removeOldParts(join(outputFolder, partsFolder), result);
+}
+
+/** Parts have the names of their content, so those of earlier builds would gather. */
+async function removeOldParts(folder, { outputFiles }) {
+  const current = new Set(outputFiles.map(({ path }) => path));
+  const names = (await readdir(folder).catch(() => [])).filter((name) =>
+    /\.js(\.map)?$/.test(name),
+  );
+  const old = names.map((name) => join(folder, name)).filter((path) => !current.has(path));
+  await Promise.all(old.map((path) => rm(path, { force: true })));
 }
 
 /** Scripts that the shell puts into pages: one self-contained file each. */
@@ -145,6 +181,7 @@ const targets = {
     await bundleNode(present({ 'main/main': 'app/main/main.ts' }), {
       // Reading their many small files would take longer than all the rest of the start.
       bundled: ['zod', 'ws'],
+      partsFolder: 'main/parts',
       head: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
     });
     await bundlePage(
@@ -171,7 +208,10 @@ const targets = {
     const aside = `${windowFolder}.${process.pid}`;
     try {
       const options = ['--outDir', aside, '--emptyOutDir', '--logLevel', 'warn'];
-      await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options]);
+      // Tests set another, and with it the window gets its libraries' slow development builds.
+      await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options], {
+        NODE_ENV: 'production',
+      });
       await writeFile(join(aside, '.made-from'), digest);
       await rm(windowFolder, { recursive: true, force: true });
       await rename(aside, windowFolder);

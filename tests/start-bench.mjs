@@ -11,6 +11,9 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { build, outputFolder } from '../scripts/build.mjs';
 
+// Some workplaces set it, and Node.js then reads certificates at every start, whatever it runs.
+delete process.env.NODE_EXTRA_CA_CERTS;
+
 const ROUNDS = 10;
 const TYPES = {
   '.html': 'text/html',
@@ -96,7 +99,7 @@ async function startApplication(home, onRunning = async () => {}) {
   await rm(join(profile, 'DevToolsActivePort'), { force: true });
   const begun = Date.now();
   const application = spawn(process.execPath, [loader], {
-    stdio: 'ignore',
+    stdio: ['ignore', 'ignore', 'inherit'],
     env: {
       ...process.env,
       HOME: home,
@@ -106,7 +109,12 @@ async function startApplication(home, onRunning = async () => {}) {
       VOSTREL_TEST_DEBUGGING_PORT: '0',
     },
   });
-  const painted = await firstPaint(profile, (url) => url.startsWith('https:'));
+  const painted = await Promise.race([
+    firstPaint(profile, (url) => url.startsWith('https:')),
+    once(application, 'exit').then(([code]) => {
+      throw new Error(`The application ended with code ${code}.`);
+    }),
+  ]);
   await onRunning(profile);
   await end(application, 'SIGTERM');
   return painted - begun;
@@ -115,7 +123,7 @@ async function startApplication(home, onRunning = async () => {}) {
 async function startBrowser([executable, ...switches], profile, address) {
   await rm(join(profile, 'DevToolsActivePort'), { force: true });
   const own = switches
-    .filter((part) => !/^--(user-data-dir|app|no-startup-window|remote-debugging-pipe)/.test(part))
+    .filter((part) => !/^(--(user-data-dir|app=|remote-debugging-pipe)|data:)/.test(part))
     .concat(`--user-data-dir=${profile}`);
   const isHeadless = own.includes('--headless');
   const begun = Date.now();
@@ -127,7 +135,21 @@ async function startBrowser([executable, ...switches], profile, address) {
   return painted - begun;
 }
 
+/** People see a window; without a display one is made up, where the program for it is installed. */
+async function openDisplay() {
+  if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return null;
+  const display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const [number] = await Promise.race([once(display.stdout, 'data'), once(display, 'error')]);
+  if (number instanceof Error) return null;
+  process.env.DISPLAY = `:${String(number).trim()}`;
+  return display;
+}
+
 await build(['main', 'window']);
+const display = await openDisplay();
+if (!process.env.DISPLAY) console.error('There is no display: measuring without a visible window.');
 const home = await mkdtemp(join(tmpdir(), 'start-bench-'));
 const { server, address } = await serveInterface();
 try {
@@ -150,5 +172,6 @@ try {
   console.log(`start-ratio\t${(median(application) / median(browser)).toFixed(2)}\tx`);
 } finally {
   server.close();
+  display?.kill();
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 }

@@ -8,7 +8,6 @@ import type { MainWindow } from './window/main-window';
 
 /** Every long-lived object of the main process, built once, in the order of the start-up list. */
 export interface Services {
-  mainWindow: MainWindow;
   sessionStorage: SessionStorage;
   desktopSetup: DesktopSetup;
   backendLifecycle: BackendLifecycle<BackendLink>;
@@ -20,12 +19,12 @@ export interface Services {
 
 export interface StartupContext {
   shell: DesktopShell;
+  /** Open since before the services were loaded; its page comes after them. */
+  mainWindow: MainWindow;
   env: Environment;
   apiBaseUrl: string;
   userDataPath: string;
   isPackagedApp: boolean;
-  /** The folder of the main-process script. */
-  scriptFolder: string;
   /** What other entries build; asking for a service before its turn fails. */
   services: Readonly<Services>;
 }

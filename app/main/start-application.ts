@@ -3,18 +3,17 @@ import { type Environment, isDevelopmentRun, SETTING } from '../shared/setting-n
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
 import { contentSecurityPolicy } from './content-security-policy';
-import { setupHeadlessOutageControl } from './development/headless-control';
 import { setupAsyncQuitGate } from './quit-gate';
 import { runQuitSequence } from './quit-sequence';
 import { resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
 import { createServices } from './services';
 import { loadStartupEnv, logStartupConfig } from './startup-environment';
-import { quitSteps, STARTUP_SERVICES, setupApplicationChannels } from './startup-services';
+import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
 
 /**
  * The application's one beginning: it settles name and folders, makes sure that it is alone on
- * them, builds the services, and opens the window when the shell is ready.
+ * them, opens the window, builds the services, and brings the interface into the window.
  */
 export async function startApplication(
   shell: DesktopShell,
@@ -45,32 +44,10 @@ export async function startApplication(
     application.exit(0);
     return;
   }
-  logStartupConfig({
-    applicationFolder: application.applicationFolder,
-    resourcesPath: application.resourcesFolder,
-    appDisplayName,
-    isPackagedApp,
-    resolvedEnvPath,
-    userDataPath,
-  });
-
   let restartRequested = false;
   const headlessShutdown = new AbortController();
-
-  const apiBaseUrl = resolveApiBaseUrl(env);
-  const services = createServices(STARTUP_SERVICES, {
-    shell,
-    env,
-    apiBaseUrl,
-    userDataPath,
-    isPackagedApp,
-    scriptFolder,
-  });
-  const { mainWindow } = services;
-  setupApplicationChannels({ shell, env, services }, () => {
-    restartRequested = true;
-    application.quit();
-  });
+  const mainWindow = createMainWindow(shell, join(scriptFolder, 'bridge.js'), env);
+  let closeServices = async () => {};
 
   /** For those who cannot answer a question: the start script, and programs that drive us. */
   const quitWithoutQuestion = () => {
@@ -97,7 +74,7 @@ export async function startApplication(
     application,
     confirm: confirmQuit,
     quiesce: mainWindow.destroy,
-    cleanUp: () => runQuitSequence(quitSteps(services)),
+    cleanUp: () => closeServices(),
   });
 
   application.on('window-all-closed', () => {
@@ -109,10 +86,38 @@ export async function startApplication(
 
   await application.whenReady();
   if (isQuitting()) return;
+  // The browser needs longest of all: it starts while the services are read and built.
+  mainWindow.open();
+  logStartupConfig({
+    applicationFolder: application.applicationFolder,
+    resourcesPath: application.resourcesFolder,
+    appDisplayName,
+    isPackagedApp,
+    resolvedEnvPath,
+    userDataPath,
+  });
+  const { quitSteps, setupApplicationChannels, STARTUP_SERVICES } = await import(
+    './startup-services'
+  );
+  const apiBaseUrl = resolveApiBaseUrl(env);
+  const context = { shell, env, mainWindow, apiBaseUrl, userDataPath, isPackagedApp };
+  const services = createServices(STARTUP_SERVICES, context);
+  closeServices = () => runQuitSequence(quitSteps(services));
+  setupApplicationChannels(context, {
+    quitWithoutQuestion,
+    restart: () => {
+      restartRequested = true;
+      application.quit();
+    },
+  });
   application.on('activate', () => {
     if (isQuitting()) return;
-    if (mainWindow.current()) mainWindow.focus();
-    else mainWindow.create();
+    if (mainWindow.current()) {
+      mainWindow.focus();
+    } else {
+      mainWindow.open();
+      mainWindow.load();
+    }
   });
   if (!isDevelopmentRun(env)) {
     windows.serveInterface({
@@ -121,11 +126,5 @@ export async function startApplication(
       scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript(env) },
     });
   }
-  mainWindow.create();
-  setupHeadlessOutageControl({
-    application,
-    getMainWindow: mainWindow.current,
-    requestShutdown: quitWithoutQuestion,
-    env,
-  });
+  mainWindow.load();
 }

@@ -1,8 +1,8 @@
-import { join } from 'node:path';
 import { authChannels, backendChannels } from '../shared/core-channels';
 import { setupApplicationIpc } from './application-channels';
 import { createBackendLifecycle } from './backend/backend-lifecycle';
 import { createDesktopSetup } from './desktop-setup';
+import { setupHeadlessOutageControl } from './development/headless-control';
 import { emitMockedRuntimeReady, setupMockedE2eRuntimeIpc } from './development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from './development/switches';
 import type { QuitStep } from './quit-sequence';
@@ -21,31 +21,25 @@ import {
   resolveConfiguredDevAuthProfile,
 } from './sign-in/dev-login';
 import { setupAuthIpc } from './sign-in/setup-auth-ipc';
-import { createMainWindow } from './window/main-window';
 import { sendToRenderer } from './window/send-to-renderer';
 
 /** What the application is made of, in the order in which it is built. */
 export const STARTUP_SERVICES: readonly StartupEntry[] = [
-  {
-    name: 'mainWindow',
-    create: ({ shell, env, scriptFolder }) =>
-      createMainWindow(shell, join(scriptFolder, 'bridge.js'), env),
-  },
   {
     name: 'sessionStorage',
     create: ({ userDataPath }) => new SessionStorage({ userDataPath }),
   },
   {
     name: 'desktopSetup',
-    create: ({ shell, services, isPackagedApp }) =>
-      createDesktopSetup(shell.channels, services.mainWindow.current, isPackagedApp),
+    create: ({ shell, mainWindow, isPackagedApp }) =>
+      createDesktopSetup(shell.channels, mainWindow.current, isPackagedApp),
   },
   {
     name: 'backendLifecycle',
-    create: ({ env, services }) =>
+    create: ({ env, mainWindow, services }) =>
       createBackendLifecycle({
         getAccessToken: () => services.sessionSupervisor.getAccessToken(),
-        getMainWindow: services.mainWindow.current,
+        getMainWindow: mainWindow.current,
         ...(isMockedE2eRuntimeIpcEnabled(env) && { emitMockedRuntimeReady }),
       }),
   },
@@ -57,12 +51,12 @@ export const STARTUP_SERVICES: readonly StartupEntry[] = [
   },
   {
     name: 'cleanupAuthIpc',
-    create: ({ shell, apiBaseUrl, services }) =>
+    create: ({ shell, apiBaseUrl, mainWindow, services }) =>
       setupAuthIpc({
         shell,
         apiBaseUrl,
-        getMainWindow: services.mainWindow.current,
-        focusMainWindow: services.mainWindow.focus,
+        getMainWindow: mainWindow.current,
+        focusMainWindow: mainWindow.focus,
         getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
         onOAuthTicket: (payload) => services.sessionSupervisor.completeOAuthTicket(payload),
       }),
@@ -89,6 +83,7 @@ function createSessionSupervisor({
   apiBaseUrl,
   userDataPath,
   isPackagedApp,
+  mainWindow,
   services,
 }: StartupContext): DesktopSessionSupervisor {
   const { readStoredRefreshToken, writeStoredRefreshToken } = createRefreshTokenStorage(
@@ -98,7 +93,7 @@ function createSessionSupervisor({
   const devProfile = isDevAuthExecutionMode(isPackagedApp, env)
     ? resolveConfiguredDevAuthProfile(env)
     : null;
-  const { mainWindow, backendLifecycle } = services;
+  const { backendLifecycle } = services;
   return new DesktopSessionSupervisor({
     apiBaseUrl,
     ...desktopProfileStorage(userDataPath, apiBaseUrl),
@@ -122,13 +117,26 @@ function createSessionSupervisor({
   });
 }
 
+export interface QuitRequests {
+  restart: () => void;
+  /** For a program that drives the application and cannot answer a question. */
+  quitWithoutQuestion: () => void;
+}
+
 /** Registered after the services, whose channels some of these take over. */
 export function setupApplicationChannels(
-  { shell, env, services }: Pick<StartupContext, 'shell' | 'env' | 'services'>,
-  requestRestart: () => void,
+  { shell, env, mainWindow }: Omit<StartupContext, 'services'>,
+  { restart, quitWithoutQuestion }: QuitRequests,
 ): void {
-  setupMockedE2eRuntimeIpc(shell.channels, services.mainWindow.current, env);
-  setupApplicationIpc(shell, services.mainWindow.current, requestRestart);
+  const getMainWindow = mainWindow.current;
+  setupMockedE2eRuntimeIpc(shell.channels, getMainWindow, env);
+  setupApplicationIpc(shell, getMainWindow, restart);
+  setupHeadlessOutageControl({
+    application: shell.application,
+    getMainWindow,
+    requestShutdown: quitWithoutQuestion,
+    env,
+  });
 }
 
 /** What ends before the process does, in this order. */

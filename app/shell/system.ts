@@ -41,6 +41,11 @@ export interface ShellOpener {
 
 /** Seals short texts with a key that the system keeps for this user. */
 export interface ShellSecrets {
+  /**
+   * Settles once the key is at hand, or is known not to be for now. Wait for it before sealing or
+   * unsealing: the windows open meanwhile.
+   */
+  whenReady(): Promise<void>;
   isAvailable(): boolean;
   seal(text: string): Uint8Array;
   /** Fails when this user's key does not open it, or the key store is locked for now. */

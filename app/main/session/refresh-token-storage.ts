@@ -40,7 +40,7 @@ const flushFolder = (folder: string) =>
 /** Keeps the one long-lived secret of the sign-in, sealed with the system's key. */
 export function createRefreshTokenStorage(
   userDataPath: string,
-  secrets: Pick<ShellSecrets, 'seal' | 'unseal'>,
+  secrets: Pick<ShellSecrets, 'whenReady' | 'seal' | 'unseal'>,
 ): RefreshTokenStorage {
   const folder = join(userDataPath, 'secrets');
   const finalPath = join(folder, TOKEN_FILE);
@@ -145,6 +145,7 @@ export function createRefreshTokenStorage(
 
   return {
     async readStoredRefreshToken() {
+      await secrets.whenReady();
       try {
         return await readCurrent();
       } catch (error) {
@@ -153,6 +154,7 @@ export function createRefreshTokenStorage(
       }
     },
     async writeStoredRefreshToken(token) {
+      await secrets.whenReady();
       if (token !== null) return persist(token);
       await discard(backupPath);
       await discardEarlierFiles();

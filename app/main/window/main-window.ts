@@ -21,7 +21,10 @@ import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size
 
 export interface MainWindow {
   current(): ShellWindow | null;
-  create(): void;
+  /** Shows an empty window, which takes its time. */
+  open(): void;
+  /** Brings the interface into the open window. */
+  load(): void;
   /** Brings the window forward; does nothing without one. */
   focus(): void;
   /** Takes the window away without asking it. */
@@ -60,7 +63,7 @@ export function createMainWindow(
     return env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK;
   };
 
-  const create = () => {
+  const open = () => {
     const review = reviewWindow(env);
     const window = windows.create({
       title: 'Vostrel',
@@ -98,17 +101,20 @@ export function createMainWindow(
     window.on('ready-to-show', () => {
       if (!isHeadlessControlEnabled(application, env)) focus();
     });
+  };
 
+  const load = () => {
     // The recovery page answers a load that fails.
-    window.contents.load(address()).catch(() => {});
+    current?.contents.load(address()).catch(() => {});
     if (isDevelopmentRun(env) && env[SETTING.developerTools] === 'true') {
-      window.contents.openDeveloperTools();
+      current?.contents.openDeveloperTools();
     }
   };
 
   return {
     current: () => current,
-    create,
+    open,
+    load,
     focus,
     destroy() {
       const window = current;

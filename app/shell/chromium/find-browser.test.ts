@@ -2,13 +2,13 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { findBrowser } from './find-browser';
+import { findBrowser, refuseOldBrowser } from './find-browser';
 
 let folder: string;
 
-const install = async (name: string, answer: string) => {
+const install = async (name: string) => {
   const path = join(folder, name);
-  await writeFile(path, `#!/bin/sh\necho "${answer}"\n`);
+  await writeFile(path, '#!/bin/sh\n');
   await chmod(path, 0o755);
   return path;
 };
@@ -19,8 +19,8 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true }));
 
 it('takes the chosen browser before the one in PATH', async () => {
-  await install('chromium', 'Chromium 150.0.1.2');
-  const chosen = await install('mine', 'Chromium 160.0.1.2 built here');
+  await install('chromium');
+  const chosen = await install('mine');
   expect(await findBrowser({ PATH: folder })).toBe(join(folder, 'chromium'));
   expect(await findBrowser({ PATH: folder, VOSTREL_CHROMIUM: chosen })).toBe(chosen);
 });
@@ -34,9 +34,7 @@ it.each([
   await expect(failure).rejects.toThrow('VOSTREL_CHROMIUM');
 });
 
-it('says so when it is too old', async () => {
-  const old = await install('old', 'Chromium 90.0.4430.212');
-  await expect(findBrowser({ VOSTREL_CHROMIUM: old })).rejects.toThrow(
-    /too old .*Install Chromium/,
-  );
+it('says so when it is too old', () => {
+  expect(() => refuseOldBrowser('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);
+  refuseOldBrowser('HeadlessChrome/156.0.1.2');
 });

@@ -1,9 +1,5 @@
-import { execFile } from 'node:child_process';
 import { access, constants } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
-import { promisify } from 'node:util';
-
-const run = promisify(execFile);
 
 /** Names the browser's path when it is not found by itself. */
 export const BROWSER_SETTING = 'VOSTREL_CHROMIUM';
@@ -43,26 +39,20 @@ export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise
   if (chosen) {
     const path = await firstExecutable(isAbsolute(chosen) ? [chosen] : inPath([chosen]));
     if (!path) throw new Error(`There is no browser at "${chosen}". ${HOW_TO}`);
-    return checkVersion(path);
+    return path;
   }
   const path = await firstExecutable([
     ...inPath(NAMES),
     ...(process.platform === 'darwin' ? MAC_PATHS : []),
   ]);
   if (!path) throw new Error(`No browser was found to show the window in. ${HOW_TO}`);
-  return checkVersion(path);
+  return path;
 }
 
-async function checkVersion(path: string): Promise<string> {
-  let answer: string;
-  try {
-    answer = (await run(path, ['--version'], { timeout: 10_000 })).stdout.trim();
-  } catch {
-    throw new Error(`The browser at "${path}" does not start. ${HOW_TO}`);
-  }
-  const version = Number(/(\d+)\.\d+\.\d+/.exec(answer)?.[1] ?? 0);
+/** Asked of the running browser: a question to its program first would hold up every start. */
+export function refuseOldBrowser(product: string): void {
+  const version = Number(/\/(\d+)\./.exec(product)?.[1] ?? 0);
   if (version < OLDEST_VERSION) {
-    throw new Error(`The browser at "${path}" is too old ("${answer}"). ${HOW_TO}`);
+    throw new Error(`The browser is too old ("${product}"). ${HOW_TO}`);
   }
-  return path;
 }

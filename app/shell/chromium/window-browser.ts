@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { BrowserProcess } from './browser-process';
+import { refuseOldBrowser } from './find-browser';
 import { ProtocolSession } from './protocol-session';
 
 export interface WindowBrowserOptions {
@@ -108,7 +109,7 @@ export class WindowBrowser {
       executable,
       profileFolder: this.options.profileFolder(),
       arguments: [
-        ...(isHeadless ? ['--headless', '--no-startup-window'] : [`--app=${startPage}`]),
+        ...(isHeadless ? ['--headless', startPage] : [`--app=${startPage}`]),
         `--class=${this.options.applicationName()}`,
         `--window-size=${width},${height}`,
         ...WINDOW_SWITCHES,
@@ -126,7 +127,9 @@ export class WindowBrowser {
         filter: [{ type: 'page' }],
       })
       .catch(() => {});
-    if (isHeadless) await this.createHeadless(browser, startPage, width, height);
+    // One that only hands its window over to the first ends without an answer.
+    const version = await browser.connection.send('Browser.getVersion').catch(() => null);
+    if (version) refuseOldBrowser(version.product);
     return browser;
   }
 

@@ -25,20 +25,22 @@ export function governRequests(
 ): { ready: Promise<unknown>; release: Unsubscribe } {
   const { connection } = session;
 
-  const applyRules = () =>
-    Promise.all([
-      session.send('Fetch.enable', {
-        patterns: [
-          { urlPattern: `${INTERFACE_ORIGIN}/*` },
-          { urlPattern: '*', resourceType: 'Document' },
-          ...windowSession.patterns.map((urlPattern) => ({ urlPattern })),
-        ],
-      }),
-      connection.send('Browser.grantPermissions', {
+  const applyRules = () => {
+    // Nobody waits for the rights: the browser needs them when the page asks, not before it loads.
+    connection
+      .send('Browser.grantPermissions', {
         origin: INTERFACE_ORIGIN,
         permissions: windowSession.permissionsFor(INTERFACE_ORIGIN),
-      }),
-    ]);
+      })
+      .catch(() => {});
+    return session.send('Fetch.enable', {
+      patterns: [
+        { urlPattern: `${INTERFACE_ORIGIN}/*` },
+        { urlPattern: '*', resourceType: 'Document' },
+        ...windowSession.patterns.map((urlPattern) => ({ urlPattern })),
+      ],
+    });
+  };
 
   const refuse = (requestId: string, errorReason: Protocol.Network.ErrorReason) =>
     session.send('Fetch.failRequest', { requestId, errorReason });

@@ -61,6 +61,7 @@ export class MemorySecrets implements ShellSecrets {
   /** False while the system's key store is locked or missing. */
   available = true;
 
+  whenReady = () => Promise.resolve();
   isAvailable = () => this.available;
 
   seal(text: string): Uint8Array {

@@ -24,10 +24,10 @@ export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => v
     registerLinkScheme,
     isLinkSchemeHandler,
 
-    /** True when this process is alone on the folder; its key for secrets is then at hand. */
+    /** True when this process is alone on the folder; its key for secrets is looked for from then on. */
     async acquireLock(userDataFolder: string): Promise<boolean> {
       if (!(await lock.acquire(userDataFolder))) return false;
-      await secrets.open(userDataFolder);
+      void secrets.open(userDataFolder);
       return true;
     },
   };

@@ -3,7 +3,6 @@ import { mkdir, realpath } from 'node:fs/promises';
 import { connect, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import { z } from 'zod';
 import type { SecondLaunch } from '../application';
 import { claimSocket } from './claimed-socket';
 
@@ -18,7 +17,17 @@ export interface InstanceLock {
 const PATIENCE_MS = 10_000;
 const LONGEST_LAUNCH = 1024 * 1024;
 const TAKEN = 'taken';
-const launchSchema = z.object({ arguments: z.array(z.string()), workingFolder: z.string() });
+
+const isText = (value: unknown) => typeof value === 'string';
+
+/** Checked by hand: the lock comes first in every start, before any library has been read. */
+function readLaunch(message: string): SecondLaunch {
+  const { arguments: parameters, workingFolder }: Partial<SecondLaunch> = JSON.parse(message);
+  if (!Array.isArray(parameters) || !parameters.every(isText) || !isText(workingFolder)) {
+    throw new Error('This is no launch.');
+  }
+  return { arguments: parameters, workingFolder: workingFolder as string };
+}
 
 /** One folder has one name, through whatever link it is reached. */
 async function nameOf(folder: string): Promise<string> {
@@ -40,7 +49,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
       if (message.length > LONGEST_LAUNCH) socket.destroy();
       if (!message.endsWith('\n')) return;
       try {
-        const launch = launchSchema.parse(JSON.parse(message));
+        const launch = readLaunch(message);
         socket.end(TAKEN);
         onSecondLaunch(launch);
       } catch {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { SETTING } from '../../shared/setting-names';
 import type { ShellApplication } from '../application';
+import { afterStart } from './after-start';
 
 const run = promisify(execFile);
 
@@ -48,6 +49,7 @@ export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async 
   launch = { executable: process.execPath, arguments: process.argv.slice(1, 2) },
 ) => {
   if (!canRegister) return false;
+  await afterStart();
   const text = launcher(scheme, [...ownSettings(), launch.executable, ...launch.arguments]);
   const folder = join(
     process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),

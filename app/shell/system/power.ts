@@ -1,11 +1,13 @@
 import { Emitter } from '../emitter';
 import type { ShellPower } from '../system';
+import { afterStart } from './after-start';
 import { openMessageBus } from './message-bus';
 
 /** Where no such service runs, nothing is ever heard of a resume. */
 export function createPower(): ShellPower {
   const power = new Emitter<{ resume: [] }>();
-  openMessageBus('system')
+  afterStart()
+    .then(() => openMessageBus('system'))
     .then((bus) =>
       bus.onSignal(
         {

@@ -55,6 +55,7 @@ export function createSecrets(): SystemSecrets {
   let folder: string | null = null;
   let reading: Promise<void> | null = null;
   let lastRead = 0;
+  let opened: Promise<void> = Promise.resolve();
 
   async function findKeys(userDataFolder: string, mayAskUser: boolean): Promise<void> {
     const fromFile = await readKeyFile(userDataFolder);
@@ -96,10 +97,12 @@ export function createSecrets(): SystemSecrets {
   }
 
   return {
-    async open(userDataFolder) {
+    open(userDataFolder) {
       folder = userDataFolder;
-      await Promise.race([read(true), delay(PATIENCE_MS, undefined, { ref: false })]);
+      opened = Promise.race([read(true), delay(PATIENCE_MS, undefined, { ref: false })]);
+      return opened;
     },
+    whenReady: () => opened,
 
     isAvailable() {
       try {

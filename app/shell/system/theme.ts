@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Emitter } from '../emitter';
 import type { ShellTheme, ThemeSource } from '../system';
+import { afterStart } from './after-start';
 import { openMessageBus } from './message-bus';
 
 const PORTAL = {
@@ -24,7 +25,11 @@ class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
 
   constructor() {
     super();
-    this.followPortal().catch(() => this.askOnce().catch(() => {}));
+    // The first window asks the browser itself.
+    afterStart()
+      .then(() => this.followPortal())
+      .catch(() => this.askOnce())
+      .catch(() => {});
   }
 
   get source(): ThemeSource {
