@@ -23,6 +23,9 @@ export function isWholeProjection(path: string): boolean {
   return isProjectionPath(path) && names.every((name) => name === 'limit');
 }
 
+/** Asks what the service can do: that an older one does not know the path says nothing of projects. */
+export const isCapabilitiesPath = (path: string) => withoutQuery(path) === '/projects/capabilities';
+
 /** Everything that is kept for one account at one service begins so. */
 export function offlineAccountPrefix(apiBase: string, userId: string): string {
   return `${JSON.stringify([apiBase, userId])}:`;

@@ -10,6 +10,17 @@ import type { OfflineReadCache } from './read-store';
 import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
 import { API_BASE_URL } from './window-settings';
 
+const service = vi.hoisted(() => ({
+  get address() {
+    return 'https://api.vostrel.test';
+  },
+}));
+vi.mock('./window-settings', () => ({
+  get API_BASE_URL() {
+    return service.address;
+  },
+}));
+
 const PROJECTION = '/agents/conversation-actors/c1/projection';
 
 const texts = new Map<string, string>();
@@ -78,6 +89,12 @@ describe('a read', () => {
     await expect(load('/projects', reply([]))).rejects.toThrow(
       'This data is not saved on this device. Connect to the internet to load it.',
     );
+  });
+
+  it('reaches a service on this computer without a network', async () => {
+    vi.spyOn(service, 'address', 'get').mockReturnValue('http://127.0.0.1:24000');
+    goOffline();
+    expect(await load('/projects', reply(['a']))).toMatchObject({ isSaved: false, body: ['a'] });
   });
 
   it('ends in time', async () => {
@@ -160,6 +177,13 @@ describe('what a change makes stale', () => {
       {},
       reply({}, 404),
       [...PROJECTS, '/auth/me/preferences'],
+    ],
+    [
+      'a question that an older service does not know',
+      '/projects/capabilities',
+      {},
+      reply({}, 404),
+      ALL,
     ],
     ['a refused read', '/projects', {}, reply({}, 403), []],
     [

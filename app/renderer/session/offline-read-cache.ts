@@ -1,8 +1,10 @@
 import { withDeadline } from '../../shared/deadline';
+import { isLoopbackUrl } from '../links/loopback-url';
 import { authSession } from './auth-session';
 import { currentDeviceId } from './device-identity';
 import {
   isCacheablePath,
+  isCapabilitiesPath,
   isProjectionPath,
   isSingleRecordPath,
   isWholeProjection,
@@ -60,6 +62,9 @@ export function currentAccountUserId(): string | null {
   const { status, user } = authSession.getState();
   return window.DesktopBridge && status === 'authenticated' ? (user?.id ?? null) : null;
 }
+
+/** A service on this very computer is there without any network. */
+const isCutOff = () => !navigator.onLine && !isLoopbackUrl(API_BASE_URL);
 
 const prefixOf = (userId: string) => offlineAccountPrefix(API_BASE_URL, userId);
 
@@ -127,7 +132,7 @@ export async function fetchWithOfflineCache(
   };
 
   signal?.throwIfAborted();
-  if (!navigator.onLine && !request.requireFresh) {
+  if (isCutOff() && !request.requireFresh) {
     const copy = await readCopy();
     if (copy) return copy;
     throw new Error(NOT_SAVED);
@@ -156,7 +161,7 @@ export async function fetchWithOfflineCache(
       await cache.remove(prefixOf(userId));
     } else if (response.status === 404 || response.status === 410) {
       await cache.remove(key);
-      await invalidateOfflineReads(cache, userId, path);
+      if (!isCapabilitiesPath(path)) await invalidateOfflineReads(cache, userId, path);
     } else if (isServerTrouble(response.status) && !request.requireFresh) {
       return (await readCopy()) ?? response;
     }
