@@ -11,6 +11,7 @@ import {
 } from './first-defaults';
 import { ReadinessGate } from './readiness-gate';
 
+const READINESS = '/config/credentials/readiness';
 const MODEL = { provider: 'openai', model_id: 'gpt' };
 const readiness = (facts: Partial<CredentialReadiness> = {}): CredentialReadiness => ({
   onboarding_complete: false,
@@ -69,7 +70,7 @@ describe('the gate', () => {
 
   beforeEach(() => {
     ({ sent, bridge } = stubService(({ path, method }) => {
-      if (path === '/config/credentials/readiness') return readiness({ model_catalog: [model] });
+      if (path === READINESS) return readiness({ model_catalog: [model] });
       if (path.startsWith('/managed-inference')) return credits;
       if (path === '/projects?local_view=true') return [];
       return { preferences: {}, is_persisted: method === 'PUT' };
@@ -100,6 +101,24 @@ describe('the gate', () => {
       ]),
     );
     expect(includedCreditsDefaults(readiness(), null)).toEqual({ default_funding_mode: 'managed' });
+  });
+
+  it('waits for the choices of the account before it makes one', async () => {
+    let tell = (_answer: unknown) => {};
+    const told = new Promise((resolve) => {
+      tell = resolve;
+    });
+    ({ sent } = stubService(({ path, method }) => {
+      if (path === READINESS) return subscribed;
+      if (path === '/projects?local_view=true') return [];
+      return method === 'GET' ? told : { preferences: {}, is_persisted: true };
+    }));
+    const puts = () => sent.filter(({ method }) => method === 'PUT').map(({ body }) => body);
+    await open();
+    await vi.waitFor(() => expect(sent.map(({ path }) => path)).toContain(READINESS));
+    expect(puts()).toEqual([]);
+    tell({ preferences: { default_coding_agent: 'claude' }, is_persisted: false });
+    await vi.waitFor(() => expect(puts()).toEqual([{ default_coding_agent: 'codex' }]));
   });
 
   it('follows a link that came before the page, and those that come after', async () => {

@@ -1,52 +1,34 @@
-import {
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react';
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import { AppLoader, ErrorBanner } from '../kit';
 import { isInviteRoute, subscribeToNavigation } from '../navigation/route-history';
-import { type AccountPreferences, useAccountPreferences } from './account-preferences';
-import { codingAgentToAdopt, isSubscriptionConnected } from './first-defaults';
+import { useAccountPreferences } from './account-preferences';
 import { useDesktopLinks } from './use-desktop-links';
 import { useIncludedCredits } from './use-included-credits';
 import { useProjectFolders } from './use-project-folders';
+import { useSubscriptionAgent } from './use-subscription-agent';
 
-function useReadiness(preferences: AccountPreferences) {
+function useReadiness() {
   const [readiness, setReadiness] = useState<CredentialReadiness | null>(null);
   const [isLoading, setIsLoading] = useState(true);
   const [error, setError] = useState<string | null>(null);
-  const wasConnected = useRef<boolean | null>(null);
 
-  const adoptCodingAgent = useEffectEvent(async (loaded: CredentialReadiness) => {
-    const changes = codingAgentToAdopt(loaded, preferences, wasConnected.current);
-    wasConnected.current = isSubscriptionConnected(loaded);
-    if (changes) await preferences.savePreferences(changes).catch(() => {});
-  });
-
-  const load = useEffectEvent(async () => {
+  const load = async () => {
     setIsLoading(true);
     setError(null);
     try {
-      const loaded = await cloudApi.getReadiness();
-      await adoptCodingAgent(loaded);
-      setReadiness(loaded);
+      setReadiness(await cloudApi.getReadiness());
     } catch (cause) {
       setError(cause instanceof Error ? cause.message : 'Failed to load readiness.');
     } finally {
       setIsLoading(false);
     }
-  });
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, and again when asked
+  useEffect(() => void load(), []);
 
-  const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads again
-  useEffect(() => void load(), [attempt]);
-
-  return { readiness, isLoading, error, retry: () => setAttempt(attempt + 1) };
+  return { readiness, isLoading, error, retry: () => void load() };
 }
 
 /**
@@ -55,7 +37,8 @@ function useReadiness(preferences: AccountPreferences) {
  */
 export function ReadinessGate({ children }: { children: ReactNode }) {
   const preferences = useAccountPreferences();
-  const { readiness, isLoading, error, retry } = useReadiness(preferences);
+  const { readiness, isLoading, error, retry } = useReadiness();
+  useSubscriptionAgent(readiness, preferences);
   useIncludedCredits(readiness, preferences);
   useProjectFolders();
   useDesktopLinks();
