@@ -4,6 +4,7 @@ import { Folder } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { Conversation } from '../cloud/conversations/conversation';
+import { failureText } from '../cloud/errors/failure-text';
 import type { Project } from '../cloud/projects/project';
 import { Button, DotMatrixSpinner, EmptyState, ErrorBanner, Icon, Skeleton } from '../kit';
 import { navigateTo, routeInviteToken, subscribeToNavigation } from '../navigation/route-history';
@@ -123,10 +124,6 @@ async function readPage(index: number, live: LiveConversations): Promise<Convers
   return { readAt, conversations, total, running: new Set(running.map(([id]) => id)) };
 }
 
-/** The browser's own words for a failed request mean nothing to the user. */
-const sentenceOf = (error: Error) =>
-  error instanceof TypeError ? 'The cloud service cannot be reached.' : error.message;
-
 const shortDate = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short' });
 const shortTime = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
@@ -170,11 +167,12 @@ function ConversationList({ userId, projects }: { userId: string; projects: Proj
       </h2>
       {failed?.error && (
         <ErrorBanner
-          title={sentenceOf(failed.error)}
+          title={failureText(failed.error, 'Failed to list conversations')}
           action={{ label: 'Retry', onClick: () => void failed.refetch() }}
         />
       )}
       {newest?.total === 0 && <EmptyState kind="subagents" title="No conversations yet" />}
+      {!newest && !failed && <LoadingRows />}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
       <div ref={scroller} className="signed-in__scroller" tabIndex={0}>
         <ul style={{ height: total * ROW_HEIGHT }}>
@@ -204,6 +202,18 @@ function ConversationList({ userId, projects }: { userId: string; projects: Proj
         </ul>
       </div>
     </section>
+  );
+}
+
+function LoadingRows() {
+  return (
+    <ul className="signed-in__loading" aria-label="Loading">
+      {[0, 1, 2].map((row) => (
+        <li key={row}>
+          <Skeleton className="signed-in__placeholder" />
+        </li>
+      ))}
+    </ul>
   );
 }
 
@@ -318,11 +328,12 @@ export function SignedInPage() {
         </h2>
         {error && !projects && (
           <ErrorBanner
-            title={sentenceOf(error)}
+            title={failureText(error, 'Failed to list projects')}
             action={{ label: 'Retry', onClick: () => void refetch() }}
           />
         )}
         {projects?.length === 0 && <EmptyState kind="files" title="No projects yet" />}
+        {!projects && !error && <LoadingRows />}
         {projects && <ProjectList projects={projects} />}
       </section>
       <ConversationList userId={user.id} projects={projects ?? []} />

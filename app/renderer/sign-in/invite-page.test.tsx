@@ -10,8 +10,8 @@ import { InviteJoinPage } from './invite-page';
 const PREVIEW = { title: 'Plan the release', host_display_name: 'Bob', status: 'active' };
 const onJoined = vi.fn();
 
-function stubInvite(preview: unknown, join: () => unknown) {
-  const service = stubService(({ path }) => (path.endsWith('/join') ? join() : preview));
+function stubInvite(preview: () => unknown, join: () => unknown) {
+  const service = stubService(({ path }) => (path.endsWith('/join') ? join() : preview()));
   service.bridge.answer(authChannels.bootstrapSession, () => snapshotOf(authSession.getState()));
   service.bridge.answer(authChannels.getSession, () => snapshotOf(authSession.getState()));
   return () => service.lines().filter((line) => line.endsWith('/join')).length;
@@ -30,7 +30,10 @@ afterEach(() => {
 });
 
 it('joins by itself, once for each link', async () => {
-  const joins = stubInvite(PREVIEW, () => ({ conversation_id: 'c' }));
+  const joins = stubInvite(
+    () => PREVIEW,
+    () => ({ conversation_id: 'c' }),
+  );
   const { rerender } = render(page('one'));
   await vi.waitFor(() => expect(onJoined).toHaveBeenCalledWith('c'));
   screen.getByText('Bob shared this Vostrel conversation.');
@@ -42,7 +45,10 @@ it('joins by itself, once for each link', async () => {
 
 it('says who may come in, and lets them try again', async () => {
   const answers = [reply({ detail: 'You are NOT invited here.' }, 403), { conversation_id: 'c' }];
-  stubInvite(PREVIEW, () => answers.shift());
+  stubInvite(
+    () => PREVIEW,
+    () => answers.shift(),
+  );
   render(page('one'));
   await screen.findByText(/^This account cannot access this conversation/);
   const button = await screen.findByRole('button', { name: 'Open conversation' });
@@ -51,15 +57,53 @@ it('says who may come in, and lets them try again', async () => {
 });
 
 it('asks to sign in first, and never joins before', async () => {
-  const joins = stubInvite(PREVIEW, () => ({ conversation_id: 'c' }));
+  const joins = stubInvite(
+    () => PREVIEW,
+    () => ({ conversation_id: 'c' }),
+  );
   authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
   render(page('one'));
   await screen.findByText('Sign in, then reopen this share link.');
   expect(joins()).toBe(0);
 });
 
+it('says nothing of a link while the service is away, and asks again', async () => {
+  const isAway = vi.fn(() => false).mockReturnValueOnce(true);
+  stubInvite(
+    () => {
+      if (isAway()) throw new TypeError('Failed to fetch');
+      return PREVIEW;
+    },
+    () => ({ conversation_id: 'c' }),
+  );
+  render(page('one'));
+  await screen.findByText(/^The cloud service cannot be reached/);
+  expect(screen.queryByText('This share link is unavailable.')).toBeNull();
+  await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
+  await vi.waitFor(() => expect(onJoined).toHaveBeenCalledWith('c'));
+});
+
+it('calls nobody back who has left meanwhile', async () => {
+  let answer = (_body: unknown) => {};
+  const joins = stubInvite(
+    () => PREVIEW,
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  const { unmount } = render(page('one'));
+  await vi.waitFor(() => expect(joins()).toBe(1));
+  unmount();
+  await act(async () => answer({ conversation_id: 'c' }));
+  expect(onJoined).not.toHaveBeenCalled();
+});
+
 it('has nothing to open behind a link that no longer works', async () => {
-  stubInvite(reply({ detail: 'This link has ended.' }, 410), () => ({}));
+  stubInvite(
+    () => reply({ detail: 'This link has ended.' }, 410),
+    () => ({}),
+  );
   render(page('one'));
   await screen.findByText('This share link is unavailable.');
   screen.getByText('This link has ended.');

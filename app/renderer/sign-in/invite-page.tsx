@@ -2,6 +2,8 @@ import { CircleAlert, MessagesSquare } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { InvitePreview } from '../cloud/conversations/sharing-requests';
+import { failureText } from '../cloud/errors/failure-text';
+import { isNetworkError } from '../cloud/errors/file-preview-error';
 import { Button, ErrorBanner, Icon, WindowControls, WorkingIndicator } from '../kit';
 import { useAuth } from '../session/auth-provider';
 import './invite-page.css';
@@ -11,41 +13,37 @@ const ACCESS_DENIED =
   'This account cannot access this conversation. Sign in with an allowed verified email, or ask the host for access.';
 
 export function inviteJoinErrorMessage(error: unknown): string {
-  const message = error instanceof Error ? error.message : '';
-  const isDenied = /cannot access this conversation|not invited/i.test(message);
-  return isDenied || !message ? ACCESS_DENIED : message;
+  const message = failureText(error, ACCESS_DENIED);
+  return /cannot access this conversation|not invited/i.test(message) ? ACCESS_DENIED : message;
 }
 
 interface Invite {
   preview: InvitePreview | null;
   isLoading: boolean;
+  /** Nothing is known of the link: the service did not answer. */
+  isUnreachable: boolean;
   error: string | null;
 }
 
-const LOADING: Invite = { preview: null, isLoading: true, error: null };
+const LOADING: Invite = { preview: null, isLoading: true, isUnreachable: false, error: null };
 
-/** What the link leads to. An answer for another link than the current one counts for nothing. */
+/** What the link leads to. */
 function useInvite(token: string) {
   const [invite, setInvite] = useState(LOADING);
-  const setError = (error: string | null) => setInvite((known) => ({ ...known, error }));
-  useEffect(() => {
-    let isCurrent = true;
-    const settle = (result: Partial<Invite>) => {
-      if (isCurrent) setInvite({ ...LOADING, isLoading: false, ...result });
-    };
+  const load = async () => {
     setInvite(LOADING);
-    cloudApi.previewInvite(token).then(
-      (preview) => settle({ preview }),
-      (cause) =>
-        settle({
-          error: cause instanceof Error ? cause.message : 'Failed to load shared conversation',
-        }),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [token]);
-  return { ...invite, setError };
+    try {
+      const preview = await cloudApi.previewInvite(token);
+      setInvite({ ...LOADING, isLoading: false, preview });
+    } catch (cause) {
+      const error = failureText(cause, 'Failed to load shared conversation');
+      setInvite({ ...LOADING, isLoading: false, isUnreachable: isNetworkError(cause), error });
+    }
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, and again when asked
+  useEffect(() => void load(), []);
+  const setError = (error: string | null) => setInvite((known) => ({ ...known, error }));
+  return { ...invite, load, setError };
 }
 
 export interface InviteJoinPageProps {
@@ -53,18 +51,31 @@ export interface InviteJoinPageProps {
   onJoined: (conversationId: string) => void;
 }
 
-/** Opens a conversation that its host has shared. */
-export function InviteJoinPage({ token, onJoined }: InviteJoinPageProps) {
+/** Opens a conversation that its host has shared; another link begins anew. */
+export const InviteJoinPage = (props: InviteJoinPageProps) => (
+  <Invitation key={props.token} {...props} />
+);
+
+function Invitation({ token, onJoined }: InviteJoinPageProps) {
   const { status } = useAuth();
-  const { preview, isLoading, error, setError } = useInvite(token);
+  const { preview, isLoading, isUnreachable, error, load, setError } = useInvite(token);
   const [isJoining, setIsJoining] = useState(false);
-  const joinedByItself = useRef<string | null>(null);
+  const hasJoinedByItself = useRef(false);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
 
   const join = async () => {
     setIsJoining(true);
     setError(null);
     try {
-      onJoined((await cloudApi.joinInvite(token)).conversation_id);
+      const { conversation_id } = await cloudApi.joinInvite(token);
+      // Whoever has gone elsewhere meanwhile is not called back.
+      if (isShown.current) onJoined(conversation_id);
     } catch (cause) {
       setError(inviteJoinErrorMessage(cause));
     } finally {
@@ -75,8 +86,8 @@ export function InviteJoinPage({ token, onJoined }: InviteJoinPageProps) {
   const isActive = preview?.status === 'active';
   const canJoin = status === 'authenticated' && isActive;
   const joinOnce = useEffectEvent(() => {
-    if (joinedByItself.current === token) return;
-    joinedByItself.current = token;
+    if (hasJoinedByItself.current) return;
+    hasJoinedByItself.current = true;
     void join();
   });
   useEffect(() => {
@@ -85,6 +96,13 @@ export function InviteJoinPage({ token, onJoined }: InviteJoinPageProps) {
 
   const state = (): ReactNode => {
     if (isLoading) return <WorkingIndicator label="Loading shared conversation" />;
+    if (isUnreachable) {
+      return (
+        <Button size="lg" onClick={() => void load()}>
+          Retry
+        </Button>
+      );
+    }
     if (!isActive) return UNAVAILABLE;
     if (status !== 'authenticated') return 'Sign in, then reopen this share link.';
     if (isJoining) return <WorkingIndicator label="Checking access" />;
