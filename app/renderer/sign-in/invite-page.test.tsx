@@ -2,6 +2,7 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/core-channels';
 import { reply, stubService } from '../cloud/service-fixture';
+import { TransientAuthenticationError } from '../session/api-error';
 import { AuthProvider } from '../session/auth-provider';
 import { authSession } from '../session/auth-session';
 import { SIGNED_OUT, snapshotOf } from '../session/session-fixture';
@@ -67,21 +68,24 @@ it('asks to sign in first, and never joins before', async () => {
   expect(joins()).toBe(0);
 });
 
-it('says nothing of a link while the service is away, and asks again', async () => {
-  const isAway = vi.fn(() => false).mockReturnValueOnce(true);
-  stubInvite(
-    () => {
-      if (isAway()) throw new TypeError('Failed to fetch');
-      return PREVIEW;
-    },
-    () => ({ conversation_id: 'c' }),
-  );
-  render(page('one'));
-  await screen.findByText(/^The cloud service cannot be reached/);
-  expect(screen.queryByText('This share link is unavailable.')).toBeNull();
-  await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
-  await vi.waitFor(() => expect(onJoined).toHaveBeenCalledWith('c'));
-});
+it.each([new TypeError('Failed to fetch'), new TransientAuthenticationError(null)])(
+  'says nothing of a link while the service is away (%s), and asks again',
+  async (failure) => {
+    const isAway = vi.fn(() => false).mockReturnValueOnce(true);
+    stubInvite(
+      () => {
+        if (isAway()) throw failure;
+        return PREVIEW;
+      },
+      () => ({ conversation_id: 'c' }),
+    );
+    render(page('one'));
+    await screen.findByText(/^The cloud service cannot be reached/);
+    expect(screen.queryByText('This share link is unavailable.')).toBeNull();
+    await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
+    await vi.waitFor(() => expect(onJoined).toHaveBeenCalledWith('c'));
+  },
+);
 
 it('calls nobody back who has left meanwhile', async () => {
   let answer = (_body: unknown) => {};

@@ -2,10 +2,10 @@ import { CircleAlert, MessagesSquare } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { InvitePreview } from '../cloud/conversations/sharing-requests';
-import { failureText } from '../cloud/errors/failure-text';
-import { isNetworkError } from '../cloud/errors/file-preview-error';
+import { failureText, isUnanswered } from '../cloud/errors/failure-text';
 import { Button, ErrorBanner, Icon, WindowControls, WorkingIndicator } from '../kit';
 import { useAuth } from '../session/auth-provider';
+import { useOnAuthRecovered } from '../session/on-auth-recovered';
 import './invite-page.css';
 
 const UNAVAILABLE = 'This share link is unavailable.';
@@ -37,11 +37,14 @@ function useInvite(token: string) {
       setInvite({ ...LOADING, isLoading: false, preview });
     } catch (cause) {
       const error = failureText(cause, 'Failed to load shared conversation');
-      setInvite({ ...LOADING, isLoading: false, isUnreachable: isNetworkError(cause), error });
+      setInvite({ ...LOADING, isLoading: false, isUnreachable: isUnanswered(cause), error });
     }
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, and again when asked
   useEffect(() => void load(), []);
+  useOnAuthRecovered(() => {
+    if (invite.isUnreachable) void load();
+  });
   const setError = (error: string | null) => setInvite((known) => ({ ...known, error }));
   return { ...invite, load, setError };
 }

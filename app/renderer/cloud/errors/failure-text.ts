@@ -1,8 +1,13 @@
+import { TransientAuthenticationError } from '../../session/api-error';
 import { isNetworkError } from './file-preview-error';
+
+/** The service has said nothing: asking again may help. */
+export const isUnanswered = (error: unknown): boolean =>
+  isNetworkError(error) || error instanceof TransientAuthenticationError;
 
 /** What the user reads of a failure: the browser's own words for a lost connection mean nothing. */
 export function failureText(error: unknown, fallback: string): string {
-  if (isNetworkError(error)) {
+  if (isUnanswered(error)) {
     return 'The cloud service cannot be reached. Check your connection and try again.';
   }
   return (error instanceof Error && error.message) || fallback;
