@@ -83,7 +83,9 @@ describe('the gate', () => {
     const away = { ...SIGNED_OUT, status: 'unknown', refreshStatus: 'transient' } as const;
     await openWith(away);
     expect(screen.getByRole('status', { name: 'Preparing Vostrel' })).toBeDefined();
-    await act(() => vi.advanceTimersByTimeAsync(7999));
+    await act(() => vi.advanceTimersByTimeAsync(1000));
+    screen.getByRole('status', { name: 'Loading Vostrel' });
+    await act(() => vi.advanceTimersByTimeAsync(6999));
     expect(screen.queryByRole('heading')).toBeNull();
     await act(() => vi.advanceTimersByTimeAsync(1));
     expect(screen.getByRole('heading', { name: 'Can’t reach the cloud service' })).toBeDefined();

@@ -9,6 +9,8 @@ import { applyPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
 
 type Surface = 'splash' | 'recovery' | 'login' | 'app';
 
+/** An empty window that long looks broken. */
+const LOADER_AFTER_MS = 1000;
 const RECOVERY_AFTER_MS = 8000;
 
 export function gateSurface(status: AuthStatus, isLongUnknown: boolean): Surface {
@@ -16,23 +18,24 @@ export function gateSurface(status: AuthStatus, isLongUnknown: boolean): Surface
   return status === 'authenticated' ? 'app' : 'login';
 }
 
-function useIsLongUnknown(status: AuthStatus): boolean {
+function useIsUnknownFor(milliseconds: number, status: AuthStatus): boolean {
   const [isLong, setIsLong] = useState(false);
   useEffect(() => {
     if (status !== 'unknown') return;
-    const timer = setTimeout(() => setIsLong(true), RECOVERY_AFTER_MS);
+    const timer = setTimeout(() => setIsLong(true), milliseconds);
     return () => {
       clearTimeout(timer);
       setIsLong(false);
     };
-  }, [status]);
+  }, [milliseconds, status]);
   return isLong;
 }
 
 /** Shows the application to whoever is signed in, and to everyone else the way in. */
 export function AuthGate({ children }: { children: ReactNode }) {
   const { status } = useAuth();
-  const surface = gateSurface(status, useIsLongUnknown(status));
+  const surface = gateSurface(status, useIsUnknownFor(RECOVERY_AFTER_MS, status));
+  const isSlow = useIsUnknownFor(LOADER_AFTER_MS, status);
 
   useEffect(() => {
     logStructured('[auth-gate] Surface changed', { surface, status });
@@ -51,7 +54,7 @@ export function AuthGate({ children }: { children: ReactNode }) {
 
   switch (surface) {
     case 'splash':
-      return <AppLoader authIntro />;
+      return <AppLoader authIntro={!isSlow} />;
     case 'recovery':
       return <CloudUnreachableScreen />;
     case 'login':
