@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ModelSelection } from '../cloud/credentials/model-selection';
 import { authApi } from '../session/auth-api';
+import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
 export interface Preferences {
   default_model_selection?: ModelSelection;
@@ -28,15 +29,22 @@ const FALLBACK: Preferences = { default_coding_agent: 'codex' };
 export function useAccountPreferences(): AccountPreferences {
   const [answer, setAnswer] = useState<PreferencesAnswer | null>(null);
 
-  useEffect(() => {
-    const leaving = new AbortController();
-    authApi.getMyPreferences(leaving.signal).then(
+  const load = (signal?: AbortSignal) => {
+    authApi.getMyPreferences(signal).then(
       // A choice that was saved meanwhile is newer.
       (loaded) => setAnswer((known) => known ?? (loaded as unknown as PreferencesAnswer)),
       () => {},
     );
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once
+  useEffect(() => {
+    const leaving = new AbortController();
+    load(leaving.signal);
     return () => leaving.abort();
   }, []);
+  useOnAuthRecovered(() => {
+    if (!answer) load();
+  });
 
   return {
     preferences: answer?.preferences ?? FALLBACK,

@@ -3,6 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/core-channels';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import { reply, type SentRequest, stubService } from '../cloud/service-fixture';
+import { authSession } from '../session/auth-session';
+import { snapshotOf } from '../session/session-fixture';
 import type { Preferences } from './account-preferences';
 import {
   codingAgentToAdopt,
@@ -119,6 +121,21 @@ describe('the gate', () => {
     expect(puts()).toEqual([]);
     tell({ preferences: { default_coding_agent: 'claude' }, is_persisted: false });
     await vi.waitFor(() => expect(puts()).toEqual([{ default_coding_agent: 'codex' }]));
+  });
+
+  it('looks again when a start without the service has found it', async () => {
+    let isAway = true;
+    ({ sent } = stubService(({ path, method }) => {
+      if (isAway) throw new TypeError('Failed to fetch');
+      if (path === READINESS) return subscribed;
+      if (path === '/projects?local_view=true') return [];
+      return { preferences: { default_coding_agent: 'claude' }, is_persisted: method === 'PUT' };
+    }));
+    authSession.applyDesktopSessionSnapshot(snapshotOf({ refreshStatus: 'transient' }));
+    await open();
+    isAway = false;
+    await act(async () => authSession.applyDesktopSessionSnapshot(snapshotOf()));
+    await vi.waitFor(() => expect(sent.map(({ method }) => method)).toContain('PUT'));
   });
 
   it('follows a link that came before the page, and those that come after', async () => {

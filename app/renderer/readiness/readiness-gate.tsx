@@ -3,6 +3,7 @@ import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import { AppLoader, ErrorBanner } from '../kit';
 import { isInviteRoute, subscribeToNavigation } from '../navigation/route-history';
+import { useOnAuthRecovered } from '../session/on-auth-recovered';
 import { useAccountPreferences } from './account-preferences';
 import { useDesktopLinks } from './use-desktop-links';
 import { useIncludedCredits } from './use-included-credits';
@@ -27,6 +28,9 @@ function useReadiness() {
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, and again when asked
   useEffect(() => void load(), []);
+  useOnAuthRecovered(() => {
+    if (!readiness) void load();
+  });
 
   return { readiness, isLoading, error, retry: () => void load() };
 }
