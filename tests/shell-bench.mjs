@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build, outputFolder } from '../scripts/build.mjs';
+import { openDisplay } from './display.mjs';
 
 const root = join(import.meta.dirname, '..');
 const folder = join(root, 'dist', 'bench', 'shell');
@@ -26,8 +27,10 @@ await bundle({
   platform: 'browser',
   format: 'iife',
 });
+const closeDisplay = await openDisplay();
 const child = spawn(process.execPath, [join(folder, 'bench.js'), join(outputFolder, 'renderer')], {
   stdio: 'inherit',
 });
 [process.exitCode] = await once(child, 'exit');
 await import('./guest-bench.mjs');
+closeDisplay();

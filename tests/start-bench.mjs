@@ -10,6 +10,7 @@ import { extname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { build, outputFolder } from '../scripts/build.mjs';
+import { openDisplay } from './display.mjs';
 
 // Some workplaces set it, and Node.js then reads certificates at every start, whatever it runs.
 delete process.env.NODE_EXTRA_CA_CERTS;
@@ -135,21 +136,8 @@ async function startBrowser([executable, ...switches], profile, address) {
   return painted - begun;
 }
 
-/** People see a window; without a display one is made up, where the program for it is installed. */
-async function openDisplay() {
-  if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return null;
-  const display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
-    stdio: ['ignore', 'pipe', 'ignore'],
-  });
-  const [number] = await Promise.race([once(display.stdout, 'data'), once(display, 'error')]);
-  if (number instanceof Error) return null;
-  process.env.DISPLAY = `:${String(number).trim()}`;
-  return display;
-}
-
 await build(['main', 'window']);
-const display = await openDisplay();
-if (!process.env.DISPLAY) console.error('There is no display: measuring without a visible window.');
+const closeDisplay = await openDisplay();
 const home = await mkdtemp(join(tmpdir(), 'start-bench-'));
 const { server, address } = await serveInterface();
 try {
@@ -172,6 +160,6 @@ try {
   console.log(`start-ratio\t${(median(application) / median(browser)).toFixed(2)}\tx`);
 } finally {
   server.close();
-  display?.kill();
+  closeDisplay();
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 }
