@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import appIcon from './artwork/app-icon.svg';
+import appIcon from '../../../build/icon.svg';
 
 export type AppLoaderProps = {
   /** The quiet moment before the sign-in screen appears. */
@@ -19,7 +19,7 @@ export function AppLoader({ authIntro = false, children }: AppLoaderProps) {
       />
     );
   }
-  const icon = <img src={appIcon} alt="" width={56} height={56} draggable={false} />;
+  const icon = <img src={appIcon} alt="" width={64} height={64} draggable={false} />;
   if (children) {
     return (
       <div className="app-loader">
