@@ -1,38 +1,17 @@
-import { mkdtemp } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
-import { build } from 'esbuild';
+import { buildTestProgram } from './test-program';
 
-const root = join(import.meta.dirname, '..');
-const source = (path: string) => join(root, path);
-
-/** Built inside the repository, where the program finds its packages. */
-export async function buildGuestProgram(): Promise<string> {
-  const folder = await mkdtemp(join(root, 'dist', 'guest-program-'));
-  const common = { bundle: true, outdir: folder, logLevel: 'warning' } as const;
-  await Promise.all([
-    build({
-      ...common,
-      entryPoints: { main: source('tests/guest-program/main.ts') },
-      platform: 'node',
-      format: 'esm',
-      packages: 'external',
-    }),
-    build({
-      ...common,
-      entryPoints: {
-        'guest-script': source('tests/guest-program/guest-script.ts'),
-        'page/window': source('app/shell/page/window.ts'),
-        'page/guest-element': source('app/shell/page/guest-element.ts'),
-        'page/guest': source('app/shell/page/guest.ts'),
-      },
-      platform: 'browser',
-      format: 'iife',
-    }),
-  ]);
-  return folder;
-}
+export const buildGuestProgram = () =>
+  buildTestProgram({
+    main: 'tests/guest-program/main.ts',
+    pageScripts: {
+      'guest-script': 'tests/guest-program/guest-script.ts',
+      'page/window': 'app/shell/page/window.ts',
+      'page/guest-element': 'app/shell/page/guest-element.ts',
+      'page/guest': 'app/shell/page/guest.ts',
+    },
+  });
 
 export interface Site {
   origin: string;

@@ -3,37 +3,21 @@ import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { build } from 'esbuild';
 import { expect, vi } from 'vitest';
 import type { Command, Report } from './shell-program/main';
+import { buildTestProgram } from './test-program';
 
 const root = join(import.meta.dirname, '..');
 const source = (path: string) => join(root, path);
 
-/** Built inside the repository, where the program finds its packages. */
-export async function buildShellProgram(): Promise<string> {
-  const folder = await mkdtemp(join(root, 'dist', 'shell-program-'));
-  const common = { bundle: true, outdir: folder, logLevel: 'warning' } as const;
-  await Promise.all([
-    build({
-      ...common,
-      entryPoints: { main: source('tests/shell-program/main.ts') },
-      platform: 'node',
-      format: 'esm',
-      packages: 'external',
-    }),
-    build({
-      ...common,
-      entryPoints: {
-        bridge: source('tests/shell-program/bridge.ts'),
-        'page/window': source('app/shell/page/window.ts'),
-      },
-      platform: 'browser',
-      format: 'iife',
-    }),
-  ]);
-  return folder;
-}
+export const buildShellProgram = () =>
+  buildTestProgram({
+    main: 'tests/shell-program/main.ts',
+    pageScripts: {
+      bridge: 'tests/shell-program/bridge.ts',
+      'page/window': 'app/shell/page/window.ts',
+    },
+  });
 
 export interface ShellProgramOptions {
   /** The folder of the program whose pages the window shows. */
