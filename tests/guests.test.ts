@@ -100,7 +100,10 @@ describe('a guest page in the window', () => {
 
   it('takes what an input method composes', async () => {
     const method = await page.context().newCDPSession(page);
-    await ask(program, `field.value = ''`);
+    await ask(
+      program,
+      `field.value = ''; field.addEventListener('compositionend', () => { field.dataset.composed = 'yes' })`,
+    );
     await page.mouse.click(30, 60);
     await method.send('Input.imeSetComposition', {
       text: 'にほん',
@@ -109,7 +112,9 @@ describe('a guest page in the window', () => {
     });
     await eventually(async () => expect(await ask(program, 'field.value')).toBe('にほん'));
     await method.send('Input.insertText', { text: '日本' });
-    await eventually(async () => expect(await ask(program, 'field.value')).toBe('日本'));
+    await eventually(async () =>
+      expect(await ask(program, '[field.value, field.dataset.composed]')).toEqual(['日本', 'yes']),
+    );
     await ask(program, `field.value = 'Grüße, 世界'`);
   });
 
@@ -170,15 +175,19 @@ describe('a guest page in the window', () => {
 
   it('has as many pixels as the screen', async () => {
     const screen = await page.context().newCDPSession(page);
-    await screen.send('Emulation.setDeviceMetricsOverride', {
-      width: 1250,
-      height: 900,
-      deviceScaleFactor: 2,
-      mobile: false,
+    let width = 1250;
+    await eventually(async () => {
+      // Chromium tells a page of an emulated screen only when the window's size changes too, and at
+      // times before the new resolution holds.
+      width += 1;
+      await screen.send('Emulation.setDeviceMetricsOverride', {
+        width,
+        height: 900,
+        deviceScaleFactor: 2,
+        mobile: false,
+      });
+      expect(await ask(program, '[devicePixelRatio, innerWidth]')).toEqual([2, 1200]);
     });
-    await eventually(async () =>
-      expect(await ask(program, '[devicePixelRatio, innerWidth]')).toEqual([2, 1200]),
-    );
     const size = await program.obey({ script: `return (await guests[0].capture()).size()` });
     expect(size).toEqual({ width: 2400, height: 1600 });
 

@@ -30,6 +30,7 @@ import type { BrowserLease, GuestBrowsers } from './guest-browsers';
 import { ChromiumDebugger } from './guest-debugger';
 import type { GuestSession } from './guest-session';
 import { GuestWorld, worldName } from './guest-world';
+import { InputRoad } from './input-road';
 import { namedKey } from './key-names';
 
 export interface GuestOptions {
@@ -90,6 +91,7 @@ export class ChromiumGuest
   private readonly opened: Promise<ProtocolSession>;
   private lease: BrowserLease | null = null;
   private world: GuestWorld | null = null;
+  private readonly input = new InputRoad(() => this.attached());
   private readonly frames = new Set<string>();
   /** Documents that the main process itself is loading. */
   private readonly expected = new Set<string>();
@@ -206,14 +208,13 @@ export class ChromiumGuest
       });
       return;
     }
-    const page = await this.attached();
     const modifiers = (input.modifiers ?? []).reduce((bits, name) => bits | MODIFIERS[name], 0);
     if (input.type === 'char') {
-      await page.send('Input.dispatchKeyEvent', { type: 'char', text: input.key, modifiers });
+      await this.input.send('Input.dispatchKeyEvent', { type: 'char', text: input.key, modifiers });
       return;
     }
     const { key, code, keyCode } = namedKey(input.key);
-    await page.send('Input.dispatchKeyEvent', {
+    await this.input.send('Input.dispatchKeyEvent', {
       type: input.type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
       key,
       code,
@@ -222,9 +223,8 @@ export class ChromiumGuest
     });
   }
 
-  async insertText(text: string): Promise<void> {
-    const page = await this.attached();
-    await page.send('Input.insertText', { text });
+  insertText(text: string): Promise<void> {
+    return this.input.send('Input.insertText', { text });
   }
 
   async emulate(emulation: DeviceEmulation | null): Promise<void> {
@@ -263,8 +263,8 @@ export class ChromiumGuest
       isAutoRepeat: isRepeat,
     });
     if (isHeldBack) return;
-    this.target
-      ?.send('Input.dispatchKeyEvent', {
+    this.input
+      .send('Input.dispatchKeyEvent', {
         type: isDown && !text ? 'rawKeyDown' : type,
         key,
         code,
@@ -282,17 +282,16 @@ export class ChromiumGuest
     await this.world?.order({ kind: 'fill-clipboard', content });
     const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86 };
     const modifiers = process.platform === 'darwin' ? MODIFIERS.meta : MODIFIERS.control;
-    const page = await this.attached();
     const press = { ...key, modifiers, commands: ['paste'] };
-    await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press });
-    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, modifiers });
+    await this.input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press });
+    await this.input.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, modifiers });
   }
 
   /** Text that an input method is still composing. */
   compose(text: string): void {
     const { length } = text;
-    this.target
-      ?.send('Input.imeSetComposition', { text, selectionStart: length, selectionEnd: length })
+    this.input
+      .send('Input.imeSetComposition', { text, selectionStart: length, selectionEnd: length })
       .catch(() => {});
   }
 
@@ -458,8 +457,7 @@ export class ChromiumGuest
 
   private async dispatchPointer(pointer: PointerFrame): Promise<void> {
     const { scale } = this.pane;
-    const page = await this.attached();
-    await page.send('Input.dispatchMouseEvent', {
+    await this.input.send('Input.dispatchMouseEvent', {
       ...pointer,
       x: pointer.x * scale,
       y: pointer.y * scale,

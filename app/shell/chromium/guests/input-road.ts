@@ -1,0 +1,40 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
+import type { ProtocolSession } from '../protocol-session';
+
+type Commands = ProtocolMapping.Commands;
+type InputMethod =
+  | 'Input.dispatchMouseEvent'
+  | 'Input.dispatchKeyEvent'
+  | 'Input.imeSetComposition'
+  | 'Input.insertText';
+
+/**
+ * Brings input to a page in the order in which it was made. The browser keeps the order within each
+ * kind, but lets a key overtake the press that moves the focus, or the text before it: another kind
+ * waits until the last one has arrived.
+ */
+export class InputRoad {
+  private kind: InputMethod | null = null;
+  private lastKind: Promise<unknown> = Promise.resolve();
+  private readonly underWay = new Set<Promise<unknown>>();
+
+  constructor(private readonly attached: () => Promise<ProtocolSession>) {}
+
+  send<Method extends InputMethod>(
+    method: Method,
+    params: Commands[Method]['paramsType'][0],
+  ): Promise<void> {
+    if (method !== this.kind) {
+      this.kind = method;
+      this.lastKind = Promise.allSettled([...this.underWay]);
+    }
+    const sent = this.lastKind.then(async () => {
+      const page = await this.attached();
+      await page.send(method, params);
+    });
+    this.underWay.add(sent);
+    const arrived = () => this.underWay.delete(sent);
+    sent.then(arrived, arrived);
+    return sent;
+  }
+}
