@@ -1,3 +1,5 @@
+import { nonEmptyText } from '../../shared/non-empty-text';
+
 export interface ConversationCallOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
@@ -21,8 +23,6 @@ export interface ConversationCalls {
 
 const READ_TIMEOUT_MS = 15_000;
 const WRITE_TIMEOUT_MS = 30_000;
-
-const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
 async function readRefusal(response: Response): Promise<string> {
   const body = (await response.json().catch(() => null)) as {

@@ -1,6 +1,8 @@
 import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
 import type { SessionRefreshStatus } from '../../shared/desktop-session';
 import { messageOf } from '../../shared/message-of';
+import { nonEmptyText } from '../../shared/non-empty-text';
+import { readRefreshFailure } from '../../shared/refresh-failure';
 import { ForcedSingleFlight } from '../../shared/single-flight';
 import { redactUrl } from '../release-configuration';
 
@@ -48,31 +50,10 @@ export interface AccessTokenManager {
   resetForSessionChange(): void;
 }
 
-interface RefreshFailureMetadata {
-  detail: string | null;
-  errorCode: string | null;
-  status: number;
-}
-
 const JITTER_RATIO = 0.2;
 const WAITING_TO_RETRY = 'Authentication refresh is waiting to retry.';
 
-const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 const isDefinitiveAuthRejection = (status: number) => status === 401 || status === 403;
-
-async function readRefreshFailureMetadata(response: Response): Promise<RefreshFailureMetadata> {
-  const text = await response.text().catch(() => '');
-  try {
-    const body = JSON.parse(text) as Record<string, unknown> | null;
-    return {
-      detail: nonEmptyText(body?.detail),
-      errorCode: nonEmptyText(body?.error_code),
-      status: response.status,
-    };
-  } catch {
-    return { detail: text || null, errorCode: null, status: response.status };
-  }
-}
 
 /** Between 80 and 100 % of the delay, so that many clients do not return at once. */
 export function jitteredRetryDelayMs(delayMs: number, random: () => number): number {
@@ -259,7 +240,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     if (hasEnded()) return ended();
 
     if (!response.ok) {
-      const failure = await readRefreshFailureMetadata(response);
+      const failure = await readRefreshFailure(response);
       if (hasEnded()) return ended();
       console.warn('[auth] desktop access-token refresh failed', {
         apiBase: loggedBase,

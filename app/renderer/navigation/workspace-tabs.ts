@@ -1,3 +1,4 @@
+import { nonEmptyText } from '../../shared/non-empty-text';
 import { parseStoredRecord, readStored, type StoredTexts, writeStored } from './window-storage';
 
 export interface TabProject {
@@ -27,8 +28,6 @@ type Tabs<Project extends TabProject> = readonly WorkspaceTab<Project>[];
 
 const WORKSPACE_TABS_KEY = 'vostrel.workspace-tabs.v1';
 const NEW_CHAT = 'New chat';
-
-const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
 export const projectTabId = (projectId: string) => `project:${projectId}`;
 

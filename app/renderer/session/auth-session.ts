@@ -4,6 +4,8 @@ import type {
   SessionRefreshStatus,
   SessionStatus,
 } from '../../shared/desktop-session';
+import { nonEmptyText } from '../../shared/non-empty-text';
+import { readRefreshFailure } from '../../shared/refresh-failure';
 import { ForcedSingleFlight } from '../../shared/single-flight';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
@@ -46,17 +48,6 @@ export function isSameAuthUser(one: AuthUser | null, other: AuthUser | null): bo
 }
 
 const desktopAuth = () => window.DesktopBridge?.auth;
-const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : null);
-
-async function readRefreshErrorBody(response: Response) {
-  const text = await response.text().catch(() => '');
-  try {
-    const body = JSON.parse(text) as Record<string, unknown> | null;
-    return { detail: nonEmptyText(body?.detail), errorCode: nonEmptyText(body?.error_code) };
-  } catch {
-    return { detail: text || null, errorCode: null };
-  }
-}
 
 /**
  * Who is signed in, and the token for requests. In the application the main process owns the
@@ -215,7 +206,7 @@ export class AuthSessionStore {
       return null;
     }
     if (!response.ok) {
-      const details = { ...(await readRefreshErrorBody(response)), status: response.status };
+      const details = await readRefreshFailure(response);
       const message = '[auth] renderer refresh rejected';
       if (response.status === 401 || response.status === 403) {
         logStructured(message, { apiBase: API_BASE_URL, ...details, terminal: true }, 'warn');
