@@ -67,7 +67,7 @@ async function filesWith(texts: string[]): Promise<string[]> {
 /** Puts the window's own client of the service into its page, for requests that no screen makes. */
 async function loadClient(page: Page): Promise<void> {
   const { outputFiles } = await build({
-    entryPoints: [join(import.meta.dirname, '../app/renderer/session/api-fetch.ts')],
+    entryPoints: [join(import.meta.dirname, '../app/renderer/services/session/api-fetch.ts')],
     bundle: true,
     write: false,
     format: 'iife',

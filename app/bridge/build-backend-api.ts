@@ -1,4 +1,4 @@
-import { backendChannels, desktopSetupChannels, sidecarChannels } from '../shared/core-channels';
+import { backendChannels, desktopSetupChannels, sidecarChannels } from '../shared/channels/core-channels';
 import type { BridgeEndpoint } from './endpoint';
 import { buildFamily } from './family';
 

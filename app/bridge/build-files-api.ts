@@ -3,7 +3,7 @@ import {
   type FileWatchEvent,
   fileChannels,
   fileWatchChannels,
-} from '../shared/core-channels';
+} from '../shared/channels/core-channels';
 import type { BridgeEndpoint } from './endpoint';
 import { buildFamily } from './family';
 import { watch } from './watch-subscription';

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
-import { PROJECT_SOURCE_IPC } from '../features/project-source/contract';
-import { GITHUB_DEVICE_ACTIVATION_URL } from '../features/project-source/device-approval';
-import { backendChannels, fileWatchChannels, loginErrorChannels } from '../shared/core-channels';
+import { PROJECT_SOURCE_IPC } from '../features/project-source/contract/project-source';
+import { GITHUB_DEVICE_ACTIVATION_URL } from '../features/project-source/contract/device-approval';
+import { backendChannels, fileWatchChannels, loginErrorChannels } from '../shared/channels/core-channels';
 import { createFakeBridge } from './fake-bridge';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));

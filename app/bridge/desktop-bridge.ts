@@ -12,8 +12,8 @@ import {
   updateChannels,
   windowChannels,
   wireframePreviewChannels,
-} from '../shared/core-channels';
-import { closeTabShortcut, openSettingsShortcut } from '../shared/shortcut-channels';
+} from '../shared/channels/core-channels';
+import { closeTabShortcut, openSettingsShortcut } from '../shared/channels/shortcuts';
 import { buildBackendApi } from './build-backend-api';
 import { buildFilesApi } from './build-files-api';
 import type { BridgeEndpoint } from './endpoint';

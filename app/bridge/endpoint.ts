@@ -1,4 +1,4 @@
-import type { EventChannel, MessageChannel, RequestChannel } from '../shared/channels';
+import type { EventChannel, MessageChannel, RequestChannel } from '../shared/channels/channel';
 
 export type Unsubscribe = () => void;
 

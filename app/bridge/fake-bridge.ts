@@ -1,4 +1,4 @@
-import type { EventChannel, RequestChannel } from '../shared/channels';
+import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { buildDesktopBridge, type DesktopBridge } from './desktop-bridge';
 import type { BridgeEndpoint } from './endpoint';
 

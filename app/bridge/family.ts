@@ -1,4 +1,4 @@
-import type { EventChannel, RequestChannel } from '../shared/channels';
+import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
 
 /** What the page sees of a table of channels: requests to call, events to listen to. */

@@ -1,4 +1,4 @@
-import type { EventChannel, RequestChannel } from '../shared/channels';
+import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import type { IpcResult } from '../shared/ipc-result';
 import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
 

@@ -1,4 +1,4 @@
-import { desktopSetupChannels } from '../shared/core-channels';
+import { desktopSetupChannels } from '../shared/channels/core-channels';
 import type { DesktopSetupStatus } from '../shared/desktop-setup';
 import type { DesktopShell } from '../shell';
 import { sendToRenderer, type WindowGetter } from './window/send-to-renderer';

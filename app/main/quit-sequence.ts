@@ -1,4 +1,4 @@
-import { withDeadline } from '../shared/deadline';
+import { withDeadline } from '../../base/common/deadline';
 
 export interface QuitStep {
   name: string;

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { applicationChannels, desktopSetupChannels, windowChannels } from '../shared/core-channels';
+import { applicationChannels, desktopSetupChannels, windowChannels } from '../shared/channels/core-channels';
 import type { Environment } from '../shared/setting-names';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
 import { startApplication } from './start-application';

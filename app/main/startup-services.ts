@@ -1,4 +1,4 @@
-import { authChannels, backendChannels } from '../shared/core-channels';
+import { authChannels, backendChannels } from '../shared/channels/core-channels';
 import { setupApplicationIpc } from './application-channels';
 import { createBackendLifecycle } from './backend/backend-lifecycle';
 import { createDesktopSetup } from './desktop-setup';

@@ -1,4 +1,4 @@
-import { nonEmptyText } from './non-empty-text';
+import { nonEmptyText } from '../../base/common/non-empty-text';
 
 export interface RefreshFailure {
   detail: string | null;

@@ -3,7 +3,7 @@ import type {
   MessageChannel,
   RequestChannel,
   SynchronousChannel,
-} from '../shared/channels';
+} from '../shared/channels/channel';
 import type { GuestContents, PageContents } from './contents';
 import type { Unsubscribe } from './events';
 

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { message, request } from '../shared/channels';
+import { message, request } from '../shared/channels/channel';
 import { matchesAddress } from './address-pattern';
 import { createMemoryShell } from './memory';
 

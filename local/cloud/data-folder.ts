@@ -2,7 +2,7 @@ import { hkdfSync, randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'libsql';
-import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../app/main/private-file';
+import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
 
 /** Another process of the service works on this folder. */
 export class DataFolderInUse extends Error {}

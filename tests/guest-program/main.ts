@@ -1,6 +1,6 @@
 /** A window that holds guest pages, controlled by a test over the channel to its parent. */
 import { join } from 'node:path';
-import { event, request, synchronous } from '../../app/shared/channels';
+import { event, request, synchronous } from '../../app/shared/channels/channel';
 import type { GuestContents } from '../../app/shell';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
 

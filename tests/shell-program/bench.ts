@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { contentSecurityPolicy } from '../../app/main/content-security-policy';
-import { request } from '../../app/shared/channels';
+import { request } from '../../app/shared/channels/channel';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../../app/shared/window-settings';
 import { BrowserProcess } from '../../app/shell/chromium/browser-process';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';

@@ -1,4 +1,4 @@
-import { event, message, request } from '../../app/shared/channels';
+import { event, message, request } from '../../app/shared/channels/channel';
 
 /** What the test program's page and its main process say to each other. */
 export const add = request<[left: number, right: number], number>('test:add', 2);

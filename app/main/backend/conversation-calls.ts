@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../shared/non-empty-text';
+import { nonEmptyText } from '../../../base/common/non-empty-text';
 
 export interface ConversationCallOptions {
   apiBaseUrl: string;

@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream';
 import { expect, it, vi } from 'vitest';
-import { credentialChannels, sidecarChannels } from '../../shared/core-channels';
+import { credentialChannels, sidecarChannels } from '../../shared/channels/core-channels';
 import { createMemoryShell } from '../../shell/memory';
 import { setupHeadlessOutageControl } from './headless-control';
 import { setupMockedE2eRuntimeIpc } from './mocked-runtime';

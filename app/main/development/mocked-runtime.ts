@@ -4,7 +4,7 @@ import {
   credentialChannels,
   sessionChannels,
   sidecarChannels,
-} from '../../shared/core-channels';
+} from '../../shared/channels/core-channels';
 import type { ServiceRecord } from '../../shared/ipc-result';
 import type { Environment } from '../../shared/setting-names';
 import type { DesktopShell } from '../../shell';

@@ -1,9 +1,9 @@
 import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
 import type { SessionRefreshStatus } from '../../shared/desktop-session';
-import { messageOf } from '../../shared/message-of';
-import { nonEmptyText } from '../../shared/non-empty-text';
+import { messageOf } from '../../../base/common/message-of';
+import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { readRefreshFailure } from '../../shared/refresh-failure';
-import { ForcedSingleFlight } from '../../shared/single-flight';
+import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import { redactUrl } from '../release-configuration';
 
 export interface AccessTokenManagerOptions {

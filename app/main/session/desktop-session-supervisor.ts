@@ -6,7 +6,7 @@ import type {
   SessionRefreshStatus,
   SessionStatus,
 } from '../../shared/desktop-session';
-import { messageOf } from '../../shared/message-of';
+import { messageOf } from '../../../base/common/message-of';
 import {
   type AccessTokenManager,
   type AccessTokenManagerOptions,

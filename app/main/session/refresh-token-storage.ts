@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { copyFile, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { messageOf } from '../../shared/message-of';
+import { messageOf } from '../../../base/common/message-of';
 import type { ShellSecrets } from '../../shell';
-import { ensurePrivateDirectory } from '../private-file';
+import { ensurePrivateDirectory } from '../../../base/node/private-file';
 
 export interface RefreshTokenStorage {
   readStoredRefreshToken(): Promise<string | null>;

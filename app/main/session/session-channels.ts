@@ -1,4 +1,4 @@
-import { authChannels } from '../../shared/core-channels';
+import { authChannels } from '../../shared/channels/core-channels';
 import type { AuthUser } from '../../shared/desktop-session';
 import type { ChannelRegistry, Unsubscribe } from '../../shell';
 import type { DesktopSessionSupervisor } from './desktop-session-supervisor';

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
-import { messageOf } from '../../shared/message-of';
+import { messageOf } from '../../../base/common/message-of';
 
 const LONGEST_DEVICE_NAME = 128;
 const NAMELESS_DEVICE = 'My computer';

@@ -1,4 +1,4 @@
-import type { EventChannel } from '../../shared/channels';
+import type { EventChannel } from '../../shared/channels/channel';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
 export interface PendingLink<Link> {

@@ -5,8 +5,8 @@ import type {
   AuthLoginError,
   LoginErrorEnvelope,
 } from '../../shared/auth-error';
-import { authChannels, loginErrorChannels } from '../../shared/core-channels';
-import { messageOf } from '../../shared/message-of';
+import { authChannels, loginErrorChannels } from '../../shared/channels/core-channels';
+import { messageOf } from '../../../base/common/message-of';
 import type { DesktopShell, Unsubscribe } from '../../shell';
 import { redactUrl, resolveAppProtocolScheme } from '../release-configuration';
 import type { OAuthTicketPayload } from '../session/desktop-session-supervisor';

@@ -1,4 +1,4 @@
-import { closeTabShortcut } from '../../shared/shortcut-channels';
+import { closeTabShortcut } from '../../shared/channels/shortcuts';
 import type { KeyInput, ShellWindow, Unsubscribe } from '../../shell';
 import { sendToRenderer } from './send-to-renderer';
 

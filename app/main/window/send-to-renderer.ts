@@ -1,4 +1,4 @@
-import type { EventChannel } from '../../shared/channels';
+import type { EventChannel } from '../../shared/channels/channel';
 import type { ShellWindow } from '../../shell';
 
 export type WindowGetter = () => ShellWindow | null;

@@ -1,4 +1,4 @@
-import { applicationChannels, windowChannels } from '../../shared/core-channels';
+import { applicationChannels, windowChannels } from '../../shared/channels/core-channels';
 import type { DesktopShell, Rectangle, ShellWindow, ThemeSource, Unsubscribe } from '../../shell';
 import { sendToRenderer, type WindowGetter } from './send-to-renderer';
 import {

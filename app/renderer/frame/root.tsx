@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { AccountQueryClientProvider } from '../cloud/account-query-client';
+import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { ThemeRoot } from '../kit';
-import { ReadinessGate } from '../readiness/readiness-gate';
-import { AuthProvider, useAuth } from '../session/auth-provider';
+import { ReadinessGate } from '../services/readiness/readiness-gate';
+import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
 import { SignedInPage } from './signed-in-page';
 

@@ -7,12 +7,12 @@ import {
   diagnosticsChannels,
   loginErrorChannels,
   windowChannels,
-} from '../../shared/core-channels';
+} from '../../shared/channels/core-channels';
 import type { DesktopSessionSnapshot } from '../../shared/desktop-session';
-import { authApi } from '../session/auth-api';
-import { AuthProvider } from '../session/auth-provider';
-import { authSession } from '../session/auth-session';
-import { SIGNED_OUT, snapshotOf, stubBridge } from '../session/session-fixture';
+import { authApi } from '../services/session/auth-api';
+import { AuthProvider } from '../services/session/auth-provider';
+import { authSession } from '../services/session/auth-session';
+import { SIGNED_OUT, snapshotOf, stubBridge } from '../services/session/session-fixture';
 import { AuthGate } from './auth-gate';
 import {
   recordPendingDiagnosticsOptIn,

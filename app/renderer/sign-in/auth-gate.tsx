@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { AppLoader } from '../kit';
-import { useAuth } from '../session/auth-provider';
-import type { AuthStatus } from '../session/auth-session';
-import { errorForLog, logStructured } from '../session/structured-log';
+import { useAuth } from '../services/session/auth-provider';
+import type { AuthStatus } from '../services/session/auth-session';
+import { errorForLog, logStructured } from '../services/session/structured-log';
 import { CloudUnreachableScreen } from './cloud-unreachable-screen';
 import { LoginPage } from './login-page';
 import { applyPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { type AuthErrorProvider, parseAuthLoginError } from '../../shared/auth-error';
 import { formatAuthLoginError } from '../../shared/auth-login-error-message';
-import { withDeadline } from '../../shared/deadline';
-import { useAuth } from '../session/auth-provider';
-import { platformCapabilities } from '../session/platform-capabilities';
+import { withDeadline } from '../../../base/common/deadline';
+import { useAuth } from '../services/session/auth-provider';
+import { platformCapabilities } from '../services/session/platform-capabilities';
 import { clearPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
 import { readUrlLoginError } from './url-login-error';
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Button, ErrorBanner } from '../kit';
-import { useAuth } from '../session/auth-provider';
+import { useAuth } from '../services/session/auth-provider';
 import { LoginLayout } from './login-layout';
 import { useOnboardingWindowMode } from './onboarding-window-mode';
 

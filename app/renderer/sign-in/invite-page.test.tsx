@@ -1,11 +1,11 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { authChannels } from '../../shared/core-channels';
-import { reply, stubService } from '../cloud/service-fixture';
-import { TransientAuthenticationError } from '../session/api-error';
-import { AuthProvider } from '../session/auth-provider';
-import { authSession } from '../session/auth-session';
-import { SIGNED_OUT, snapshotOf } from '../session/session-fixture';
+import { authChannels } from '../../shared/channels/core-channels';
+import { reply, stubService } from '../services/cloud/service-fixture';
+import { TransientAuthenticationError } from '../services/session/api-error';
+import { AuthProvider } from '../services/session/auth-provider';
+import { authSession } from '../services/session/auth-session';
+import { SIGNED_OUT, snapshotOf } from '../services/session/session-fixture';
 import { InviteJoinPage } from './invite-page';
 
 const PREVIEW = { title: 'Plan the release', host_display_name: 'Bob', status: 'active' };

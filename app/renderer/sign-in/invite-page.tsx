@@ -1,11 +1,11 @@
 import { CircleAlert, MessagesSquare } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { cloudApi } from '../cloud/cloud-api';
-import type { InvitePreview } from '../cloud/conversations/sharing-requests';
-import { failureText, isUnanswered } from '../cloud/errors/failure-text';
+import { cloudApi } from '../services/cloud/cloud-api';
+import type { InvitePreview } from '../services/cloud/conversations/sharing-requests';
+import { failureText, isUnanswered } from '../services/cloud/errors/failure-text';
 import { Button, ErrorBanner, Icon, WindowControls, WorkingIndicator } from '../kit';
-import { useAuth } from '../session/auth-provider';
-import { useOnAuthRecovered } from '../session/on-auth-recovered';
+import { useAuth } from '../services/session/auth-provider';
+import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
 import './invite-page.css';
 
 const UNAVAILABLE = 'This share link is unavailable.';

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import type { AuthErrorProvider } from '../../shared/auth-error';
 import { Button, ErrorBanner, GitHubLogo, GoogleLogo } from '../kit';
-import { inviteDeepLinkUrl } from '../navigation/invite-deep-link';
-import { routeInviteToken } from '../navigation/route-history';
-import { useAuth } from '../session/auth-provider';
-import { platformCapabilities } from '../session/platform-capabilities';
+import { inviteDeepLinkUrl } from '../services/navigation/invite-deep-link';
+import { routeInviteToken } from '../services/navigation/route-history';
+import { useAuth } from '../services/session/auth-provider';
+import { platformCapabilities } from '../services/session/platform-capabilities';
 import { useBrowserSignIn } from './browser-sign-in';
 import { DiagnosticsOptInField } from './diagnostics-opt-in-field';
 import { LoginLayout } from './login-layout';

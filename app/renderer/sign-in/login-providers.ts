@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { authApi, type LoginProviders } from '../session/auth-api';
-import { errorForLog, logStructured } from '../session/structured-log';
-import { API_BASE_URL } from '../session/window-settings';
+import { authApi, type LoginProviders } from '../services/session/auth-api';
+import { errorForLog, logStructured } from '../services/session/structured-log';
+import { API_BASE_URL } from '../services/session/window-settings';
 
 interface ProviderList extends LoginProviders {
   isLoaded: boolean;

@@ -3,7 +3,7 @@ import {
   readStored,
   windowStorage,
   writeStored,
-} from '../navigation/window-storage';
+} from '../services/navigation/window-storage';
 
 /** What the user chose on the login page, kept while the sign-in goes on in the browser. */
 export interface DiagnosticsChoice {

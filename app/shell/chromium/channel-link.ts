@@ -1,4 +1,4 @@
-import type { EventChannel } from '../../shared/channels';
+import type { EventChannel } from '../../shared/channels/channel';
 import { LARGEST_MESSAGE, packValue, unpackValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import type { ChannelTable } from '../channel-table';

@@ -1,4 +1,4 @@
-import type { EventChannel } from '../../shared/channels';
+import type { EventChannel } from '../../shared/channels/channel';
 import type { ChannelTable } from '../channel-table';
 import type {
   GuestContents,

@@ -1,4 +1,4 @@
-import type { EventChannel } from '../../shared/channels';
+import type { EventChannel } from '../../shared/channels/channel';
 import { carryValue } from '../carried-values';
 import type {
   ContentsEvents,

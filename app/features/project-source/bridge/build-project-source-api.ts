@@ -2,8 +2,8 @@ import { type BridgeEndpoint, listen, type Unsubscribe } from '../../../bridge/e
 import { buildFamily, type Family } from '../../../bridge/family';
 import { watch } from '../../../bridge/watch-subscription';
 import type { ServiceRecord } from '../../../shared/ipc-result';
-import { type GitHubDeviceApproval, PROJECT_SOURCE_IPC, type ProjectWatchEvent } from '../contract';
-import { parseGitHubDeviceApproval } from '../device-approval';
+import { type GitHubDeviceApproval, PROJECT_SOURCE_IPC, type ProjectWatchEvent } from '../contract/project-source';
+import { parseGitHubDeviceApproval } from '../contract/device-approval';
 import { subscribeGitActionView } from './subscribe-git-action-view';
 
 export type SourceProvider = 'vostrel' | 'github';

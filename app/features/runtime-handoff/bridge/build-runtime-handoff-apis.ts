@@ -1,6 +1,6 @@
 import type { BridgeEndpoint } from '../../../bridge/endpoint';
 import { buildFamily } from '../../../bridge/family';
-import { CLOUD_PREVIEW_IPC, RUNTIME_HANDOFF_IPC } from '../contract';
+import { CLOUD_PREVIEW_IPC, RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
 
 export function buildRuntimeHandoffApis(endpoint: BridgeEndpoint) {
   return {

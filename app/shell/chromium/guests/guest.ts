@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { EventChannel } from '../../../shared/channels';
+import type { EventChannel } from '../../../shared/channels/channel';
 import type { ChannelTable } from '../../channel-table';
 import type {
   DeviceEmulation,

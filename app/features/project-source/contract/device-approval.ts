@@ -1,0 +1,20 @@
+import type { GitHubDeviceApproval } from './project-source';
+
+/** Where GitHub lets a person approve a device; no other address may ever be shown for it. */
+export const GITHUB_DEVICE_ACTIVATION_URL = 'https://github.com/login/device';
+
+const USER_CODE = /^[A-Za-z0-9-]{4,32}$/;
+const LONGEST_WAIT_SECONDS = 600;
+
+export function parseGitHubDeviceApproval(value: unknown): GitHubDeviceApproval | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { userCode, verificationUrl, expiresIn } = value as Record<string, unknown>;
+  const isValid =
+    typeof userCode === 'string' &&
+    USER_CODE.test(userCode) &&
+    verificationUrl === GITHUB_DEVICE_ACTIVATION_URL &&
+    typeof expiresIn === 'number' &&
+    expiresIn > 0 &&
+    expiresIn <= LONGEST_WAIT_SECONDS;
+  return isValid ? { userCode, verificationUrl, expiresIn } : null;
+}

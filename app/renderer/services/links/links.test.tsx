@@ -1,0 +1,122 @@
+import { act, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { CLOUD_PREVIEW_LINK, resolveCloudPreviewLink } from './cloud-preview-links';
+import {
+  cloudPreviewRevision,
+  registerCloudPreview,
+  unregisterCloudPreview,
+} from './cloud-preview-registry';
+import { linkTargetKind, parseLinkTarget } from './link-target';
+import { joinPath, resolveRelativeProjectPath } from './project-path';
+import { CloudPreviewLinkProvider, useCloudPreviewLinks } from './use-cloud-preview-links';
+
+function Links() {
+  const { resolve, open, current } = useCloudPreviewLinks();
+  return (
+    <button type="button" onClick={() => open(CLOUD_PREVIEW_LINK)}>
+      {resolve(CLOUD_PREVIEW_LINK)?.label ?? 'No link'} {current?.url}
+    </button>
+  );
+}
+
+it.each([
+  ['src/app.ts:12:5', 'file', { path: 'src/app.ts', hash: 'L12C5' }],
+  ['src/app.ts:12', 'file', { path: 'src/app.ts', hash: 'L12' }],
+  ['src/app.ts:12#top', 'file', { path: 'src/app.ts', hash: 'top' }],
+  ['Docs/README.MD?raw=1#usage', 'markdown', { path: 'Docs/README.MD', hash: 'usage' }],
+  ['https://example.org/a.md', null, { path: 'https://example.org/a.md' }],
+  ['mailto:ada@example.org', null, { path: 'mailto:ada@example.org' }],
+  ['#usage', null, { path: '', hash: 'usage' }],
+  ['//example.org/a', null, { path: '//example.org/a' }],
+])('%s is a %s', (link, kind, target) => {
+  expect(linkTargetKind(link)).toBe(kind);
+  expect(parseLinkTarget(link)).toEqual(target);
+});
+
+it.each([
+  ['docs/guide/start.md', '../../../../README.md', undefined, 'README.md'],
+  ['docs/guide/start.md', './images//a.png', undefined, 'docs/guide/images/a.png'],
+  ['docs\\guide\\start.md', '..\\a.md', undefined, 'docs/a.md'],
+  ['', 'src/app.ts', '/home/ada/till', 'src/app.ts'],
+  ['docs/a.md', '/home/ada/till/src/app.ts', '/home/ada/till/', 'src/app.ts'],
+  ['docs/a.md', '/src/app.ts', '/home/ada/till', 'src/app.ts'],
+  ['docs/a.md', '/../../etc/passwd', '/home/ada/till', 'etc/passwd'],
+  ['docs/a.md', '/home/ada/till/../other/key', '/home/ada/till', 'other/key'],
+])('in "%s" the link "%s" stays in the project', (document, link, root, path) => {
+  expect(resolveRelativeProjectPath(document, link, root)).toBe(path);
+});
+
+it.each([
+  ['/home/ada/', '/src/a.ts', '/home/ada/src/a.ts'],
+  ['C:\\work', 'src/a.ts', 'C:\\work\\src\\a.ts'],
+])('joins %s and %s', (base, relative, path) => {
+  expect(joinPath(base, relative)).toBe(path);
+});
+
+describe('a link to a preview', () => {
+  const PREVIEW = `https://preview-${'a1'.repeat(16)}.sandboxes.example`;
+  const ENTRY = { expectedUrl: 'http://localhost:3000/', previewUrl: `${PREVIEW}/` };
+  const LABEL = 'Open cloud preview';
+
+  afterEach(() => unregisterCloudPreview('c'));
+
+  it.each([
+    ['http://127.0.0.1:3000/a', { url: 'http://127.0.0.1:3000/a', label: 'Preview' }],
+    [
+      'https://3000-box.proxy.daytona.work/a?b=1',
+      { url: CLOUD_PREVIEW_LINK, label: `${LABEL} — /a?b=1` },
+    ],
+    ['https://user@3000-box.proxy.daytona.work/', null],
+    ['https://example.org/', null],
+    [CLOUD_PREVIEW_LINK, null],
+    ['src/app.ts', null],
+  ])('without a known one: %s', (link, expected) => {
+    expect(resolveCloudPreviewLink('c', link)).toEqual(expected);
+  });
+
+  it.each([
+    ['http://127.0.0.1:3000/a?b=1#c', { url: `${PREVIEW}/a?b=1#c`, label: `${LABEL} — /a?b=1#c` }],
+    ['http://localhost:3001/a', null],
+    ['https://localhost:3000/a', null],
+    [`${PREVIEW}/`, { url: `${PREVIEW}/`, label: LABEL }],
+    [CLOUD_PREVIEW_LINK, { url: `${PREVIEW}/`, label: LABEL }],
+    ['https://example.org/', null],
+  ])('with a known one: %s', (link, expected) => {
+    registerCloudPreview('c', ENTRY);
+    expect(resolveCloudPreviewLink('c', link)).toEqual(expected);
+    expect(resolveCloudPreviewLink(null, link)).toBeNull();
+  });
+
+  it('changes only when the preview does', () => {
+    registerCloudPreview('c', ENTRY);
+    const revision = cloudPreviewRevision();
+    registerCloudPreview('c', { ...ENTRY });
+    unregisterCloudPreview('c', 'https://other.example/');
+    expect(cloudPreviewRevision()).toBe(revision);
+    expect(resolveCloudPreviewLink('c', CLOUD_PREVIEW_LINK)).not.toBeNull();
+  });
+
+  describe('as a view draws it', () => {
+    const openPreview = vi.fn();
+    beforeEach(() => openPreview.mockClear());
+
+    it('follows the preview of its conversation', async () => {
+      render(
+        <CloudPreviewLinkProvider conversationId="c" openPreview={openPreview}>
+          <Links />
+        </CloudPreviewLinkProvider>,
+      );
+      const button = screen.getByRole('button', { name: 'Open preview' });
+      await act(async () => registerCloudPreview('c', ENTRY));
+      expect(button.textContent).toBe(`${LABEL} ${PREVIEW}/`);
+      button.click();
+      expect(openPreview).toHaveBeenCalledWith(CLOUD_PREVIEW_LINK);
+    });
+
+    it('is none outside of conversations', () => {
+      render(<Links />);
+      screen.getByRole('button', { name: 'No link' }).click();
+      expect(openPreview).not.toHaveBeenCalled();
+    });
+  });
+});

@@ -1,0 +1,221 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract/project-source';
+import type { Conversation } from '../cloud/conversations/conversation';
+import { runtimeHandoffClient } from '../cloud/handoff/runtime-handoff-client';
+import { normalizeProject } from '../cloud/projects/project';
+import { reply, stubService } from '../cloud/service-fixture';
+import { loadDeviceIdentity } from '../session/device-identity';
+import { loadAccessRoster } from './access-roster';
+import { verifyAttachmentIntegrity } from './attachment-integrity';
+import {
+  canCancelThroughLocalRuntime,
+  conversationPlacement,
+  conversationWorkspacePath,
+  isLocallyHostedConversation,
+  remoteHostConversationId,
+} from './conversation-placement';
+import { projectQueryKey, seedProjectQuery, writeProjectQuery } from './project-query';
+import { resolveProjectSurface } from './project-surface';
+
+const HERE = {
+  location: 'local',
+  status: 'connected',
+  device_id: 'this-device',
+  runtime_id: 'this-run',
+} as const;
+
+const conversation = (facts: Partial<Conversation> = {}): Conversation => ({
+  id: 'c',
+  title: null,
+  project_id: null,
+  status: 'active',
+  user_id: 'ada',
+  access_role: 'host',
+  host_runtime: HERE,
+  runtime_access: { placement: 'device', can_submit: true },
+  ...facts,
+});
+
+async function beDevice(identity: { device_id: string; origin_runtime_id: string } | null) {
+  const { bridge } = stubService(() => ({}));
+  bridge.answer(
+    PROJECT_SOURCE_IPC.deviceIdentity,
+    () =>
+      identity && {
+        ...identity,
+        suggested_name: 'Desk',
+        platform: 'linux',
+        runtime_generation: null,
+      },
+  );
+  await loadDeviceIdentity(false);
+}
+
+beforeEach(() => beDevice({ device_id: 'this-device', origin_runtime_id: 'this-run' }));
+afterEach(() => vi.unstubAllGlobals());
+
+describe('a conversation works', () => {
+  const LOCAL = { kind: 'local' };
+  const REMOTE = { kind: 'remote', canSubmit: true };
+
+  it.each<[string, Partial<Conversation>, object, isLocallyHosted: boolean]>([
+    ['here', {}, LOCAL, true],
+    [
+      'here, after a restart',
+      { host_runtime: { ...HERE, runtime_id: 'old', status: 'offline' } },
+      LOCAL,
+      false,
+    ],
+    [
+      'in another run on this computer',
+      { host_runtime: { ...HERE, runtime_id: 'other' } },
+      REMOTE,
+      false,
+    ],
+    ['on another computer', { host_runtime: { ...HERE, device_id: 'other' } }, REMOTE, false],
+    ['for a collaborator', { access_role: 'collaborator' }, REMOTE, false],
+    [
+      'for a collaborator of an older service',
+      { access_role: undefined, is_shared: true, user_id: 'bob' },
+      REMOTE,
+      false,
+    ],
+    [
+      'in the cloud',
+      { runtime_access: { placement: 'cloud' } },
+      { kind: 'remote', canSubmit: false },
+      false,
+    ],
+    [
+      'nowhere while it moves',
+      { runtime_access: { placement: 'transitioning' } },
+      { kind: 'transition' },
+      false,
+    ],
+    ['nowhere any more', { status: 'archived' }, LOCAL, false],
+  ])('%s', (_case, facts, placement, isLocallyHosted) => {
+    const record = conversation(facts);
+    expect(conversationPlacement(record, 'ada')).toEqual(placement);
+    expect(isLocallyHostedConversation(record, 'c', 'ada')).toBe(isLocallyHosted);
+  });
+
+  it('elsewhere as long as this computer does not know itself', async () => {
+    await beDevice(null);
+    expect(remoteHostConversationId(conversation())).toBe('c');
+    expect(remoteHostConversationId(conversation({ host_runtime: null }))).toBeNull();
+  });
+
+  it('not here while the cloud may hold it', () => {
+    const status = { conversation_id: 'c', phase: 'provisioning' } as const;
+    runtimeHandoffClient.reconcileAuthorityStatus(status);
+    expect(isLocallyHostedConversation(conversation(), 'c', 'ada')).toBe(false);
+    runtimeHandoffClient.reconcileAuthorityStatus({ ...status, phase: 'idle' });
+    expect(isLocallyHostedConversation(conversation(), 'c', 'ada')).toBe(true);
+  });
+});
+
+it.each([
+  ['host', 'bob', 'run', true],
+  ['collaborator', 'ada', 'run', false],
+  [null, 'ada', 'run', true],
+  [null, 'bob', 'run', false],
+  ['host', 'ada', 'other', false],
+  ['host', 'ada', null, false],
+])('lets role %s stop a turn of %s on runtime %s: %s', (accessRole, owner, session, expected) => {
+  const turn = { accessRole, conversationOwnerId: owner, localSessionId: session };
+  const stops = canCancelThroughLocalRuntime({ ...turn, hostRuntimeId: 'run', accountId: 'ada' });
+  expect(stops).toBe(expected);
+});
+
+it.each([
+  [{ host_runtime: { workspace_path: '/host' } }, '/host'],
+  [{ metadata: { git: { resolved_project_path: ' ', worktree_path: '/tree' } } }, '/tree'],
+  [{}, '/project'],
+])('knows the folder of %j', (facts, path) => {
+  expect(conversationWorkspacePath(conversation(facts), { path: '/project' })).toBe(path);
+});
+
+describe('the project beside a conversation', () => {
+  const previous = resolveProjectSurface({
+    conversationId: 'c',
+    projectId: 'p',
+    projectPath: '/project',
+    scopeKey: 'p',
+    status: 'project',
+  });
+
+  it('stays in sight while it is read again, out of use', () => {
+    const loading = { scopeKey: 'p', status: 'loading', previousSurface: previous } as const;
+    expect(resolveProjectSurface({ ...loading, conversationId: 'c' })).toMatchObject({
+      projectPath: '/project',
+      hasProjectSurface: true,
+      canUseProjectSurfaceActions: false,
+    });
+    expect(resolveProjectSurface({ ...loading, conversationId: 'other' })).toEqual({
+      conversationId: 'other',
+      scopeKey: 'p',
+      status: 'loading',
+      hasProjectSurface: false,
+      canUseProjectSurfaceActions: false,
+    });
+  });
+
+  it('is none without files anywhere', () => {
+    const facts = {
+      conversationId: 'c',
+      projectId: 'p',
+      scopeKey: 'p',
+      status: 'project',
+    } as const;
+    expect(resolveProjectSurface(facts)).toMatchObject({
+      status: 'projectless',
+      canUseProjectSurfaceActions: true,
+    });
+  });
+});
+
+it('asks once for the people of a project, and again after a failure', async () => {
+  const answers = [reply({}, 500), { members: [{ user_id: 'ada' }] }];
+  const { sent } = stubService(() => answers.shift());
+  const load = () => loadAccessRoster('project', 'p', 'invite', 'ada');
+  const failed = load();
+  expect(load()).toBe(failed);
+  await expect(failed).rejects.toThrow('Failed to load project access');
+  expect(await load()).toEqual([{ user_id: 'ada' }]);
+  await load();
+  expect(sent).toHaveLength(2);
+});
+
+it.each([
+  [
+    {
+      size: 3,
+      contentHash: ` ${'BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD'} `,
+    },
+    null,
+  ],
+  [{ size: 4 }, 'Attachment bytes do not match the recorded file size.'],
+  [{ contentHash: 'a'.repeat(63) }, 'The recorded attachment content hash is invalid.'],
+  [{ contentHash: 'a'.repeat(64) }, 'Attachment bytes do not match the recorded content hash.'],
+])('compares bytes with their record: %j', async (record, failure) => {
+  const check = verifyAttachmentIntegrity(new Uint8Array([97, 98, 99]), record);
+  if (failure) await expect(check).rejects.toThrow(failure);
+  else await check;
+});
+
+it('puts a new project over an older read that is still under way', async () => {
+  const client = new QueryClient();
+  const project = (name: string) => normalizeProject({ id: 'p', name });
+  let answer = (_project: object) => {};
+  const reading = client.fetchQuery({
+    queryKey: projectQueryKey('p'),
+    queryFn: () => new Promise((resolve) => (answer = resolve)),
+  });
+  reading.catch(() => {});
+  await writeProjectQuery(client, project('New'));
+  answer(project('Old'));
+  await Promise.allSettled([reading]);
+  seedProjectQuery(client, project('Seed'));
+  expect(client.getQueryData(projectQueryKey('p'))).toMatchObject({ name: 'New' });
+});

@@ -1,0 +1,162 @@
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/core-channels';
+import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
+import { reply, type SentRequest, stubService } from '../cloud/service-fixture';
+import { authSession } from '../session/auth-session';
+import { snapshotOf } from '../session/session-fixture';
+import type { Preferences } from './account-preferences';
+import {
+  codingAgentToAdopt,
+  includedCreditsDefaults,
+  needsIncludedCredits,
+} from './first-defaults';
+import { ReadinessGate } from './readiness-gate';
+
+const READINESS = '/config/credentials/readiness';
+const MODEL = { provider: 'openai', model_id: 'gpt' };
+const readiness = (facts: Partial<CredentialReadiness> = {}): CredentialReadiness => ({
+  onboarding_complete: false,
+  providers: [],
+  default_model_selection: MODEL,
+  model_catalog: [],
+  ...facts,
+});
+const subscribed = readiness({ machine: { codex: { subscription_connected: true } } });
+
+it.each<[string, CredentialReadiness, boolean, wasConnected: boolean | null, isAdopted: boolean]>([
+  ['of a first start', subscribed, false, null, true],
+  ['that has come since', subscribed, true, false, true],
+  ['that the user has chosen against', subscribed, true, true, false],
+  ['that is unknown', readiness(), false, null, false],
+])(
+  'makes the agent of a subscription %s the default: %s',
+  (_case, state, isPersisted, was, isAdopted) => {
+    const preferences = { default_coding_agent: 'claude', default_model_selection: MODEL };
+    const changes = codingAgentToAdopt(state, { preferences, isPersisted }, was);
+    expect(changes).toEqual(isAdopted ? { ...preferences, default_coding_agent: 'codex' } : null);
+  },
+);
+
+it.each<[CredentialReadiness, Preferences, boolean]>([
+  [readiness(), {}, true],
+  [readiness(), { default_funding_mode: 'managed' }, false],
+  [readiness({ onboarding_complete: true }), {}, false],
+  [readiness({ machine: { claude: { valid: true } } }), {}, false],
+  [subscribed, {}, false],
+])('begins on the included credits: %j with %j: %s', (state, preferences, expected) => {
+  expect(needsIncludedCredits(state, preferences)).toBe(expected);
+});
+
+describe('the gate', () => {
+  let sent: SentRequest[];
+  let bridge: ReturnType<typeof stubService>['bridge'];
+  const model = {
+    model_selection: MODEL,
+    model_id: 'gpt',
+    label: 'GPT',
+    provider: 'openai',
+    capabilities: ['chat'],
+  };
+  const credits = {
+    source: 'wallet',
+    available_usd: 0,
+    available_credits: 0,
+    fetched_at: '2026-01-01T00:00:00Z',
+    expires_at: '2026-01-01T00:01:00Z',
+    stale: false,
+    allowed_models: [],
+    included_models: ['gpt'],
+    included_usage: { has_capacity: true },
+  };
+
+  beforeEach(() => {
+    ({ sent, bridge } = stubService(({ path, method }) => {
+      if (path === READINESS) return readiness({ model_catalog: [model] });
+      if (path.startsWith('/managed-inference')) return credits;
+      if (path === '/projects?local_view=true') return [];
+      return { preferences: {}, is_persisted: method === 'PUT' };
+    }));
+    window.history.replaceState(null, '', '/');
+  });
+
+  afterEach(() => {
+    cleanup();
+    vi.unstubAllGlobals();
+  });
+
+  const open = () =>
+    act(async () => {
+      render(
+        <ReadinessGate>
+          <p>The application</p>
+        </ReadinessGate>,
+      );
+    });
+
+  it('never stands before the application, and sets the first defaults once', async () => {
+    await open();
+    screen.getByText('The application');
+    await vi.waitFor(() =>
+      expect(sent.filter(({ method }) => method === 'PUT').map(({ body }) => body)).toEqual([
+        { default_funding_mode: 'managed', default_model_selection: MODEL },
+      ]),
+    );
+    expect(includedCreditsDefaults(readiness(), null)).toEqual({ default_funding_mode: 'managed' });
+  });
+
+  it('waits for the choices of the account before it makes one', async () => {
+    let tell = (_answer: unknown) => {};
+    const told = new Promise((resolve) => {
+      tell = resolve;
+    });
+    ({ sent } = stubService(({ path, method }) => {
+      if (path === READINESS) return subscribed;
+      if (path === '/projects?local_view=true') return [];
+      return method === 'GET' ? told : { preferences: {}, is_persisted: true };
+    }));
+    const puts = () => sent.filter(({ method }) => method === 'PUT').map(({ body }) => body);
+    await open();
+    await vi.waitFor(() => expect(sent.map(({ path }) => path)).toContain(READINESS));
+    expect(puts()).toEqual([]);
+    tell({ preferences: { default_coding_agent: 'claude' }, is_persisted: false });
+    await vi.waitFor(() => expect(puts()).toEqual([{ default_coding_agent: 'codex' }]));
+  });
+
+  it('looks again when a start without the service has found it', async () => {
+    let isAway = true;
+    ({ sent } = stubService(({ path, method }) => {
+      if (isAway) throw new TypeError('Failed to fetch');
+      if (path === READINESS) return subscribed;
+      if (path === '/projects?local_view=true') return [];
+      return { preferences: { default_coding_agent: 'claude' }, is_persisted: method === 'PUT' };
+    }));
+    authSession.applyDesktopSessionSnapshot(snapshotOf({ refreshStatus: 'transient' }));
+    await open();
+    isAway = false;
+    await act(async () => authSession.applyDesktopSessionSnapshot(snapshotOf()));
+    await vi.waitFor(() => expect(sent.map(({ method }) => method)).toContain('PUT'));
+  });
+
+  it('follows a link that came before the page, and those that come after', async () => {
+    const taken = vi.fn((_link?: unknown) => null);
+    bridge.answer(authChannels.consumePendingInviteLink, (token) => (token ? taken(token) : 'a/b'));
+    bridge.answer(authChannels.consumePendingPromptLink, taken);
+    await open();
+    await vi.waitFor(() => expect(window.location.pathname).toBe('/invite/a%2Fb'));
+    const link = { conversationId: 'c', promptId: 'p:1' };
+    act(() => bridge.emit(authChannels.onPromptLink, link));
+    expect(window.location.pathname + window.location.search).toBe('/chat/c?prompt=p%3A1');
+    expect(taken).toHaveBeenLastCalledWith(link);
+  });
+
+  it('offers another try in a browser that could not reach the service', async () => {
+    const answers = [reply({ detail: 'x' }, 500), readiness()];
+    stubService(({ path }) => (path.endsWith('/readiness') ? answers.shift() : {}));
+    vi.stubGlobal('DesktopBridge', undefined);
+    await open();
+    const retry = await screen.findByRole('button', { name: 'Retry' });
+    await act(async () => retry.click());
+    await screen.findByText('The application');
+  });
+});

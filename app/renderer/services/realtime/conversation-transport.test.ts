@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { FakeBridge } from '../../../bridge/fake-bridge';
+import { backendChannels, sidecarChannels } from '../../../shared/channels/core-channels';
+import { stubBridge } from '../session/session-fixture';
+import { ConversationTransportPool } from './conversation-transport-pool';
+
+const MODEL = { provider: 'openai', model_id: 'gpt' };
+
+/** One page has one connection: all tests share the bridge that it was made with. */
+const fake: FakeBridge = stubBridge();
+const { bridge } = fake;
+let pool: ConversationTransportPool;
+
+beforeEach(() => {
+  vi.stubGlobal('DesktopBridge', bridge);
+  // There is no service: a channel is asked for and never confirmed.
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  for (const level of ['info', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+  fake.answer(backendChannels.getStatus, () => ({
+    ready: true,
+    sidecarStatus: 'ready',
+    runtimeConnected: true,
+  }));
+  pool = new ConversationTransportPool();
+});
+
+afterEach(() => {
+  pool.reset();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+describe('a prompt', () => {
+  it('goes to the agent runtime with what is known about it', async () => {
+    const submit = vi.fn((_payload: object) => ({ success: true, actorSequence: 3 }));
+    fake.answer(sidecarChannels.submitPrompt, submit);
+    const transport = pool.get('c');
+    await expect(transport.sendMessage({ message: 'Hi', modelSelection: MODEL })).rejects.toThrow(
+      'No active conversation',
+    );
+    void transport.connect('c');
+    const accepted = await transport.sendMessage({
+      message: 'Hi',
+      modelSelection: MODEL,
+      clientMessageId: 'm',
+    });
+    expect(accepted).toMatchObject({ command_id: 'm', actor_sequence: 3, message_id: null });
+    expect(submit.mock.calls[0]?.[0]).toMatchObject({
+      conversationId: 'c',
+      clientMessageId: 'm',
+      intent: { mode: 'send', expectedActiveCommandId: null },
+      attachmentFilenames: [],
+    });
+  });
+
+  it('stays a draft while the runtime is away', async () => {
+    fake.answer(backendChannels.getStatus, () => {
+      throw new Error('The main process is busy.');
+    });
+    const transport = pool.get('c');
+    void transport.connect('c');
+    await expect(
+      transport.sendMessage({ message: 'Hi', modelSelection: MODEL }),
+    ).rejects.toMatchObject({ kind: 'runtime_admission_unavailable', retryable: true });
+  });
+});
+
+it('tells its views why a turn could not be stopped', async () => {
+  fake.answer(sidecarChannels.cancelConversation, () => ({ success: false, error: '' }));
+  const transport = pool.get('c');
+  const onError = vi.fn();
+  transport.on('error', onError);
+  void transport.connect('c');
+  await expect(transport.cancelGeneration('m')).rejects.toThrow('Failed to cancel conversation');
+  expect(onError).toHaveBeenCalledOnce();
+});
+
+it('hears the agent runtime of its own conversation alone', () => {
+  const transport = pool.get('c');
+  const onDelta = vi.fn();
+  transport.on('answerDelta', onDelta);
+  void transport.connect('c');
+  const delta = { type: 'answer.delta', message_id: 'a', content: 'Hel' };
+  fake.emit(sidecarChannels.onEvent, { ...delta, conversation_id: 'other' });
+  fake.emit(sidecarChannels.onEvent, { ...delta, conversation_id: 3 });
+  fake.emit(sidecarChannels.onEvent, { ...delta, conversation_id: 'c' });
+  fake.emit(sidecarChannels.onEvent, { conversation_id: 'c', type: 'sidecar.permission_request' });
+  expect(onDelta.mock.calls).toEqual([[{ conversationId: 'c', messageId: 'a', content: 'Hel' }]]);
+});
+
+it('does not keep a view waiting for a channel that is not confirmed', async () => {
+  vi.useFakeTimers();
+  const transport = pool.get('c');
+  const first = transport.connect('c');
+  expect(transport.connect('c')).toBe(first);
+  const second = transport.connect('d');
+  await first;
+  const settled = vi.fn();
+  void second.then(settled);
+  await vi.advanceTimersByTimeAsync(4999);
+  expect(settled).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(settled).toHaveBeenCalled();
+});
+
+describe('a shared transport', () => {
+  it('outlives a view that is rebuilt, and ends after the last one', async () => {
+    vi.useFakeTimers();
+    const transport = pool.get('c');
+    pool.retain('c', transport);
+    pool.release('c', transport);
+    pool.retain('c', transport);
+    await vi.runOnlyPendingTimersAsync();
+    expect(pool.get('c')).toBe(transport);
+    pool.release('c', transport);
+    pool.release('c', transport);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(pool.get('c')).not.toBe(transport);
+  });
+
+  it('is not counted for whoever holds an older one', async () => {
+    vi.useFakeTimers();
+    const older = pool.get('c');
+    pool.reset();
+    const transport = pool.get('c');
+    pool.retain('c', transport);
+    pool.release('c', older);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(pool.get('c')).toBe(transport);
+  });
+});

@@ -1,0 +1,167 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { FakeBridge } from '../../../bridge/fake-bridge';
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract/project-source';
+import { authChannels } from '../../../shared/channels/core-channels';
+import { apiFetch, apiJson } from './api-fetch';
+import { authSession } from './auth-session';
+import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+
+const DEVICE = {
+  device_id: 'device-1',
+  suggested_name: 'Desk',
+  platform: 'linux',
+  origin_runtime_id: null,
+  runtime_generation: null,
+};
+
+let bridge: FakeBridge;
+let replies: Response[];
+const request = vi.fn(async (_url: string, _request: RequestInit) => {
+  const reply = replies.shift();
+  if (!reply) throw new TypeError('Failed to fetch');
+  return reply;
+});
+
+const reply = (body: unknown, status = 200) =>
+  new Response(typeof body === 'string' ? body : JSON.stringify(body), { status });
+
+const sentHeaders = (call: number) => new Headers(request.mock.calls[call]?.[1].headers);
+const sentTokens = () =>
+  request.mock.calls.map((_, call) => sentHeaders(call).get('Authorization'));
+
+beforeEach(() => {
+  bridge = stubBridge();
+  bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => DEVICE);
+  authSession.applyDesktopSessionSnapshot(snapshotOf());
+  replies = [];
+  request.mockClear();
+  vi.stubGlobal('fetch', request);
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+describe('what is sent', () => {
+  it.each([
+    ['/projects?local_view=true', 'http://localhost:8000/projects?local_view=true', 'device-1'],
+    ['/chat/other', 'http://localhost:8000/chat/other', null],
+    ['https://files.example/a', 'https://files.example/a', null],
+  ])('%s', async (path, url, device) => {
+    replies.push(reply([]));
+    await apiFetch(path);
+    expect(request.mock.calls[0]?.[0]).toBe(url);
+    expect(sentHeaders(0).get('X-Vostrel-Device-Id')).toBe(device);
+    expect(sentHeaders(0).get('Authorization')).toBe('Bearer token-1');
+    expect(request.mock.calls[0]?.[1].credentials).toBe('include');
+  });
+
+  it('names no device that the main process does not know', async () => {
+    bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => null);
+    replies.push(reply([]));
+    await apiFetch('/projects/capabilities', { headers: { 'X-Vostrel-Device-Id': 'guess' } });
+    expect(sentHeaders(0).has('X-Vostrel-Device-Id')).toBe(false);
+  });
+
+  it('is nothing when the caller gave up while the device was asked for', async () => {
+    bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => new Promise(() => {}));
+    await expect(apiFetch('/projects', { timeoutMs: 5 })).rejects.toThrow();
+    expect(request).not.toHaveBeenCalled();
+  });
+});
+
+describe('a refused token', () => {
+  it('is renewed once for all who were refused with it', async () => {
+    let renewals = 0;
+    bridge.answer(authChannels.reportUnauthorized, () => {
+      renewals++;
+      return snapshotOf({ accessToken: 'token-2', generation: 2 });
+    });
+    replies.push(reply({}, 401), reply({}, 401), reply({}), reply({}, 401));
+    const answers = await Promise.all([apiFetch('/one'), apiFetch('/two')]);
+    expect(answers.map(({ status }) => status)).toEqual([200, 401]);
+    expect(renewals).toBe(1);
+    expect(sentTokens()).toEqual([1, 1, 2, 2].map((token) => `Bearer token-${token}`));
+  });
+
+  it('is an answer like any other without a session', async () => {
+    vi.spyOn(console, 'info').mockImplementation(() => {});
+    replies.push(reply({}, 401));
+    expect((await apiFetch('/auth/providers', { skipAuth: true })).status).toBe(401);
+    expect(sentTokens()).toEqual([null]);
+    expect(request).toHaveBeenCalledTimes(1);
+  });
+
+  it('says when the sign-in can be renewed again', async () => {
+    bridge.answer(authChannels.reportUnauthorized, () =>
+      snapshotOf({ refreshStatus: 'transient', retryAt: 42 }),
+    );
+    replies.push(reply({}, 401));
+    await expect(apiFetch('/one')).rejects.toMatchObject({
+      name: 'TransientAuthenticationError',
+      retryAt: 42,
+      retryable: true,
+    });
+  });
+
+  it('never has its request sent again in the name of the next account', async () => {
+    bridge.answer(authChannels.reportUnauthorized, () =>
+      snapshotOf({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
+    );
+    replies.push(reply({}, 401), reply({}));
+    expect((await apiFetch('/chat/conversations', { method: 'POST' })).status).toBe(401);
+    expect(sentTokens()).toEqual(['Bearer token-1']);
+  });
+});
+
+describe('an old token', () => {
+  beforeEach(() => {
+    authSession.applyDesktopSessionSnapshot(snapshotOf({ expiresAt: null }));
+  });
+
+  it('is renewed before anything is sent', async () => {
+    bridge.answer(authChannels.acquireAccessToken, () => snapshotOf({ accessToken: 'token-2' }));
+    replies.push(reply({}));
+    await apiFetch('/one');
+    expect(sentTokens()).toEqual(['Bearer token-2']);
+  });
+
+  it('is still tried when there is no other', async () => {
+    bridge.answer(authChannels.acquireAccessToken, () =>
+      snapshotOf({ refreshStatus: 'transient' }),
+    );
+    replies.push(reply({}));
+    await apiFetch('/one');
+    expect(sentTokens()).toEqual(['Bearer token-1']);
+  });
+
+  it('is not replaced by the token of another account', async () => {
+    bridge.answer(authChannels.acquireAccessToken, () =>
+      snapshotOf({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
+    );
+    await expect(apiFetch('/one', { method: 'DELETE' })).rejects.toThrow('Account changed');
+    expect(request).not.toHaveBeenCalled();
+  });
+});
+
+it('sends without a token when nobody is signed in', async () => {
+  authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+  replies.push(reply({}));
+  await apiFetch('/one');
+  expect(sentTokens()).toEqual([null]);
+});
+
+it.each([
+  [{ error: 'Taken.' }, 409, 'Taken.', undefined],
+  [{ detail: { message: 'Gone.', code: 'gone' } }, 404, 'Gone.', 'gone'],
+  [{ error: { message: 'No.', error_code: 'nope' } }, 400, 'No.', 'nope'],
+  [{ error: '' }, 400, 'HTTP 400: ', undefined],
+  [{ detail: [{ message: 'In a list.' }] }, 422, 'HTTP 422: ', undefined],
+  ['<html>', 500, 'HTTP 500: ', undefined],
+])('reads the refusal %j', async (body, status, message, code) => {
+  replies.push(reply(body, status));
+  await expect(apiJson('/one')).rejects.toMatchObject({
+    name: 'ApiResponseError',
+    message,
+    status,
+    code,
+  });
+});

@@ -1,0 +1,66 @@
+import type { AuthErrorProvider } from '../../../shared/auth-error';
+import type { AuthUser } from '../../../shared/desktop-session';
+import { apiFetch, apiJson, jsonRequest } from './api-fetch';
+import { authSession } from './auth-session';
+
+/** Which sign-ins the service offers. */
+export type LoginProviders = Record<AuthErrorProvider, boolean>;
+
+export interface UserAnswer {
+  user: AuthUser;
+  [field: string]: unknown;
+}
+
+/** Proves the window's right to its realtime channels. */
+export interface CentrifugoTokenAnswer {
+  token: string;
+  catalog_channel?: string | null;
+  [field: string]: unknown;
+}
+
+/** A record that the service extends without asking: read what you know, carry the rest. */
+type ServiceAnswer = Record<string, unknown>;
+
+const PREFERENCES = '/auth/me/preferences';
+
+export const authApi = {
+  getProviders: () => apiJson<LoginProviders>('/auth/providers', { skipAuth: true }),
+
+  startOAuth: (request: object) =>
+    apiJson<{ authorization_url: string }>('/auth/oauth/start', {
+      ...jsonRequest('POST', request),
+      skipAuth: true,
+    }),
+
+  startLinkOAuth: (request: object) =>
+    apiJson<ServiceAnswer>('/auth/oauth/link/start', jsonRequest('POST', request)),
+
+  getLoginMethods: () => apiJson<ServiceAnswer>('/auth/me/login-methods'),
+
+  me: () => apiJson<UserAnswer>('/auth/me'),
+
+  async updateMe(changes: object): Promise<UserAnswer> {
+    const answer = await apiJson<UserAnswer>('/auth/me', jsonRequest('PATCH', changes));
+    authSession.updateUser(answer.user);
+    return answer;
+  },
+
+  getMyPreferences: (signal?: AbortSignal) => apiJson<ServiceAnswer>(PREFERENCES, { signal }),
+
+  updateMyPreferences: (preferences: object, signal?: AbortSignal) =>
+    apiJson<ServiceAnswer>(PREFERENCES, { ...jsonRequest('PUT', preferences), signal }),
+
+  async logout(): Promise<void> {
+    const response = await apiFetch('/auth/logout', { method: 'POST', skipAuth: true });
+    if (!response.ok) {
+      throw new Error(`Authentication logout returned HTTP ${response.status}.`);
+    }
+    authSession.clear();
+  },
+
+  getCentrifugoToken: () =>
+    apiJson<CentrifugoTokenAnswer>('/auth/centrifugo-token', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+    }),
+};

@@ -1,0 +1,61 @@
+import { act, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/core-channels';
+import { AuthProvider, useAuth } from './auth-provider';
+import { authSession } from './auth-session';
+import { useOnAuthRecovered } from './on-auth-recovered';
+import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+
+function Status() {
+  const { status, user } = useAuth();
+  return <p>{`${status} ${user?.id ?? 'nobody'}`}</p>;
+}
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  authSession.clear();
+});
+
+it('follows the main process from its first word to the last', async () => {
+  const { answer, emit, listenerCount } = stubBridge();
+  answer(authChannels.bootstrapSession, () => snapshotOf(SIGNED_OUT));
+  answer(authChannels.getSession, () => snapshotOf(SIGNED_OUT));
+  answer(authChannels.logout, () => snapshotOf(SIGNED_OUT));
+  const { unmount } = render(
+    <AuthProvider>
+      <Status />
+    </AuthProvider>,
+  );
+  await screen.findByText('unauthenticated nobody');
+  act(() => emit(authChannels.onSessionChanged, snapshotOf()));
+  expect(screen.getByText('authenticated ada')).toBeDefined();
+  unmount();
+  expect(listenerCount(authChannels.onSessionChanged)).toBe(0);
+});
+
+it('is needed by whoever asks for the sign-in', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(() => render(<Status />)).toThrow('useAuth must be used inside AuthProvider');
+});
+
+it('loads again once the same user can be served again', () => {
+  stubBridge();
+  const apply = (changes: Parameters<typeof snapshotOf>[0]) =>
+    act(() => {
+      authSession.applyDesktopSessionSnapshot(snapshotOf(changes));
+    });
+  apply({});
+  const reload = vi.fn();
+  const { unmount } = renderHook(() => useOnAuthRecovered(reload));
+  apply({ refreshStatus: 'transient' });
+  apply({ user: { id: 'bob' } });
+  expect(reload).not.toHaveBeenCalled();
+  apply({ refreshStatus: 'transient', user: { id: 'bob' } });
+  apply({ user: { id: 'bob' } });
+  expect(reload).toHaveBeenCalledTimes(1);
+  window.dispatchEvent(new Event('online'));
+  expect(reload).toHaveBeenCalledTimes(2);
+  unmount();
+  window.dispatchEvent(new Event('online'));
+  expect(reload).toHaveBeenCalledTimes(2);
+});

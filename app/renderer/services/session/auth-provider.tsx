@@ -1,0 +1,95 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import type { AuthErrorProvider } from '../../../shared/auth-error';
+import { authApi } from './auth-api';
+import { type AuthState, authSession } from './auth-session';
+import { keepSessionAlive } from './keep-session-alive';
+import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
+
+const desktopAuth = () => window.DesktopBridge?.auth;
+
+const actions = {
+  /** Ends once the browser has the sign-in; who signed in arrives with the session. */
+  async startLogin(provider: AuthErrorProvider): Promise<void> {
+    const auth = desktopAuth();
+    if (auth?.beginLogin) return auth.beginLogin(provider);
+    const { pathname, search } = window.location;
+    const { authorization_url } = await authApi.startOAuth({
+      provider,
+      client_kind: 'web',
+      return_to: (pathname || '/') + search,
+    });
+    window.location.assign(authorization_url);
+  },
+
+  async retryAuthentication(): Promise<void> {
+    const auth = desktopAuth();
+    if (auth?.retrySession) {
+      authSession.applyDesktopSessionSnapshot(await auth.retrySession());
+      return;
+    }
+    authSession.markStatus('unknown');
+    await recoverAuthSession(true);
+  },
+
+  async logout(): Promise<void> {
+    const auth = desktopAuth();
+    if (auth?.logout) authSession.applyDesktopSessionSnapshot(await auth.logout());
+    else await authApi.logout();
+  },
+};
+
+export type Auth = AuthState & typeof actions;
+
+const AuthContext = createContext<Auth | null>(null);
+
+async function findOutWhoIsSignedIn(isMounted: () => boolean): Promise<void> {
+  const user = await bootstrapAuthSession();
+  const { status } = authSession.getLastRefreshState();
+  if (isMounted() && !user && status === 'no_session') authSession.markStatus('unauthenticated');
+}
+
+/** The main process tells of each change; what it was before we listened has to be asked for. */
+function followDesktopSession(): () => void {
+  const auth = desktopAuth();
+  if (!auth?.onSessionChanged) return () => {};
+  let isFollowing = true;
+  const apply = (snapshot: Parameters<typeof authSession.applyDesktopSessionSnapshot>[0]) => {
+    if (isFollowing) authSession.applyDesktopSessionSnapshot(snapshot);
+  };
+  const unsubscribe = auth.onSessionChanged(apply);
+  auth.getSession().then(apply, () => {});
+  return () => {
+    isFollowing = false;
+    unsubscribe();
+  };
+}
+
+/** Mirrors the session into the component tree, and keeps it alive. */
+export function AuthProvider({ children }: { children: ReactNode }) {
+  const [state, setState] = useState(authSession.getState);
+
+  useEffect(() => {
+    let isMounted = true;
+    const unsubscribe = authSession.subscribe(setState);
+    setState(authSession.getState());
+    void findOutWhoIsSignedIn(() => isMounted);
+    const stopFollowing = followDesktopSession();
+    return () => {
+      isMounted = false;
+      unsubscribe();
+      stopFollowing();
+    };
+  }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the session begins anew
+  useEffect(() => keepSessionAlive(), [state.status, state.user]);
+
+  const auth = useMemo(() => ({ ...state, ...actions }), [state]);
+  return <AuthContext value={auth}>{children}</AuthContext>;
+}
+
+export function useAuth(): Auth {
+  const auth = useContext(AuthContext);
+  if (!auth) throw new Error('useAuth must be used inside AuthProvider');
+  return auth;
+}

@@ -1,0 +1,179 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/core-channels';
+import { AuthSessionStore, type AuthState } from './auth-session';
+import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+
+const USER = { id: 'ada', display_name: 'Ada' };
+
+let store: AuthSessionStore;
+let seen: AuthState[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  store = new AuthSessionStore();
+  seen = [];
+  store.subscribe((state) => seen.push(state));
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+describe('in the application', () => {
+  it('tells of what a snapshot changes, but not of a new token alone', () => {
+    store.applyDesktopSessionSnapshot(snapshotOf());
+    expect(seen).toEqual([{ user: USER, status: 'authenticated', reauthenticationReason: null }]);
+
+    const { user } = store.getState();
+    store.applyDesktopSessionSnapshot(
+      snapshotOf({ accessToken: 'token-2', user: { ...USER, plan: 'other' } }),
+    );
+    expect(seen).toHaveLength(1);
+    expect(store.getAccessToken()).toBe('token-2');
+    expect(store.getState().user).toBe(user);
+
+    store.applyDesktopSessionSnapshot(snapshotOf({ refreshStatus: 'transient', retryAt: 5 }));
+    expect(seen).toHaveLength(2);
+    expect(store.getLastRefreshState()).toEqual({ status: 'transient', retryAt: 5 });
+  });
+
+  it('asks the main process by what the caller knows', async () => {
+    const { answer, sent } = stubBridge();
+    answer(authChannels.acquireAccessToken, () => snapshotOf({ generation: 7 }));
+    answer(authChannels.reportUnauthorized, () => snapshotOf({ accessToken: 'token-8' }));
+    answer(authChannels.retrySession, () => snapshotOf({ refreshStatus: 'transient' }));
+
+    expect(await store.refresh()).toBe('token-1');
+    expect(await store.refresh({ force: true })).toBe('token-8');
+    expect(await store.refresh({ force: true, bypassBackoff: true })).toBeNull();
+    expect(sent).toEqual([
+      { channel: 'auth:acquire-access-token', args: [] },
+      { channel: 'auth:report-unauthorized', args: [7] },
+      { channel: 'auth:retry-session', args: [] },
+    ]);
+  });
+
+  it('gives callers at one time one answer, and refused ones one further', async () => {
+    const { answer, sent } = stubBridge();
+    answer(authChannels.acquireAccessToken, () => snapshotOf());
+    answer(authChannels.reportUnauthorized, () => snapshotOf({ accessToken: 'token-2' }));
+    const tokens = await Promise.all([
+      store.refresh(),
+      store.refresh(),
+      store.refresh({ force: true }),
+      store.refresh({ force: true }),
+    ]);
+    expect(tokens).toEqual(['token-1', 'token-1', 'token-2', 'token-2']);
+    expect(sent).toHaveLength(2);
+  });
+
+  it('asks nothing for a session that has ended', async () => {
+    const { sent } = stubBridge();
+    store.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+    expect(await store.refresh({ force: true })).toBeNull();
+    expect(sent).toEqual([]);
+  });
+});
+
+describe('in a browser', () => {
+  const answers: (Response | Error)[] = [];
+  const request = vi.fn(async () => {
+    const answer = answers.shift() ?? new Error('No answer left');
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
+  const json = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
+
+  beforeEach(() => {
+    answers.length = 0;
+    request.mockClear();
+    vi.stubGlobal('fetch', request);
+  });
+
+  it('renews by its cookie, and knows when the token is old', async () => {
+    answers.push(json({ access_token: 'fresh', expires_in: 60 }));
+    expect(await store.refresh()).toBe('fresh');
+    expect(store.getState().status).toBe('authenticated');
+    expect(store.isAccessTokenFresh()).toBe(true);
+    vi.advanceTimersByTime(30_000);
+    expect(store.isAccessTokenFresh()).toBe(false);
+  });
+
+  it('waits longer after each failure, unless the user asks', async () => {
+    const waits = [5, 10, 20, 40, 60, 60];
+    for (const seconds of waits) {
+      answers.push(new TypeError('offline'));
+      expect(await store.refresh()).toBeNull();
+      expect(store.getLastRefreshState()).toEqual({
+        status: 'transient',
+        retryAt: Date.now() + seconds * 1000,
+      });
+      vi.advanceTimersByTime(seconds * 1000 - 1);
+      expect(await store.refresh()).toBeNull();
+      vi.advanceTimersByTime(1);
+    }
+    expect(request).toHaveBeenCalledTimes(waits.length);
+    answers.push(json({}, 503), json({ access_token: 'back', expires_in: 60 }));
+    await store.refresh();
+    expect(await store.refresh({ bypassBackoff: true })).toBe('back');
+  });
+
+  it.each([401, 403])('ends with a refusal (%i) until somebody signs in', async (status) => {
+    store.setSession(USER, 'old', 60);
+    answers.push(json({ detail: 'revoked' }, status), json({ access_token: 'x', expires_in: 60 }));
+    expect(await store.refresh()).toBeNull();
+    expect(store.getState().status).toBe('unauthenticated');
+    expect(store.getLastRefreshState().status).toBe('reauth_required');
+    expect(await store.refresh({ bypassBackoff: true })).toBeNull();
+    store.setSession(USER, 'new', 60);
+    expect(await store.refresh()).toBe('x');
+  });
+
+  it.each([
+    ['no JSON', () => new Response('<html>')],
+    ['no token', () => json({ expires_in: 60 })],
+  ])('takes an answer with %s for a failure', async (_name, answer) => {
+    answers.push(answer());
+    expect(await store.refresh()).toBeNull();
+    expect(await store.refresh()).toBeNull();
+    expect(request).toHaveBeenCalledTimes(1);
+  });
+
+  it('drops a token that arrives after the sign-out', async () => {
+    store.setSession(USER, 'old', 60);
+    let deliver = (_response: Response) => {};
+    const answer = new Promise<Response>((resolve) => {
+      deliver = resolve;
+    });
+    request.mockImplementationOnce(() => answer);
+    const refreshed = store.refresh();
+    const signedOut = store.signOutWithRefreshHeld(async () => store.clear());
+    deliver(json({ access_token: 'late', expires_in: 60 }));
+    await signedOut;
+    expect(await refreshed).toBeNull();
+    expect(store.getAccessToken()).toBeNull();
+  });
+
+  it('goes on renewing after a sign-out that failed', async () => {
+    store.setSession(USER, 'old', 60);
+    const failing = store.signOutWithRefreshHeld(async () => {
+      throw new Error('offline');
+    });
+    await expect(failing).rejects.toThrow('offline');
+    answers.push(json({ access_token: 'next', expires_in: 60 }));
+    expect(await store.refresh()).toBe('next');
+  });
+});
+
+it('keeps the reason for a new sign-in to be read', () => {
+  store.requireReauthentication('Expired.');
+  store.markStatus('unauthenticated');
+  expect(store.getState()).toEqual({
+    user: null,
+    status: 'reauthentication_required',
+    reauthenticationReason: 'Expired.',
+  });
+});

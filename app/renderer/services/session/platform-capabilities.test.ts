@@ -1,0 +1,36 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { applicationChannels } from '../../../shared/channels/core-channels';
+import { platformCapabilities } from './platform-capabilities';
+import { stubBridge } from './session-fixture';
+
+afterEach(() => vi.unstubAllGlobals());
+
+it('reaches the machine through the bridge that is there at the call', async () => {
+  const { publish, settings, credentials, permissions } = platformCapabilities();
+  const ask = () => [
+    settings.githubIntegration(),
+    publish.githubPublishing(),
+    credentials.codexOAuth(),
+    credentials.openRouterOAuth(),
+    permissions.snapshotSource(),
+  ];
+  expect(ask()).toEqual(Array(5).fill(undefined));
+  expect(publish.prepareGithubPublish('p1', 'ada/notes')).toBeUndefined();
+  expect(publish.openProductionUrl('https://notes.example')).toBeUndefined();
+
+  const { answer, sent, bridge } = stubBridge();
+  answer(applicationChannels.openExternal, () => ({ success: true as const }));
+  expect(ask()).toEqual([
+    bridge.githubIntegration,
+    bridge.githubIntegration,
+    bridge.credentials.codexOAuth,
+    bridge.credentials.openRouterOAuth,
+    bridge,
+  ]);
+  await publish.openProductionUrl('https://notes.example');
+  await publish.prepareGithubPublish('p1', 'ada/notes')?.catch(() => {});
+  expect(sent.map(({ args }) => args)).toEqual([
+    ['https://notes.example'],
+    [{ projectId: 'p1', repositoryFullName: 'ada/notes' }],
+  ]);
+});

@@ -1,0 +1,115 @@
+import type { AuthUser } from '../../../shared/desktop-session';
+import { isAuthRejection } from './api-error';
+import { authApi } from './auth-api';
+import { authSession } from './auth-session';
+
+const desktopAuth = () => window.DesktopBridge?.auth;
+
+/** Only a refusal ends the session; a service out of reach leaves the question open. */
+function endOrDoubtSession(error: unknown): null {
+  if (isAuthRejection(error)) authSession.clear();
+  else authSession.markStatus('unknown');
+  return null;
+}
+
+function sessionUnavailable(message: string, error: unknown): null {
+  console.warn(message, error);
+  authSession.markStatus('unknown');
+  return null;
+}
+
+async function loadUser(): Promise<AuthUser | null> {
+  try {
+    const { user } = await authApi.me();
+    authSession.updateUser(user);
+    return user;
+  } catch (error) {
+    return endOrDoubtSession(error);
+  }
+}
+
+/** The token that a sign-in in an ordinary browser brings back; it leaves the address at once. */
+export function takeHashAccessToken(): { accessToken: string; expiresIn: number } | null {
+  const { hash, pathname, search } = window.location;
+  if (hash.length < 2) return null;
+  const fragment = new URLSearchParams(hash.slice(1));
+  const accessToken = fragment.get('access_token');
+  const expiresIn = fragment.get('expires_in');
+  if (!accessToken || !expiresIn) return null;
+  window.history.replaceState(window.history.state, '', pathname + search);
+  return { accessToken, expiresIn: Number(expiresIn) };
+}
+
+const UNKNOWN_USER: AuthUser = {
+  id: '',
+  primary_email: '',
+  display_name: null,
+  avatar_url: null,
+  profession: null,
+};
+
+async function beginSession(accessToken: string, expiresIn: number): Promise<AuthUser | null> {
+  // The profile request takes its token from the session.
+  authSession.setSession(UNKNOWN_USER, accessToken, expiresIn);
+  try {
+    const { user } = await authApi.me();
+    authSession.setSession(user, accessToken, expiresIn);
+    return user;
+  } catch (error) {
+    return endOrDoubtSession(error);
+  }
+}
+
+/** Finds out at the start who is signed in. */
+export async function bootstrapAuthSession(): Promise<AuthUser | null> {
+  const auth = desktopAuth();
+  if (auth?.bootstrapSession) {
+    try {
+      const snapshot = await auth.bootstrapSession();
+      authSession.applyDesktopSessionSnapshot(snapshot);
+      return snapshot.user;
+    } catch (error) {
+      return sessionUnavailable('[auth] desktop session bootstrap unavailable', error);
+    }
+  }
+  const fresh = takeHashAccessToken();
+  if (fresh) return beginSession(fresh.accessToken, fresh.expiresIn);
+  try {
+    return (await authSession.refresh()) ? await loadUser() : null;
+  } catch (error) {
+    return sessionUnavailable('[auth] silent session recovery unavailable', error);
+  }
+}
+
+/** Asks again for a session that is in doubt; `force` also when the next attempt is not due yet. */
+export async function recoverAuthSession(force = false): Promise<void> {
+  const auth = desktopAuth();
+  if (auth?.acquireAccessToken) {
+    try {
+      authSession.applyDesktopSessionSnapshot(
+        await (force ? auth.retrySession() : auth.acquireAccessToken()),
+      );
+    } catch (error) {
+      sessionUnavailable('[auth] desktop session recovery unavailable', error);
+    }
+    return;
+  }
+  let token = authSession.getAccessToken();
+  if (!authSession.isAccessTokenFresh()) {
+    try {
+      token = await authSession.refresh(force ? { force, bypassBackoff: true } : {});
+    } catch (error) {
+      sessionUnavailable('[auth] session recovery unavailable', error);
+      return;
+    }
+  }
+  if (!token) {
+    if (authSession.getLastRefreshState().status === 'no_session') {
+      authSession.markStatus('unauthenticated');
+    }
+  } else if (authSession.getState().user?.id) {
+    authSession.markStatus('authenticated');
+  } else {
+    await loadUser();
+  }
+}

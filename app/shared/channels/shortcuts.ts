@@ -1,0 +1,10 @@
+import { event, signal } from './channel';
+
+export const OPEN_SETTINGS_SHORTCUT_CHANNEL = 'app:open-settings-shortcut';
+export const CLOSE_TAB_SHORTCUT_CHANNEL = 'app:close-tab-shortcut';
+
+/** Where the shortcut was pressed: in the application's own page, or in a page of the in-app browser. */
+export type CloseTabShortcutTarget = 'focused' | 'side-panel';
+
+export const openSettingsShortcut = signal(OPEN_SETTINGS_SHORTCUT_CHANNEL);
+export const closeTabShortcut = event<CloseTabShortcutTarget>(CLOSE_TAB_SHORTCUT_CHANNEL);
