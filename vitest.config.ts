@@ -7,7 +7,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           environment: 'node',
-          include: ['{app,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
+          include: ['{app,base,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
           // Some start processes, which takes its time on a busy machine.
           testTimeout: 30_000,

@@ -147,6 +147,7 @@ const WINDOW_SOURCES = [
   'app/features',
   'app/shared',
   'app/shell/page',
+  'base/common',
   'build',
   'package-lock.json',
   'scripts/build.mjs',

@@ -12,6 +12,7 @@ const CHECKS = [
   { title: 'Types of the main process', command: [tool('tsc'), '-p', 'tsconfig.node.json'] },
   { title: 'Types of the window', command: [tool('tsc'), '-p', 'tsconfig.window.json'] },
   { title: 'Lint and format', command: [tool('biome'), 'check', '--diagnostic-level=error', '.'] },
+  { title: 'Imports', command: [process.execPath, 'scripts/check-imports.mjs'] },
 ];
 
 const run = ([program, ...parameters]) =>

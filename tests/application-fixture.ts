@@ -6,7 +6,7 @@ import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
-import { SETTING } from '../app/shared/setting-names';
+import { SETTING } from '../base/common/setting-names';
 import type { Fault } from '../local/cloud/faults';
 
 const root = join(import.meta.dirname, '..');

@@ -4,7 +4,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { SETTING } from '../app/shared/setting-names';
+import { SETTING } from '../base/common/setting-names';
 
 const root = join(import.meta.dirname, '..');
 const WAIT = { timeout: 40_000, interval: 50 };

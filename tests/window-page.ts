@@ -5,8 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { SETTING } from '../app/shared/setting-names';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../app/shared/window-settings';
+import { SETTING } from '../base/common/setting-names';
 import { startCloudService } from '../local/cloud/cloud-service';
 import { openBrowser } from './browser';
 

@@ -1,4 +1,5 @@
-import { backendChannels, desktopSetupChannels, sidecarChannels } from '../shared/channels/core-channels';
+import { backendChannels, sidecarChannels } from '../shared/channels/backend';
+import { desktopSetupChannels } from '../shared/channels/desktop-setup';
 import type { BridgeEndpoint } from './endpoint';
 import { buildFamily } from './family';
 

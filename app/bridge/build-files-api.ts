@@ -1,9 +1,5 @@
-import {
-  applicationChannels,
-  type FileWatchEvent,
-  fileChannels,
-  fileWatchChannels,
-} from '../shared/channels/core-channels';
+import { applicationChannels } from '../shared/channels/application';
+import { type FileWatchEvent, fileChannels, fileWatchChannels } from '../shared/channels/files';
 import type { BridgeEndpoint } from './endpoint';
 import { buildFamily } from './family';
 import { watch } from './watch-subscription';

@@ -1,7 +1,9 @@
 import { describe, expect, it, vi } from 'vitest';
-import { PROJECT_SOURCE_IPC } from '../features/project-source/contract/project-source';
+import { PROJECT_SOURCE_IPC } from '../features/project-source/contract';
 import { GITHUB_DEVICE_ACTIVATION_URL } from '../features/project-source/contract/device-approval';
-import { backendChannels, fileWatchChannels, loginErrorChannels } from '../shared/channels/core-channels';
+import { loginErrorChannels } from '../shared/channels/auth';
+import { backendChannels } from '../shared/channels/backend';
+import { fileWatchChannels } from '../shared/channels/files';
 import { createFakeBridge } from './fake-bridge';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));

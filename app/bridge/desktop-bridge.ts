@@ -2,18 +2,16 @@ import { buildBrowserWorkspaceApi } from '../features/browser-workspace/bridge/b
 import { buildProjectSourceApi } from '../features/project-source/bridge/build-project-source-api';
 import { buildRuntimeHandoffApis } from '../features/runtime-handoff/bridge/build-runtime-handoff-apis';
 import type { AuthLoginError } from '../shared/auth-error';
-import {
-  applicationChannels,
-  authChannels,
-  credentialChannels,
-  diagnosticsChannels,
-  googleDriveChannels,
-  sessionChannels,
-  updateChannels,
-  windowChannels,
-  wireframePreviewChannels,
-} from '../shared/channels/core-channels';
+import { applicationChannels } from '../shared/channels/application';
+import { authChannels } from '../shared/channels/auth';
+import { credentialChannels } from '../shared/channels/credentials';
+import { diagnosticsChannels } from '../shared/channels/diagnostics';
+import { googleDriveChannels } from '../shared/channels/google-drive';
+import { sessionChannels } from '../shared/channels/session';
 import { closeTabShortcut, openSettingsShortcut } from '../shared/channels/shortcuts';
+import { updateChannels } from '../shared/channels/updates';
+import { windowChannels } from '../shared/channels/window';
+import { wireframePreviewChannels } from '../shared/channels/wireframe-preview';
 import { buildBackendApi } from './build-backend-api';
 import { buildFilesApi } from './build-files-api';
 import type { BridgeEndpoint } from './endpoint';

@@ -1,5 +1,5 @@
 import { type AuthLoginError, parsePendingLoginErrorEnvelope } from '../shared/auth-error';
-import { loginErrorChannels } from '../shared/channels/core-channels';
+import { loginErrorChannels } from '../shared/channels/auth';
 import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
 
 /**

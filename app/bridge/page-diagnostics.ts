@@ -1,4 +1,4 @@
-import { rendererDiagnosticEvent } from '../shared/channels/core-channels';
+import { rendererDiagnosticEvent } from '../shared/channels/diagnostics';
 import {
   isBenignRendererDiagnosticMessage,
   type RendererDiagnosticEvent,

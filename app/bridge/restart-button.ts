@@ -1,4 +1,4 @@
-import { applicationChannels } from '../shared/channels/core-channels';
+import { applicationChannels } from '../shared/channels/application';
 import { RESTART_BUTTON_ID } from '../shared/recovery-page';
 import { ask, type BridgeEndpoint } from './endpoint';
 

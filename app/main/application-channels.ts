@@ -1,6 +1,6 @@
-import { applicationChannels } from '../shared/channels/core-channels';
-import type { IpcResult } from '../shared/ipc-result';
 import { messageOf } from '../../base/common/message-of';
+import { applicationChannels } from '../shared/channels/application';
+import type { IpcResult } from '../shared/ipc-result';
 import type { DesktopShell, ShellOpener } from '../shell';
 import type { WindowGetter } from './window/send-to-renderer';
 

@@ -4,7 +4,7 @@ import {
   type Environment,
   isDevelopmentRun,
   SETTING,
-} from '../shared/setting-names';
+} from '../../base/common/setting-names';
 
 const ANALYTICS_DOMAIN = 'posthog.com';
 const ANALYTICS_WILDCARD = `https://*.${ANALYTICS_DOMAIN}`;

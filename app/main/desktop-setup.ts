@@ -1,5 +1,5 @@
-import { desktopSetupChannels } from '../shared/channels/core-channels';
-import type { DesktopSetupStatus } from '../shared/desktop-setup';
+import type { DesktopSetupStatus } from '../shared/channels/desktop-setup';
+import { desktopSetupChannels } from '../shared/channels/desktop-setup';
 import type { DesktopShell } from '../shell';
 import { sendToRenderer, type WindowGetter } from './window/send-to-renderer';
 

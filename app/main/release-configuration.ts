@@ -3,7 +3,7 @@ import {
   DEV_API_BASE_FALLBACK,
   type Environment,
   SETTING,
-} from '../shared/setting-names';
+} from '../../base/common/setting-names';
 
 export type ReleaseChannel = 'production' | 'staging' | 'development';
 

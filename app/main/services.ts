@@ -1,4 +1,4 @@
-import type { Environment } from '../shared/setting-names';
+import type { Environment } from '../../base/common/setting-names';
 import type { DesktopShell, Unsubscribe } from '../shell';
 import type { BackendLifecycle, BackendLink } from './backend/backend-lifecycle';
 import type { DesktopSetup } from './desktop-setup';

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import { type Environment, isDevelopmentRun, SETTING } from '../shared/setting-names';
+import { type Environment, isDevelopmentRun, SETTING } from '../../base/common/setting-names';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
 import { contentSecurityPolicy } from './content-security-policy';

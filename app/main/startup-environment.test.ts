@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { Environment } from '../shared/setting-names';
+import type { Environment } from '../../base/common/setting-names';
 import { loadStartupEnv } from './startup-environment';
 
 let root: string;

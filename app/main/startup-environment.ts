@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { parseEnv } from 'node:util';
-import { type Environment, isDevelopmentRun, SETTING } from '../shared/setting-names';
+import { type Environment, isDevelopmentRun, SETTING } from '../../base/common/setting-names';
 import {
   optionalTrimmed,
   PACKAGED_BUILD_METADATA_KEYS,

@@ -1,4 +1,5 @@
-import { authChannels, backendChannels } from '../shared/channels/core-channels';
+import { authChannels } from '../shared/channels/auth';
+import { backendChannels } from '../shared/channels/backend';
 import { setupApplicationIpc } from './application-channels';
 import { createBackendLifecycle } from './backend/backend-lifecycle';
 import { createDesktopSetup } from './desktop-setup';

@@ -4,7 +4,7 @@ import {
   DEV_WEBSOCKET_FALLBACK,
   type Environment,
   SETTING,
-} from './setting-names';
+} from '../../base/common/setting-names';
 
 /** What the window must know before its first request; one built page serves every address. */
 export interface WindowSettings {

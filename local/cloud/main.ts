@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { DEV_SERVER_FALLBACK, SETTING } from '../../app/shared/setting-names';
+import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, ownerProof, storedPort } from './data-folder';
 

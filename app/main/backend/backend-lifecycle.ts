@@ -1,5 +1,5 @@
 import { resolveAccountId } from '../../shared/access-token';
-import { backendChannels } from '../../shared/channels/core-channels';
+import { backendChannels } from '../../shared/channels/backend';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
 /** What the lifecycle needs to know of the link to the agent runtime. */

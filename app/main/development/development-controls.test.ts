@@ -1,6 +1,7 @@
 import { PassThrough } from 'node:stream';
 import { expect, it, vi } from 'vitest';
-import { credentialChannels, sidecarChannels } from '../../shared/channels/core-channels';
+import { sidecarChannels } from '../../shared/channels/backend';
+import { credentialChannels } from '../../shared/channels/credentials';
 import { createMemoryShell } from '../../shell/memory';
 import { setupHeadlessOutageControl } from './headless-control';
 import { setupMockedE2eRuntimeIpc } from './mocked-runtime';

@@ -1,7 +1,7 @@
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { z } from 'zod';
-import type { Environment } from '../../shared/setting-names';
+import type { Environment } from '../../../base/common/setting-names';
 import type { ShellApplication, Unsubscribe } from '../../shell';
 import type { WindowGetter } from '../window/send-to-renderer';
 import { isHeadlessControlEnabled } from './switches';

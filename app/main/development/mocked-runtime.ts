@@ -1,12 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import {
-  backendChannels,
-  credentialChannels,
-  sessionChannels,
-  sidecarChannels,
-} from '../../shared/channels/core-channels';
+import type { Environment } from '../../../base/common/setting-names';
+import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
+import { credentialChannels } from '../../shared/channels/credentials';
+import { sessionChannels } from '../../shared/channels/session';
 import type { ServiceRecord } from '../../shared/ipc-result';
-import type { Environment } from '../../shared/setting-names';
 import type { DesktopShell } from '../../shell';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { isMockedE2eRuntimeIpcEnabled } from './switches';

@@ -1,4 +1,4 @@
-import { type Environment, isDevelopmentRun } from '../../shared/setting-names';
+import { type Environment, isDevelopmentRun } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../../shell';
 
 /** Another program drives the application over standard input; the window stays hidden. */

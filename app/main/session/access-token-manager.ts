@@ -1,9 +1,9 @@
-import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
-import type { SessionRefreshStatus } from '../../shared/desktop-session';
 import { messageOf } from '../../../base/common/message-of';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
-import { readRefreshFailure } from '../../shared/refresh-failure';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
+import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
+import type { SessionRefreshStatus } from '../../shared/channels/auth';
+import { readRefreshFailure } from '../../shared/refresh-failure';
 import { redactUrl } from '../release-configuration';
 
 export interface AccessTokenManagerOptions {

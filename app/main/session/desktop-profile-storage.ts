@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
-import type { AuthUser } from '../../shared/desktop-session';
+import type { AuthUser } from '../../shared/channels/auth';
 
 /** Who was signed in last, so that the window can greet them before the network answers. */
 export interface DesktopProfile {

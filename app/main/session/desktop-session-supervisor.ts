@@ -1,12 +1,12 @@
 import { z } from 'zod';
+import { messageOf } from '../../../base/common/message-of';
 import { decodeJwtExpiryMs, tokenIdentity } from '../../shared/access-token';
 import type {
   AuthUser,
   DesktopSessionSnapshot,
   SessionRefreshStatus,
   SessionStatus,
-} from '../../shared/desktop-session';
-import { messageOf } from '../../../base/common/message-of';
+} from '../../shared/channels/auth';
 import {
   type AccessTokenManager,
   type AccessTokenManagerOptions,

@@ -1,4 +1,4 @@
-import { PROJECT_SOURCE_IPC } from '../../features/project-source/contract/project-source';
+import { PROJECT_SOURCE_IPC } from '../../features/project-source/contract';
 import type { ChannelRegistry, Unsubscribe } from '../../shell';
 import type { SessionStorage } from './session-storage';
 

@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { copyFile, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
-import type { ShellSecrets } from '../../shell';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
+import type { ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {
   readStoredRefreshToken(): Promise<string | null>;

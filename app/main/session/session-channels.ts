@@ -1,5 +1,5 @@
-import { authChannels } from '../../shared/channels/core-channels';
-import type { AuthUser } from '../../shared/desktop-session';
+import type { AuthUser } from '../../shared/channels/auth';
+import { authChannels } from '../../shared/channels/auth';
 import type { ChannelRegistry, Unsubscribe } from '../../shell';
 import type { DesktopSessionSupervisor } from './desktop-session-supervisor';
 

@@ -1,4 +1,4 @@
-import type { PromptLinkPayload } from '../../shared/desktop-session';
+import type { PromptLinkPayload } from '../../shared/channels/auth';
 
 const PROMPT_LINK_ID_PATTERN = /^[A-Za-z0-9_.:-]{1,200}$/;
 

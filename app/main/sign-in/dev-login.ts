@@ -1,4 +1,4 @@
-import { type Environment, SETTING } from '../../shared/setting-names';
+import { type Environment, SETTING } from '../../../base/common/setting-names';
 import { optionalTrimmed } from '../release-configuration';
 
 const DEV_AUTH_PROFILES = ['host', 'collaborator'] as const;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { authChannels, loginErrorChannels } from '../../shared/channels/core-channels';
+import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
 import { createMemoryShell } from '../../shell/memory';
 import { parseDeepLink } from './deep-link';
 import { performDevLogin, resolveConfiguredDevAuthProfile } from './dev-login';

@@ -1,12 +1,12 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
+import { messageOf } from '../../../base/common/message-of';
 import type {
   AuthErrorProvider,
   AuthLoginError,
   LoginErrorEnvelope,
 } from '../../shared/auth-error';
-import { authChannels, loginErrorChannels } from '../../shared/channels/core-channels';
-import { messageOf } from '../../../base/common/message-of';
+import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
 import type { DesktopShell, Unsubscribe } from '../../shell';
 import { redactUrl, resolveAppProtocolScheme } from '../release-configuration';
 import type { OAuthTicketPayload } from '../session/desktop-session-supervisor';

@@ -4,7 +4,7 @@ import {
   type Environment,
   isDevelopmentRun,
   SETTING,
-} from '../../shared/setting-names';
+} from '../../../base/common/setting-names';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
   bootstrapsBlankPage,

@@ -1,4 +1,5 @@
-import { applicationChannels, windowChannels } from '../../shared/channels/core-channels';
+import { applicationChannels } from '../../shared/channels/application';
+import { windowChannels } from '../../shared/channels/window';
 import type { DesktopShell, Rectangle, ShellWindow, ThemeSource, Unsubscribe } from '../../shell';
 import { sendToRenderer, type WindowGetter } from './send-to-renderer';
 import {

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { windowChannels } from '../../shared/channels/core-channels';
+import { windowChannels } from '../../shared/channels/window';
 import { createMemoryShell } from '../../shell/memory';
 import { resolveWindowBackdrop, TRANSLUCENT_BACKDROP } from './backdrop';
 import { isCloseTabShortcut } from './close-tab-shortcut';

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
+import { ReadinessGate } from '../account/readiness-gate';
 import { ThemeRoot } from '../kit';
-import { ReadinessGate } from '../services/readiness/readiness-gate';
+import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
 import { SignedInPage } from './signed-in-page';

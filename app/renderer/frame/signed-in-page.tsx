@@ -2,12 +2,16 @@ import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { Folder } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { Button, DotMatrixSpinner, EmptyState, ErrorBanner, Icon, Skeleton } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
-import { Button, DotMatrixSpinner, EmptyState, ErrorBanner, Icon, Skeleton } from '../kit';
-import { navigateTo, routeInviteToken, subscribeToNavigation } from '../services/navigation/route-history';
+import {
+  navigateTo,
+  routeInviteToken,
+  subscribeToNavigation,
+} from '../services/navigation/route-history';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { useAuth } from '../services/session/auth-provider';
 import { useOnAuthRecovered } from '../services/session/on-auth-recovered';

@@ -2,13 +2,10 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { FakeBridge } from '../../bridge/fake-bridge';
 import type { AuthLoginError } from '../../shared/auth-error';
-import {
-  authChannels,
-  diagnosticsChannels,
-  loginErrorChannels,
-  windowChannels,
-} from '../../shared/channels/core-channels';
-import type { DesktopSessionSnapshot } from '../../shared/desktop-session';
+import type { DesktopSessionSnapshot } from '../../shared/channels/auth';
+import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
+import { diagnosticsChannels } from '../../shared/channels/diagnostics';
+import { windowChannels } from '../../shared/channels/window';
 import { authApi } from '../services/session/auth-api';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
+import { withDeadline } from '../../../base/common/deadline';
 import { type AuthErrorProvider, parseAuthLoginError } from '../../shared/auth-error';
 import { formatAuthLoginError } from '../../shared/auth-login-error-message';
-import { withDeadline } from '../../../base/common/deadline';
 import { useAuth } from '../services/session/auth-provider';
 import { platformCapabilities } from '../services/session/platform-capabilities';
 import { clearPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';

@@ -1,6 +1,6 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { authChannels } from '../../shared/channels/core-channels';
+import { authChannels } from '../../shared/channels/auth';
 import { reply, stubService } from '../services/cloud/service-fixture';
 import { TransientAuthenticationError } from '../services/session/api-error';
 import { AuthProvider } from '../services/session/auth-provider';

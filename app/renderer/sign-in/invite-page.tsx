@@ -1,9 +1,9 @@
 import { CircleAlert, MessagesSquare } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { Button, ErrorBanner, Icon, WindowControls, WorkingIndicator } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { InvitePreview } from '../services/cloud/conversations/sharing-requests';
 import { failureText, isUnanswered } from '../services/cloud/errors/failure-text';
-import { Button, ErrorBanner, Icon, WindowControls, WorkingIndicator } from '../kit';
 import { useAuth } from '../services/session/auth-provider';
 import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
 import './invite-page.css';

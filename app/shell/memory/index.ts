@@ -3,7 +3,11 @@
  * plays the user, the page and the system. Each part has, beside what main-process code sees, the
  * controls for that: `emit` and `isHeldBack` raise any event.
  */
-import type { MessageChannel, RequestChannel, SynchronousChannel } from '../../shared/channels/channel';
+import type {
+  MessageChannel,
+  RequestChannel,
+  SynchronousChannel,
+} from '../../shared/channels/channel';
 import { carryValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import { ChannelTable } from '../channel-table';

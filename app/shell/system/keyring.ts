@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { APPLICATION_ID } from '../../shared/setting-names';
+import { APPLICATION_ID } from '../../../base/common/setting-names';
 import { claimSocket } from './claimed-socket';
 
 const SERVICE = `${APPLICATION_ID}.secrets`;

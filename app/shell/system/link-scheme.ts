@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { SETTING } from '../../shared/setting-names';
+import { SETTING } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../application';
 import { afterStart } from './after-start';
 

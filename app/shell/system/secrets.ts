@@ -2,7 +2,10 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../../base/node/private-file';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
 import type { ShellSecrets } from '../system';
 import { readKeyring } from './keyring';
 

@@ -5,7 +5,10 @@ import { createRequire } from 'node:module';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { connect, credsAuthenticator, type NatsConnection } from 'nats';
-import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../../base/node/private-file';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
 
 // Its ES module signs much slower than this one, and whoever is connected waits meanwhile.
 const {

@@ -2,8 +2,10 @@ import { type BridgeEndpoint, listen, type Unsubscribe } from '../../../bridge/e
 import { buildFamily, type Family } from '../../../bridge/family';
 import { watch } from '../../../bridge/watch-subscription';
 import type { ServiceRecord } from '../../../shared/ipc-result';
-import { type GitHubDeviceApproval, PROJECT_SOURCE_IPC, type ProjectWatchEvent } from '../contract/project-source';
+import { PROJECT_SOURCE_IPC } from '../contract';
 import { parseGitHubDeviceApproval } from '../contract/device-approval';
+import type { GitHubDeviceApproval } from '../contract/github';
+import type { ProjectWatchEvent } from '../contract/project-watch';
 import { subscribeGitActionView } from './subscribe-git-action-view';
 
 export type SourceProvider = 'vostrel' | 'github';

@@ -1,7 +1,8 @@
 import { ask, type BridgeEndpoint, listen } from '../../../bridge/endpoint';
 import { openSubscription, type WatchHandle } from '../../../bridge/watch-subscription';
 import type { ServiceRecord } from '../../../shared/ipc-result';
-import { type GitActionViewEvent, PROJECT_SOURCE_IPC } from '../contract/project-source';
+import { PROJECT_SOURCE_IPC } from '../contract';
+import type { GitActionViewEvent } from '../contract/git-actions';
 
 /**
  * The first snapshot can arrive before the answer that names the subscription: the page listens

@@ -1,4 +1,4 @@
-import type { GitHubDeviceApproval } from './project-source';
+import type { GitHubDeviceApproval } from './github';
 
 /** Where GitHub lets a person approve a device; no other address may ever be shown for it. */
 export const GITHUB_DEVICE_ACTIVATION_URL = 'https://github.com/login/device';

@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract/project-source';
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { authSession } from '../session/auth-session';
 import { snapshotOf, stubBridge } from '../session/session-fixture';
 import { API_BASE_URL } from '../session/window-settings';

@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract/project-source';
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import type { Conversation } from '../cloud/conversations/conversation';
 import { runtimeHandoffClient } from '../cloud/handoff/runtime-handoff-client';
 import { normalizeProject } from '../cloud/projects/project';

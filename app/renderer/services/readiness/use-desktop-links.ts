@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { PromptLinkPayload } from '../../../shared/desktop-session';
+import type { PromptLinkPayload } from '../../../shared/channels/auth';
 import { navigateTo } from '../navigation/route-history';
 
 const openInvite = (token: string) => navigateTo(`/invite/${encodeURIComponent(token)}`);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { FakeBridge } from '../../../bridge/fake-bridge';
-import { backendChannels, sidecarChannels } from '../../../shared/channels/core-channels';
+import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
 import { stubBridge } from '../session/session-fixture';
 import { ConversationTransportPool } from './conversation-transport-pool';
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { FakeBridge } from '../../../bridge/fake-bridge';
-import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract/project-source';
-import { authChannels } from '../../../shared/channels/core-channels';
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
+import { authChannels } from '../../../shared/channels/auth';
 import { apiFetch, apiJson } from './api-fetch';
 import { authSession } from './auth-session';
 import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';

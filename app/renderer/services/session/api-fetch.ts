@@ -1,5 +1,5 @@
-import type { DeviceIdentity } from '../../../features/project-source/contract/project-source';
 import { withAbortSignal } from '../../../../base/common/deadline';
+import type { DeviceIdentity } from '../../../features/project-source/contract/checkouts';
 import { readApiError, TransientAuthenticationError } from './api-error';
 import { authSession } from './auth-session';
 import { loadDeviceIdentity } from './device-identity';

@@ -1,5 +1,5 @@
 import type { AuthErrorProvider } from '../../../shared/auth-error';
-import type { AuthUser } from '../../../shared/desktop-session';
+import type { AuthUser } from '../../../shared/channels/auth';
 import { apiFetch, apiJson, jsonRequest } from './api-fetch';
 import { authSession } from './auth-session';
 

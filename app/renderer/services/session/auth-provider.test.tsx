@@ -1,6 +1,6 @@
 import { act, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { authChannels } from '../../../shared/channels/core-channels';
+import { authChannels } from '../../../shared/channels/auth';
 import { AuthProvider, useAuth } from './auth-provider';
 import { authSession } from './auth-session';
 import { useOnAuthRecovered } from './on-auth-recovered';

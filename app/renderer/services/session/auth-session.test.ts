@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { authChannels } from '../../../shared/channels/core-channels';
+import { authChannels } from '../../../shared/channels/auth';
 import { AuthSessionStore, type AuthState } from './auth-session';
 import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
 

@@ -1,12 +1,12 @@
+import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { ForcedSingleFlight } from '../../../../base/common/single-flight';
 import type {
   AuthUser,
   DesktopSessionSnapshot,
   SessionRefreshStatus,
   SessionStatus,
-} from '../../../shared/desktop-session';
-import { nonEmptyText } from '../../../../base/common/non-empty-text';
+} from '../../../shared/channels/auth';
 import { readRefreshFailure } from '../../../shared/refresh-failure';
-import { ForcedSingleFlight } from '../../../../base/common/single-flight';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 

@@ -1,4 +1,4 @@
-import type { DeviceIdentity } from '../../../features/project-source/contract/project-source';
+import type { DeviceIdentity } from '../../../features/project-source/contract/checkouts';
 
 let deviceId: string | null = null;
 let originRuntimeId: string | null = null;

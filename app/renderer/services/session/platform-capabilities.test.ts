@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { applicationChannels } from '../../../shared/channels/core-channels';
+import { applicationChannels } from '../../../shared/channels/application';
 import { platformCapabilities } from './platform-capabilities';
 import { stubBridge } from './session-fixture';
 

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import { createFakeBridge } from '../../../bridge/fake-bridge';
-import type { DesktopSessionSnapshot } from '../../../shared/desktop-session';
+import type { DesktopSessionSnapshot } from '../../../shared/channels/auth';
 
 /** What the main process tells of a session; tests name only what matters to them. */
 export function snapshotOf(changes: Partial<DesktopSessionSnapshot> = {}): DesktopSessionSnapshot {

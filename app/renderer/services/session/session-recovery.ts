@@ -1,4 +1,4 @@
-import type { AuthUser } from '../../../shared/desktop-session';
+import type { AuthUser } from '../../../shared/channels/auth';
 import { isAuthRejection } from './api-error';
 import { authApi } from './auth-api';
 import { authSession } from './auth-session';

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { credentialChannels } from '../../../../shared/channels/core-channels';
+import { credentialChannels } from '../../../../shared/channels/credentials';
 import { cloudApi } from '../cloud-api';
 import { stubService } from '../service-fixture';
 import {

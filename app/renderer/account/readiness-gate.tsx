@@ -1,14 +1,14 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
-import { cloudApi } from '../cloud/cloud-api';
-import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
-import { AppLoader, ErrorBanner } from '../../kit';
-import { isInviteRoute, subscribeToNavigation } from '../navigation/route-history';
-import { useOnAuthRecovered } from '../session/on-auth-recovered';
-import { useAccountPreferences } from './account-preferences';
-import { useDesktopLinks } from './use-desktop-links';
-import { useIncludedCredits } from './use-included-credits';
-import { useProjectFolders } from './use-project-folders';
-import { useSubscriptionAgent } from './use-subscription-agent';
+import { AppLoader, ErrorBanner } from '../kit';
+import { cloudApi } from '../services/cloud/cloud-api';
+import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
+import { isInviteRoute, subscribeToNavigation } from '../services/navigation/route-history';
+import { useAccountPreferences } from '../services/readiness/account-preferences';
+import { useDesktopLinks } from '../services/readiness/use-desktop-links';
+import { useIncludedCredits } from '../services/readiness/use-included-credits';
+import { useProjectFolders } from '../services/readiness/use-project-folders';
+import { useSubscriptionAgent } from '../services/readiness/use-subscription-agent';
+import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
 
 function useReadiness() {
   const [readiness, setReadiness] = useState<CredentialReadiness | null>(null);

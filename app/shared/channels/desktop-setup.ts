@@ -1,3 +1,5 @@
+import { event, request } from './channel';
+
 export type ProviderRuntimePhase = 'Checking' | 'Downloading' | 'Installing' | 'Ready';
 
 export interface ProviderRuntimeProgress {
@@ -16,3 +18,8 @@ export interface DesktopSetupStatus {
   /** A provider is absent until its first report of the current attempt. */
   providers: { claude?: ProviderRuntimeProgress; codex?: ProviderRuntimeProgress };
 }
+
+export const desktopSetupChannels = {
+  getStatus: request<[], DesktopSetupStatus>('desktop-setup:get-status', 0),
+  onStatus: event<DesktopSetupStatus>('desktop-setup:status'),
+};

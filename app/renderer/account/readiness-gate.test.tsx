@@ -1,16 +1,16 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { authChannels } from '../../../shared/channels/core-channels';
-import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
-import { reply, type SentRequest, stubService } from '../cloud/service-fixture';
-import { authSession } from '../session/auth-session';
-import { snapshotOf } from '../session/session-fixture';
-import type { Preferences } from './account-preferences';
+import { authChannels } from '../../shared/channels/auth';
+import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
+import { reply, type SentRequest, stubService } from '../services/cloud/service-fixture';
+import type { Preferences } from '../services/readiness/account-preferences';
 import {
   codingAgentToAdopt,
   includedCreditsDefaults,
   needsIncludedCredits,
-} from './first-defaults';
+} from '../services/readiness/first-defaults';
+import { authSession } from '../services/session/auth-session';
+import { snapshotOf } from '../services/session/session-fixture';
 import { ReadinessGate } from './readiness-gate';
 
 const READINESS = '/config/credentials/readiness';

@@ -1,0 +1,34 @@
+import { event, request, signal } from '../../../shared/channels/channel';
+import type { ServiceRecord } from '../../../shared/ipc-result';
+
+export interface GitHubDeviceApproval {
+  userCode: string;
+  verificationUrl: string;
+  /** Seconds. */
+  expiresIn: number;
+}
+
+const onRequest = (name: string) => request<[request: ServiceRecord], ServiceRecord>(name, 1);
+const onNothing = (name: string) => request<[], ServiceRecord>(name, 0);
+
+/** The connection to GitHub, and its repositories. */
+export const githubChannels = {
+  ensureGitHubRepository: onRequest('project:ensure-github-repo'),
+  syncGitHubRepository: onRequest('project:sync-github-repo'),
+  githubSourceStatus: onNothing('github-integration:source-status'),
+  githubStatus: onNothing('github-integration:status'),
+  githubConnect: onNothing('github-integration:connect'),
+  githubConnectPat: request<[token: string], ServiceRecord>('github-integration:connect-pat', 1),
+  githubCreatePat: onNothing('github-integration:create-pat'),
+  githubSelect: request<[method: string], ServiceRecord>('github-integration:select', 1),
+  githubSelectSourceProvider: request<[provider: string], ServiceRecord>(
+    'github-integration:select-source-provider',
+    1,
+  ),
+  githubSourceProviderChanged: event<unknown>('github-integration:source-provider-changed'),
+  githubDisconnectCommitted: signal('github-integration:disconnect-committed'),
+  githubDeviceApproval: event<unknown>('github-integration:device-approval'),
+  githubDisconnect: request<[method: string], ServiceRecord>('github-integration:disconnect', 1),
+  githubCancel: onNothing('github-integration:cancel'),
+  githubManageRepositories: onNothing('github-integration:manage-repositories'),
+};

@@ -1,0 +1,22 @@
+import { event, request } from '../../../shared/channels/channel';
+import type { IpcResult } from '../../../shared/ipc-result';
+
+export interface ProjectWatchEvent {
+  subscriptionId: string;
+  kind: string;
+  /** Relative to the project; null when the changed entry has no name. */
+  path: string | null;
+}
+
+/** Changes on disk, as they happen. */
+export const projectWatchChannels = {
+  projectWatchSubscribe: request<[projectPath: string], IpcResult<{ subscriptionId: string }>>(
+    'project-watch:subscribe',
+    1,
+  ),
+  projectWatchEvent: event<ProjectWatchEvent>('project-watch:event'),
+  projectWatchUnsubscribe: request<[subscriptionId: string], unknown>(
+    'project-watch:unsubscribe',
+    1,
+  ),
+};

@@ -1,0 +1,47 @@
+import type { IpcResult } from '../ipc-result';
+import { event, request } from './channel';
+
+export const fileChannels = {
+  readFile: request<[path: string], string>('read-file', 1),
+  writeFile: request<[path: string, content: string], void>('write-file', 2),
+  readProjectFileBytes: request<
+    [path: string],
+    IpcResult<{ data: Uint8Array; size: number; modifiedAt: number }>
+  >('file-preview:read-project-bytes', 1),
+  statProjectFile: request<[path: string], IpcResult<{ size: number; modifiedAt: number }>>(
+    'file-preview:stat-project-file',
+    1,
+  ),
+  saveProjectFileAs: request<[path: string, suggestedName: string], IpcResult>(
+    'file-preview:save-project-as',
+    2,
+  ),
+  openProjectFileDefault: request<[path: string], IpcResult>(
+    'file-preview:open-project-default',
+    1,
+  ),
+  saveBytesAs: request<[data: Uint8Array, suggestedName: string], IpcResult>(
+    'file-preview:save-bytes-as',
+    2,
+  ),
+  openBytesDefault: request<[data: Uint8Array, suggestedName: string], IpcResult>(
+    'file-preview:open-bytes-default',
+    2,
+  ),
+  openTerminalAtPath: request<[path: string], IpcResult>('project:open-terminal', 1),
+  openFinderAtPath: request<[path: string], IpcResult>('project:open-finder', 1),
+};
+
+export interface FileWatchEvent {
+  subscriptionId: string;
+  [field: string]: unknown;
+}
+
+export const fileWatchChannels = {
+  subscribe: request<[path: string], IpcResult<{ subscriptionId: string }>>(
+    'file-watch:subscribe',
+    1,
+  ),
+  unsubscribe: request<[subscriptionId: string], unknown>('file-watch:unsubscribe', 1),
+  changed: event<FileWatchEvent>('file-watch:event'),
+};
