@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { setupAsyncQuitGate } from './quit-gate';
-import { runQuitSequence } from './quit-sequence';
+import { closeServices, QUIT_ORDER, SERVICES } from './start';
+import type { Service } from './start/service';
 
 /** The application's side of a quit: `quit()` raises the request again, and passes when not held. */
 function createApplication() {
@@ -74,37 +75,43 @@ describe('the quit gate', () => {
   });
 });
 
-describe('a clean-up step that cannot end', () => {
+describe('a service that cannot end', () => {
   it.each([
     ['fails', () => Promise.reject(new Error('disk full')), 'disk full'],
     ['hangs', () => new Promise<void>(() => {}), 'It did not end within 5 ms.'],
-  ])(
-    'that %s is named, skips the rest, and the application still goes',
-    async (_, close, reason) => {
-      const application = createApplication();
-      const log = { error: vi.fn() };
-      const skipped = vi.fn();
-      const first = vi.fn();
-      const steps = [
-        { name: 'first', close: first },
-        { name: 'broken', close },
-        { name: 'skipped', close: skipped },
-      ];
-      setupAsyncQuitGate({
-        application,
-        log,
-        cleanUp: () => runQuitSequence(steps, { stepMs: 5, allMs: 20 }),
-      });
-      application.quit();
-      await vi.waitFor(() => expect(application.passed).toBe(1));
-      expect(first).toHaveBeenCalledOnce();
-      expect(skipped).not.toHaveBeenCalled();
-      const [text, error] = log.error.mock.calls[0] ?? [];
-      expect(text).toBe('[main] Cleanup failed while quitting');
-      expect(error).toMatchObject({
-        message: 'Closing "broken" failed.',
-        cause: { message: reason },
-      });
-    },
-  );
+  ])('that %s is named, the rest ends, and the application goes', async (_, close, reason) => {
+    const application = createApplication();
+    const log = { error: vi.fn() };
+    const ended = vi.fn();
+    const service = (close: (value: string) => void | Promise<void>) => ({
+      create: () => '',
+      close,
+    });
+    const services = { broken: service(close), last: service(ended) };
+    setupAsyncQuitGate({
+      application,
+      log,
+      cleanUp: () =>
+        closeServices(services, { broken: '', last: 'value' }, ['broken', 'last'], {
+          serviceMs: 5,
+          allMs: 1000,
+        }),
+    });
+    application.quit();
+    await vi.waitFor(() => expect(application.passed).toBe(1));
+    expect(ended).toHaveBeenCalledExactlyOnceWith('value');
+    const [text, error] = log.error.mock.calls[0] ?? [];
+    expect(text).toBe('[main] Cleanup failed while quitting');
+    expect(error).toMatchObject({
+      message: 'Closing "broken" failed.',
+      cause: { message: reason },
+    });
+  });
+});
+
+it('closes every service that can be closed', () => {
+  const closable = Object.entries<Service<unknown, never>>(SERVICES)
+    .filter(([, service]) => service.close)
+    .map(([name]) => name);
+  expect([...QUIT_ORDER].sort()).toEqual(closable.sort());
 });

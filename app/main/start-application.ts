@@ -4,9 +4,7 @@ import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-set
 import type { DesktopShell } from '../shell';
 import { contentSecurityPolicy } from './content-security-policy';
 import { setupAsyncQuitGate } from './quit-gate';
-import { runQuitSequence } from './quit-sequence';
 import { resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
-import { createServices } from './services';
 import { loadStartupEnv, logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
@@ -47,7 +45,7 @@ export async function startApplication(
   let restartRequested = false;
   const headlessShutdown = new AbortController();
   const mainWindow = createMainWindow(shell, join(scriptFolder, 'bridge.js'), env);
-  let closeServices = async () => {};
+  let cleanUp = async () => {};
 
   /** For those who cannot answer a question: the start script, and programs that drive us. */
   const quitWithoutQuestion = () => {
@@ -74,7 +72,7 @@ export async function startApplication(
     application,
     confirm: confirmQuit,
     quiesce: mainWindow.destroy,
-    cleanUp: () => closeServices(),
+    cleanUp: () => cleanUp(),
   });
 
   application.on('window-all-closed', () => {
@@ -96,20 +94,22 @@ export async function startApplication(
     resolvedEnvPath,
     userDataPath,
   });
-  const { quitSteps, setupApplicationChannels, STARTUP_SERVICES } = await import(
-    './startup-services'
-  );
   const apiBaseUrl = resolveApiBaseUrl(env);
-  const context = { shell, env, mainWindow, apiBaseUrl, userDataPath, isPackagedApp };
-  const services = createServices(STARTUP_SERVICES, context);
-  closeServices = () => runQuitSequence(quitSteps(services));
-  setupApplicationChannels(context, {
+  const { closeServices, createServices, QUIT_ORDER, SERVICES } = await import('./start');
+  const services = createServices(SERVICES, {
+    shell,
+    env,
+    mainWindow,
+    apiBaseUrl,
+    userDataPath,
+    isPackagedApp,
     quitWithoutQuestion,
     restart: () => {
       restartRequested = true;
       application.quit();
     },
   });
+  cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
   application.on('activate', () => {
     if (isQuitting()) return;
     if (mainWindow.current()) {

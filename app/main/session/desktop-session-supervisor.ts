@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { createFence } from '../../../base/common/fence';
 import { messageOf } from '../../../base/common/message-of';
 import { decodeJwtExpiryMs, tokenIdentity } from '../../shared/access-token';
 import type {
@@ -172,8 +173,8 @@ export class DesktopSessionSupervisor {
 
   /** Tells whether the session is still the one it is now, and nobody is signing out. */
   private watchSession(): () => boolean {
-    const epoch = this.sessionEpoch;
-    return () => !this.loggingOut && this.sessionEpoch === epoch;
+    const isSameSession = createFence(() => this.sessionEpoch);
+    return () => !this.loggingOut && isSameSession();
   }
 
   private mustSignInAgain(): boolean {

@@ -1,3 +1,4 @@
+import { CleanUps } from '../../../base/common/clean-ups';
 import type { AuthUser } from '../../shared/channels/auth';
 import { authChannels } from '../../shared/channels/auth';
 import type { ChannelRegistry, Unsubscribe } from '../../shell';
@@ -14,7 +15,8 @@ export function setupDesktopSessionIpc(
   channels: ChannelRegistry,
   supervisor: DesktopSessionSupervisor,
 ): Unsubscribe {
-  const removers = [
+  const cleanUps = new CleanUps();
+  cleanUps.add(
     channels.handle(authChannels.getSession, () => supervisor.getSnapshot()),
     channels.handle(authChannels.bootstrapSession, () => supervisor.bootstrap()),
     channels.handle(authChannels.acquireAccessToken, () => supervisor.acquireAccessToken()),
@@ -29,8 +31,6 @@ export function setupDesktopSessionIpc(
       supervisor.updateUser(user);
       return supervisor.getSnapshot();
     }),
-  ];
-  return () => {
-    for (const remove of removers) remove();
-  };
+  );
+  return cleanUps.run;
 }

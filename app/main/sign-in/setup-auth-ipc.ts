@@ -1,5 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
+import { CleanUps } from '../../../base/common/clean-ups';
 import { messageOf } from '../../../base/common/message-of';
 import type {
   AuthErrorProvider,
@@ -82,6 +83,14 @@ export function setupAuthIpc({
     delivered: '[auth-deeplink] delivering invite link to renderer',
   });
   const promptLink = createPendingLink(getMainWindow, authChannels.onPromptLink);
+  const cleanUps = new CleanUps();
+  cleanUps.add(() => {
+    closeActiveServer();
+    pendingLogin = null;
+    pendingLoginError = null;
+    inviteLink.forget();
+    promptLink.forget();
+  });
 
   const closeActiveServer = () => {
     activeServer?.close();
@@ -282,7 +291,7 @@ export function setupAuthIpc({
     console.warn('[auth-deeplink] could not register the link scheme', messageOf(error));
   });
 
-  const removers = [
+  cleanUps.add(
     application.on('open-url', (event, url) => {
       event.preventDefault();
       console.info('[auth-deeplink] open-url event fired');
@@ -312,10 +321,10 @@ export function setupAuthIpc({
           (link.conversationId === expected.conversationId && link.promptId === expected.promptId),
       ),
     ),
-  ];
+  );
   // On Linux no other road brings a link to a running application, packaged or not.
   if (isPackaged || process.platform === 'linux') {
-    removers.push(
+    cleanUps.add(
       application.on('second-launch', (launch) => {
         const link = findLink(launch.arguments);
         if (link) handleDeepLink(link);
@@ -325,12 +334,5 @@ export function setupAuthIpc({
   const ownLink = findLink(commandLine);
   if (ownLink) application.whenReady().then(() => handleDeepLink(ownLink));
 
-  return () => {
-    closeActiveServer();
-    pendingLogin = null;
-    pendingLoginError = null;
-    inviteLink.forget();
-    promptLink.forget();
-    for (const remove of removers) remove();
-  };
+  return cleanUps.run;
 }

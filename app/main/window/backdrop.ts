@@ -1,3 +1,4 @@
+import { CleanUps } from '../../../base/common/clean-ups';
 import type { DesktopShell, Rectangle, ShellWindow, Unsubscribe } from '../../shell';
 
 /** What lies behind the page on macOS. */
@@ -51,9 +52,8 @@ export function installWindowBackdrop(
     window.setVibrancy(next.vibrancy);
   };
   for (const event of ['focus', 'blur', 'resize', 'move', 'show'] as const) window.on(event, apply);
-  const removers = [displays.on('changed', apply), theme.on('changed', apply)];
+  const cleanUps = new CleanUps();
+  cleanUps.add(displays.on('changed', apply), theme.on('changed', apply));
   apply();
-  return () => {
-    for (const remove of removers) remove();
-  };
+  return cleanUps.run;
 }

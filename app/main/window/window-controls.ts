@@ -1,3 +1,4 @@
+import { CleanUps } from '../../../base/common/clean-ups';
 import { applicationChannels } from '../../shared/channels/application';
 import { windowChannels } from '../../shared/channels/window';
 import type { DesktopShell, Rectangle, ShellWindow, ThemeSource, Unsubscribe } from '../../shell';
@@ -44,7 +45,8 @@ export function setupWindowControlIpc(
     boundsBefore = null;
   };
 
-  const removers = [
+  const cleanUps = new CleanUps();
+  cleanUps.add(
     channels.handle(applicationChannels.setThemeSource, (_sender, source) => {
       if (isThemeSource(source)) theme.source = source;
     }),
@@ -67,15 +69,13 @@ export function setupWindowControlIpc(
       return isOnboarding;
     }),
     channels.handle(windowChannels.isFocused, () => getMainWindow()?.isFocused() ?? false),
-  ];
+  );
 
   const window = getMainWindow();
   if (window) {
     const tellFocus = (isFocused: boolean) => () =>
       sendToRenderer(window, windowChannels.onFocusChanged, isFocused);
-    removers.push(window.on('focus', tellFocus(true)), window.on('blur', tellFocus(false)));
+    cleanUps.add(window.on('focus', tellFocus(true)), window.on('blur', tellFocus(false)));
   }
-  return () => {
-    for (const remove of removers) remove();
-  };
+  return cleanUps.run;
 }

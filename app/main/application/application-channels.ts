@@ -1,8 +1,8 @@
-import { messageOf } from '../../base/common/message-of';
-import { applicationChannels } from '../shared/channels/application';
-import type { IpcResult } from '../shared/ipc-result';
-import type { DesktopShell, ShellOpener } from '../shell';
-import type { WindowGetter } from './window/send-to-renderer';
+import { messageOf } from '../../../base/common/message-of';
+import { applicationChannels } from '../../shared/channels/application';
+import type { IpcResult } from '../../shared/ipc-result';
+import type { DesktopShell, ShellOpener } from '../../shell';
+import type { WindowGetter } from '../window/send-to-renderer';
 
 export async function openExternalLink(
   opener: Pick<ShellOpener, 'openUrl'>,

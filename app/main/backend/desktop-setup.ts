@@ -1,7 +1,7 @@
-import type { DesktopSetupStatus } from '../shared/channels/desktop-setup';
-import { desktopSetupChannels } from '../shared/channels/desktop-setup';
-import type { DesktopShell } from '../shell';
-import { sendToRenderer, type WindowGetter } from './window/send-to-renderer';
+import type { DesktopSetupStatus } from '../../shared/channels/desktop-setup';
+import { desktopSetupChannels } from '../../shared/channels/desktop-setup';
+import type { DesktopShell } from '../../shell';
+import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
 export interface DesktopSetup {
   /** A report of the provider runtimes' installation. */

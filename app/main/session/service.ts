@@ -1,0 +1,86 @@
+import { authChannels } from '../../shared/channels/auth';
+import { backendChannels } from '../../shared/channels/backend';
+import type { Unsubscribe } from '../../shell';
+import type { BackendLifecycle, BackendLink } from '../backend/backend-lifecycle';
+import {
+  isDevAuthExecutionMode,
+  performDevLogin,
+  resolveConfiguredDevAuthProfile,
+} from '../sign-in/dev-login';
+import type { Service } from '../start/service';
+import { sendToRenderer } from '../window/send-to-renderer';
+import { desktopProfileStorage } from './desktop-profile-storage';
+import { DesktopSessionSupervisor } from './desktop-session-supervisor';
+import { setupDeviceIdentityIpc } from './device-identity-channel';
+import { createDeviceRegistration } from './device-registration';
+import { createRefreshTokenStorage } from './refresh-token-storage';
+import { setupDesktopSessionIpc } from './session-channels';
+import { SessionStorage } from './session-storage';
+
+export const sessionStorage: Service<SessionStorage> = {
+  create: ({ userDataPath }) => new SessionStorage({ userDataPath }),
+};
+
+export const sessionSupervisor: Service<
+  DesktopSessionSupervisor,
+  { backendLifecycle: BackendLifecycle<BackendLink> }
+> = {
+  create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
+    const { backendLifecycle } = services;
+    const { readStoredRefreshToken, writeStoredRefreshToken } = createRefreshTokenStorage(
+      userDataPath,
+      shell.secrets,
+    );
+    const devProfile = isDevAuthExecutionMode(isPackagedApp, env)
+      ? resolveConfiguredDevAuthProfile(env)
+      : null;
+    return new DesktopSessionSupervisor({
+      apiBaseUrl,
+      ...desktopProfileStorage(userDataPath, apiBaseUrl),
+      readRefreshToken: readStoredRefreshToken,
+      writeRefreshToken: writeStoredRefreshToken,
+      ...(devProfile && {
+        devLogin: () => performDevLogin(devProfile, { apiBaseUrl, isPackaged: isPackagedApp, env }),
+      }),
+      onAccessTokenAssigned: backendLifecycle.handleDesktopAccessTokenAssigned,
+      onAccessTokenChanged: (reason) => {
+        backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {
+          console.error('Failed to propagate refreshed desktop access token:', error);
+        });
+      },
+      onSnapshotChanged: (snapshot) =>
+        sendToRenderer(mainWindow.current(), authChannels.onSessionChanged, snapshot),
+      onReauthenticationRequired: () =>
+        sendToRenderer(mainWindow.current(), backendChannels.onError, {
+          message: 'Authentication expired. Please sign in again.',
+        }),
+    });
+  },
+};
+
+export const sessionRequests: Service<
+  Unsubscribe,
+  { sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create: ({ shell }, { sessionSupervisor }) =>
+    setupDesktopSessionIpc(shell.channels, sessionSupervisor),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const deviceIdentity: Service<
+  Unsubscribe,
+  { sessionStorage: SessionStorage; sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create: ({ shell, apiBaseUrl }, { sessionStorage, sessionSupervisor }) =>
+    setupDeviceIdentityIpc(
+      shell.channels,
+      sessionStorage,
+      createDeviceRegistration({
+        apiBaseUrl,
+        // No agent runtime is linked yet, and without one there is nothing to register.
+        getBackend: () => null,
+        getAccessToken: sessionSupervisor.getAccessToken,
+      }),
+    ),
+  close: (cleanUp) => cleanUp(),
+};

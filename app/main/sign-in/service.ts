@@ -1,0 +1,18 @@
+import type { Unsubscribe } from '../../shell';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { Service } from '../start/service';
+import { setupAuthIpc } from './setup-auth-ipc';
+
+export const signIn: Service<Unsubscribe, { sessionSupervisor: DesktopSessionSupervisor }> = {
+  create: ({ shell, apiBaseUrl, mainWindow }, { sessionSupervisor }) =>
+    setupAuthIpc({
+      shell,
+      apiBaseUrl,
+      getMainWindow: mainWindow.current,
+      focusMainWindow: mainWindow.focus,
+      getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+      onOAuthTicket: (payload) => sessionSupervisor.completeOAuthTicket(payload),
+    }),
+  close: (cleanUp) => cleanUp(),
+};

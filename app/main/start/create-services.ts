@@ -1,0 +1,24 @@
+import type { Service, StartupContext } from './service';
+
+export type Built<Entries> = {
+  readonly [Name in keyof Entries]: Entries[Name] extends Service<infer Value, never>
+    ? Value
+    : never;
+};
+
+/** Builds the services in the order of the list. Asking for one before its turn fails. */
+export function createServices<
+  Entries extends { [Name in keyof Entries]: Service<unknown, Built<Entries>> },
+>(entries: Entries, context: StartupContext): Built<Entries> {
+  const built = new Map<PropertyKey, unknown>();
+  const services = new Proxy({} as Built<Entries>, {
+    get(_target, name) {
+      if (!built.has(name)) throw new Error(`The service "${String(name)}" is not built yet.`);
+      return built.get(name);
+    },
+  });
+  for (const [name, { create }] of Object.entries<Service<unknown, Built<Entries>>>(entries)) {
+    built.set(name, create(context, services));
+  }
+  return services;
+}

@@ -1,0 +1,9 @@
+import type { SERVICES } from './start-order';
+
+/** What ends before the process does, in this order. */
+export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
+  'signIn',
+  'sessionRequests',
+  'deviceIdentity',
+  'backendLifecycle',
+];

@@ -1,0 +1,24 @@
+import type { Environment } from '../../../base/common/setting-names';
+import type { DesktopShell } from '../../shell';
+import type { MainWindow } from '../window/main-window';
+
+/** What every service may build upon. */
+export interface StartupContext {
+  shell: DesktopShell;
+  /** Open since before the services were loaded; its page comes after them. */
+  mainWindow: MainWindow;
+  env: Environment;
+  apiBaseUrl: string;
+  userDataPath: string;
+  isPackagedApp: boolean;
+  restart: () => void;
+  /** For those who drive the application and cannot answer a question. */
+  quitWithoutQuestion: () => void;
+}
+
+/** A long-lived part of the main process, built once; `Needs` names the services it works with. */
+export interface Service<Value, Needs = unknown> {
+  readonly create: (context: StartupContext, services: Needs) => Value;
+  /** A promise is waited for before the next service is closed. */
+  close?(value: Value): void | Promise<void>;
+}

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { CleanUps } from './clean-ups';
+
+it('ends everything once, the last one first, also past a failure', () => {
+  const ended: string[] = [];
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    () => ended.push('first'),
+    () => {
+      throw new Error('broken');
+    },
+  );
+  cleanUps.add(() => ended.push('last'));
+  expect(cleanUps.run).toThrow('broken');
+  expect(ended).toEqual(['last', 'first']);
+  cleanUps.run();
+  expect(ended).toHaveLength(2);
+});
