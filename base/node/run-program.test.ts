@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import { isAlive } from '../../tests/is-alive';
+import { type RunOptions, runProgram } from './run-program';
+
+const shell = (script: string, options?: RunOptions) =>
+  runProgram('/bin/sh', ['-c', script], options);
+
+it('tells status and output, whatever the program makes of its input', async () => {
+  expect(await shell('cat; echo broken >&2; exit 3', { input: 'in' })).toEqual({
+    code: 3,
+    stdout: Buffer.from('in'),
+    stderr: 'broken\n',
+    failure: null,
+    reason: null,
+  });
+  expect(await shell('exit 0', { input: 'x'.repeat(1_000_000) })).toMatchObject({ code: 0 });
+});
+
+it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string, reason: unknown]>(
+  [
+    ['is missing', () => runProgram('no-such-program', []), 'not-started', 'ENOENT'],
+    ['cannot be named', () => runProgram('a\0b', []), 'not-started', 'ERR_INVALID_ARG_VALUE'],
+    ['takes too long', () => shell('sleep 60', { timeoutMs: 50 }), 'timed-out', 'SIGTERM'],
+    [
+      'ignores its end',
+      () => shell('trap "" TERM; while :; do :; done', { timeoutMs: 200 }),
+      'timed-out',
+      'SIGKILL',
+    ],
+    [
+      'is cancelled',
+      () => shell('sleep 60', { signal: AbortSignal.timeout(50) }),
+      'cancelled',
+      'SIGTERM',
+    ],
+    [
+      'is cancelled before',
+      () => shell('exit 0', { signal: AbortSignal.abort() }),
+      'cancelled',
+      null,
+    ],
+    ['dies', () => shell('kill -SEGV $$'), 'killed', 'SIGSEGV'],
+  ],
+)('answers for a program that %s', async (_name, run, failure, reason) => {
+  expect(await run()).toMatchObject({ code: null, failure, reason });
+});
+
+it('keeps the beginning of too much output, and ends the program with all that it started', async () => {
+  const result = await shell('sleep 60 & echo $!; yes', { maxOutputBytes: 10_000 });
+  expect(result).toMatchObject({ failure: 'too-much-output', code: null });
+  expect(result.stdout).toHaveLength(10_000);
+  const [started] = result.stdout.toString().split('\n');
+  await expect.poll(() => isAlive(Number(started))).toBe(false);
+});
+
+it('does not wait for what a program leaves behind', async () => {
+  const result = await shell('sleep 60 & echo $$');
+  expect(result.code).toBe(0);
+  process.kill(-Number(result.stdout.toString()), 'SIGKILL');
+});

@@ -1,0 +1,156 @@
+import { spawn } from 'node:child_process';
+
+export interface RunOptions {
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  /** Written to the program's input, which is then closed; without it the input is empty. */
+  input?: string | Uint8Array;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  /** Of each stream; a program that writes more is ended. */
+  maxOutputBytes?: number;
+}
+
+/** Why a program did not come to its own end. */
+export type RunFailure = 'not-started' | 'timed-out' | 'cancelled' | 'too-much-output' | 'killed';
+
+export interface RunResult {
+  /** The exit status; null when the program did not come to its own end. */
+  code: number | null;
+  stdout: Buffer;
+  stderr: string;
+  failure: RunFailure | null;
+  /** With a failure: the system's own name for it, such as "ENOENT" or "SIGSEGV", where it has one. */
+  reason: string | null;
+}
+
+const USUAL_TIMEOUT_MS = 60_000;
+const USUAL_OUTPUT_BYTES = 16 * 1024 * 1024;
+const PATIENCE_MS = 500;
+/** What a program left running may hold its output open for ever. */
+const SILENCE_AFTER_EXIT_MS = 250;
+
+const NOTHING: RunResult = {
+  code: null,
+  stdout: Buffer.alloc(0),
+  stderr: '',
+  failure: null,
+  reason: null,
+};
+
+/** Keeps the beginning of a stream. */
+class Collected {
+  private readonly chunks: Buffer[] = [];
+  private size = 0;
+
+  constructor(private readonly most: number) {}
+
+  /** False once there was more than may be kept. */
+  add(chunk: Buffer): boolean {
+    const room = this.most - this.size;
+    this.chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
+    this.size = Math.min(this.most, this.size + chunk.length);
+    return chunk.length <= room;
+  }
+
+  all = () => Buffer.concat(this.chunks, this.size);
+}
+
+/**
+ * Runs a program to its end, without a shell, and tells how it went; it never throws. When time,
+ * output or the caller's patience runs out, the program is ended with all that it started.
+ */
+export function runProgram(
+  program: string,
+  parameters: readonly string[],
+  {
+    cwd,
+    env,
+    input,
+    signal,
+    timeoutMs = USUAL_TIMEOUT_MS,
+    maxOutputBytes = USUAL_OUTPUT_BYTES,
+  }: RunOptions = {},
+): Promise<RunResult> {
+  if (signal?.aborted) return Promise.resolve({ ...NOTHING, failure: 'cancelled' });
+  return new Promise((resolve) => {
+    // A process group of its own, so that all of it can be ended.
+    const isGroup = process.platform !== 'win32';
+    const stdio: ('ignore' | 'pipe')[] = [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'];
+    let child: ReturnType<typeof spawn>;
+    try {
+      child = spawn(program, parameters, { cwd, env, detached: isGroup, stdio, windowsHide: true });
+    } catch (error) {
+      // A path with a zero byte, or too many arguments.
+      const { code, message } = error as NodeJS.ErrnoException;
+      resolve({ ...NOTHING, failure: 'not-started', reason: code ?? message });
+      return;
+    }
+    const stdout = new Collected(maxOutputBytes);
+    const stderr = new Collected(maxOutputBytes);
+    let failure: RunFailure | null = null;
+    let killTimer: NodeJS.Timeout | undefined;
+    let silence: NodeJS.Timeout | undefined;
+
+    const send = (name: NodeJS.Signals) => {
+      try {
+        if (isGroup && child.pid) process.kill(-child.pid, name);
+        else child.kill(name);
+      } catch {
+        // Gone already.
+      }
+    };
+    const end = (reason: RunFailure) => {
+      if (failure) return;
+      failure = reason;
+      send('SIGTERM');
+      killTimer = setTimeout(send, PATIENCE_MS, 'SIGKILL');
+    };
+    const cancel = () => end('cancelled');
+    const timer = setTimeout(end, timeoutMs, 'timed-out');
+    signal?.addEventListener('abort', cancel, { once: true });
+
+    let isSettled = false;
+    const settle = (code: number | null, reason: string | null) => {
+      if (isSettled) return;
+      isSettled = true;
+      clearTimeout(timer);
+      clearTimeout(killTimer);
+      clearTimeout(silence);
+      signal?.removeEventListener('abort', cancel);
+      // Those it started may ignore a polite end.
+      if (failure) send('SIGKILL');
+      child.stdout?.destroy();
+      child.stderr?.destroy();
+      resolve({
+        code: failure ? null : code,
+        stdout: stdout.all(),
+        stderr: stderr.all().toString(),
+        failure,
+        reason: failure ? reason : null,
+      });
+    };
+
+    child.stdout?.on('data', (chunk: Buffer) => {
+      silence?.refresh();
+      if (!stdout.add(chunk)) end('too-much-output');
+    });
+    child.stderr?.on('data', (chunk: Buffer) => {
+      silence?.refresh();
+      if (!stderr.add(chunk)) end('too-much-output');
+    });
+    // A program need not read what it is given.
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+    child.once('error', (error: NodeJS.ErrnoException) => {
+      failure ??= 'not-started';
+      settle(null, error.code ?? error.message);
+    });
+    child.once('exit', (code, killedBy) => {
+      if (killedBy) failure ??= 'killed';
+      const finish = () => settle(code, killedBy);
+      child.once('close', finish);
+      silence = setTimeout(finish, SILENCE_AFTER_EXIT_MS);
+    });
+  });
+}
