@@ -4,6 +4,7 @@ import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { readRefreshFailure } from '../../shared/refresh-failure';
+import { SESSION_EXPIRED } from '../../shared/sentences';
 import { redactUrl } from '../release-configuration';
 
 export interface AccessTokenManagerOptions {
@@ -257,7 +258,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
         console.error('[auth] failed to clear rejected desktop refresh token', messageOf(error));
       }
       if (hasEnded()) return ended();
-      return requireReauthentication('Your session has expired. Please sign in again.');
+      return requireReauthentication(SESSION_EXPIRED);
     }
 
     let body: Record<string, unknown> | null;

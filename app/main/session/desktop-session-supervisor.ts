@@ -8,6 +8,7 @@ import type {
   SessionRefreshStatus,
   SessionStatus,
 } from '../../shared/channels/auth';
+import { SESSION_EXPIRED } from '../../shared/sentences';
 import {
   type AccessTokenManager,
   type AccessTokenManagerOptions,
@@ -53,7 +54,6 @@ export interface DesktopSessionSupervisorOptions
 }
 
 const REQUEST_TIMEOUT_MS = 15_000;
-const SESSION_EXPIRED = 'Your session has expired. Please sign in again.';
 const OTHER_ACCOUNT =
   'The saved session belongs to a different account. Please sign in again. ' +
   'Use a separate profile for each development instance.';

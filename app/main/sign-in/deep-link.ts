@@ -1,6 +1,5 @@
 import type { PromptLinkPayload } from '../../shared/channels/auth';
-
-const PROMPT_LINK_ID_PATTERN = /^[A-Za-z0-9_.:-]{1,200}$/;
+import { PROMPT_LINK_ID_PATTERN } from '../../shared/prompt-link-id';
 
 export type DeepLink =
   | { kind: 'return' }

@@ -1,10 +1,9 @@
 import { type Environment, SETTING } from '../../../base/common/setting-names';
+import { isLoopbackUrl } from '../../shared/loopback-url';
 import { optionalTrimmed } from '../release-configuration';
 
 const DEV_AUTH_PROFILES = ['host', 'collaborator'] as const;
 export type DevAuthProfile = (typeof DEV_AUTH_PROFILES)[number];
-
-const LOCAL_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
 /** Only runs of people who develop the application sign in without the browser. */
 export function isDevAuthExecutionMode(isPackaged: boolean, env: Environment = process.env) {
@@ -28,7 +27,7 @@ function assertLocalApiBaseForDevLogin(apiBase: string): void {
   if (!URL.canParse(apiBase)) {
     throw new Error('Local development login requires a valid backend URL.');
   }
-  if (!LOCAL_HOSTS.includes(new URL(apiBase).hostname)) {
+  if (!isLoopbackUrl(apiBase)) {
     throw new Error('Local development login is only available against a local backend.');
   }
 }

@@ -12,6 +12,7 @@ import {
   routeInviteToken,
   subscribeToNavigation,
 } from '../services/navigation/route-history';
+import { LiveRecords } from '../services/realtime/live-records';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { useAuth } from '../services/session/auth-provider';
 import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
@@ -31,44 +32,9 @@ interface ConversationPage {
   total: number;
 }
 
-type LiveField = 'title' | 'running';
-
-/**
- * What the user's channel has told of conversations. A list that was asked for before may arrive
- * after it: the newer word holds.
- */
-class LiveConversations {
+/** With the ids that the shown lists hold. */
+class LiveConversations extends LiveRecords<{ title: string | null; running: boolean }> {
   readonly listed = new Set<string>();
-  private clock = 0;
-  private drawnAt = 0;
-  private timer: ReturnType<typeof setTimeout> | undefined;
-  private readonly told = new Map<string, { at: number; value: unknown }>();
-  private readonly listeners = new Set<() => void>();
-
-  now = () => ++this.clock;
-
-  tell(id: string, field: LiveField, value: unknown): void {
-    this.told.set(`${field}:${id}`, { at: this.now(), value });
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined;
-      this.drawnAt = this.clock;
-      for (const listener of this.listeners) listener();
-    }, STEP_MS);
-  }
-
-  latest<Value>(id: string, field: LiveField, read: Value, readAt: number): Value {
-    const told = this.told.get(`${field}:${id}`);
-    return told && told.at > readAt ? (told.value as Value) : read;
-  }
-
-  subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
-
-  lastDrawn = () => this.drawnAt;
 }
 
 /** Follows the user's channel, and reads the lists again when it cannot tell the whole change. */

@@ -1,7 +1,8 @@
+import { ApiResponseError } from '../session/api-error';
 import { type ApiRequestOptions, apiFetch } from '../session/api-fetch';
 import { readChatApiError, readErrorMessage, throwBackendError } from './errors/chat-api-error';
 
-/** Turns the service's refusal into the error that a screen shows. */
+/** Turns the service's refusal into the `ApiResponseError` that a screen shows. */
 type Refusal = (response: Response) => Promise<never>;
 
 /** The refusal with its code and hints, for screens that act on them. */
@@ -15,7 +16,7 @@ export const withDetails =
 export const withMessage =
   (fallback: string): Refusal =>
   async (response) => {
-    throw new Error(await readErrorMessage(response, fallback));
+    throw new ApiResponseError(await readErrorMessage(response, fallback), response.status);
   };
 
 /** What the service says, with its code where it names one. */
@@ -24,19 +25,19 @@ export const withCode =
   (response) =>
     throwBackendError(response, fallback);
 
-/** Our words and the status: whether a record is gone can be told from a service in trouble. */
+/** Our words, with those that the status has. */
 export const withStatus =
   (text: string): Refusal =>
   async ({ status, statusText }) => {
     // Many services leave the status without words.
-    throw Object.assign(new Error(statusText ? `${text}: ${statusText}` : text), { status });
+    throw new ApiResponseError(statusText ? `${text}: ${statusText}` : text, status);
   };
 
 /** Always the same sentence. */
 export const withSentence =
   (sentence: string): Refusal =>
-  async () => {
-    throw new Error(sentence);
+  async ({ status }) => {
+    throw new ApiResponseError(sentence, status);
   };
 
 /** A path of the service's API: each value becomes one part of it, whatever it holds. */

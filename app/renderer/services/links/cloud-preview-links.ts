@@ -1,6 +1,6 @@
+import { isLoopbackPreviewHost, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import { isCloudPreviewUrl } from './cloud-preview-hosts';
 import { cloudPreviewOf } from './cloud-preview-registry';
-import { isLoopbackPreviewHost, sameLoopbackOrigin } from './loopback-url';
 
 export interface ResolvedPreviewLink {
   url: string;

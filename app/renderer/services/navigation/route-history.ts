@@ -1,3 +1,4 @@
+import { PROMPT_LINK_ID_PATTERN } from '../../../shared/prompt-link-id';
 import { parseAppRoute } from './app-route';
 
 export interface HistoryControls {
@@ -8,7 +9,6 @@ export interface HistoryControls {
 const NAVIGATION_EVENT = 'vostrel:navigation';
 /** The browser does not tell how far one can go back, so each entry carries its number. */
 const INDEX_KEY = '__vostrelHistoryIndex';
-const PROMPT_ID = /^[A-Za-z0-9_.:-]{1,200}$/;
 
 /** A page from a file has no paths of its own: the route then stands after the "#". */
 export const usesHashRouting = () => window.location.protocol === 'file:';
@@ -34,7 +34,7 @@ export const isInviteRoute = () => routeInviteToken() !== null;
 /** The message that the address asks to show in its conversation. */
 export function readRoutePromptId(conversationId: string | null): string | null {
   const id = new URLSearchParams(currentQuery()).get('prompt') ?? '';
-  return conversationId && PROMPT_ID.test(id) ? id : null;
+  return conversationId && PROMPT_LINK_ID_PATTERN.test(id) ? id : null;
 }
 
 export function dispatchNavigationEvent(): void {

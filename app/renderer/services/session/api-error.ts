@@ -1,11 +1,12 @@
-/** The cloud service answered, and refused. */
+/** The cloud service answered, and refused: whatever words a screen has for it, the status is there. */
 export class ApiResponseError extends Error {
-  override readonly name = 'ApiResponseError';
+  override readonly name: string = 'ApiResponseError';
 
   constructor(
     message: string,
     readonly status: number,
     readonly code?: string,
+    readonly retryable?: boolean,
   ) {
     super(message);
   }

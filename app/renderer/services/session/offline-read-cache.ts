@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../../base/common/deadline';
-import { isLoopbackUrl } from '../links/loopback-url';
+import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { authSession } from './auth-session';
 import { currentDeviceId } from './device-identity';
 import {

@@ -1,3 +1,4 @@
+import { ApiResponseError } from '../../session/api-error';
 import type { ChatErrorClassification } from './submission-failure';
 
 export interface ChatApiErrorFacts {
@@ -9,18 +10,16 @@ export interface ChatApiErrorFacts {
   classification?: ChatErrorClassification;
 }
 
-/** The cloud service refused a request; the message is meant for the user. */
-export class ChatApiError extends Error {
+/** A refusal with the service's own hints; the message is meant for the user. */
+export class ChatApiError extends ApiResponseError {
   override readonly name = 'ChatApiError';
-  readonly status: number;
   readonly errorCode: string | null;
-  readonly retryable: boolean;
+  override readonly retryable: boolean;
   readonly suggestedAction: string | null;
   readonly classification?: ChatErrorClassification;
 
   constructor(message: string, facts: ChatApiErrorFacts) {
-    super(message);
-    this.status = facts.status;
+    super(message, facts.status);
     this.errorCode = facts.errorCode ?? null;
     this.retryable = facts.retryable ?? false;
     this.suggestedAction = facts.suggestedAction ?? null;
@@ -66,13 +65,11 @@ export async function readErrorMessage(response: Response, fallback: string): Pr
   return (await readChatApiError(response, fallback)).message;
 }
 
-/** Throws a plain error with what the service told of the refusal. */
+/** Throws what the service told of the refusal, with its code where it names one. */
 export async function throwBackendError(response: Response, fallback: string): Promise<never> {
   const { text, detail, error } = await readRefusal(response);
   const message = text ?? (detail ? asFilledText(detail.message) : asText(error?.message));
   const code = asText(detail?.code) ?? asText(error?.code);
-  throw Object.assign(new Error(message ?? fallback), {
-    ...(code !== null && { code }),
-    ...(typeof detail?.retryable === 'boolean' && { retryable: detail.retryable }),
-  });
+  const retryable = typeof detail?.retryable === 'boolean' ? detail.retryable : undefined;
+  throw new ApiResponseError(message ?? fallback, response.status, code ?? undefined, retryable);
 }

@@ -1,3 +1,4 @@
+import { SERVICE_AWAY } from '../../../../shared/sentences';
 import { TransientAuthenticationError } from '../../session/api-error';
 import { isNetworkError } from './file-preview-error';
 
@@ -7,8 +8,6 @@ export const isUnanswered = (error: unknown): boolean =>
 
 /** What the user reads of a failure: the browser's own words for a lost connection mean nothing. */
 export function failureText(error: unknown, fallback: string): string {
-  if (isUnanswered(error)) {
-    return 'The cloud service cannot be reached. Check your connection and try again.';
-  }
+  if (isUnanswered(error)) return SERVICE_AWAY;
   return (error instanceof Error && error.message) || fallback;
 }

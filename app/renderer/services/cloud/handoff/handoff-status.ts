@@ -1,17 +1,4 @@
-export type RuntimeHandoffPhase =
-  | 'idle'
-  | 'securing'
-  | 'cloud_queued'
-  | 'allocating'
-  | 'restoring'
-  | 'snapshotting'
-  | 'provisioning'
-  | 'starting'
-  | 'syncing'
-  | 'rebinding'
-  | 'active_cloud'
-  | 'resuming_local'
-  | 'failed';
+import type { RuntimeHandoffPhase } from '../../../../shared/runtime-handoff-phase';
 
 /** Which side holds authority over a conversation, as the cloud service decides it. */
 export interface RuntimeHandoffStatus {
