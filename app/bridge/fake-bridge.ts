@@ -1,6 +1,29 @@
+import type { BackendStatus } from '../shared/channels/backend';
 import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { buildDesktopBridge, type DesktopBridge } from './desktop-bridge';
 import type { BridgeEndpoint } from './endpoint';
+
+/** An agent runtime that takes prompts. */
+export const READY_BACKEND: BackendStatus = {
+  ready: true,
+  mode: 'sidecar',
+  runtimeConnected: true,
+  runtimePromptSubmissionAvailable: true,
+  runtimeReconnecting: false,
+  sessionActive: true,
+  sidecarStatus: 'ready',
+  runtimePhase: 'ready',
+  runtimeAttempt: 0,
+  runtimeError: null,
+  runtimeRetryable: false,
+  runtimeReasonCode: null,
+  runtimeNextRetryAt: null,
+  runtimeLastReadyAt: null,
+  hostActionsAvailable: false,
+  hostActionsState: 'idle',
+  hostActionsError: null,
+  hostActionsNextRetryAt: null,
+};
 
 type Handler = (...args: unknown[]) => unknown;
 

@@ -1,7 +1,15 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Environment } from '../../../base/common/setting-names';
-import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
-import { credentialChannels } from '../../shared/channels/credentials';
+import {
+  type BackendStatus,
+  backendChannels,
+  sidecarChannels,
+} from '../../shared/channels/backend';
+import {
+  credentialChannels,
+  type ProviderValidation,
+  type ValidationStatus,
+} from '../../shared/channels/credentials';
 import { sessionChannels } from '../../shared/channels/session';
 import type { ServiceRecord } from '../../shared/ipc-result';
 import type { DesktopShell } from '../../shell';
@@ -20,7 +28,7 @@ interface DriverHooks {
 }
 const hooks = globalThis as DriverHooks;
 
-export function mockedE2eRuntimeStatus(env: Environment = process.env): ServiceRecord {
+export function mockedE2eRuntimeStatus(env: Environment = process.env): BackendStatus {
   return {
     ready: true,
     mode: 'sidecar',
@@ -44,8 +52,8 @@ export function mockedE2eRuntimeStatus(env: Environment = process.env): ServiceR
 }
 
 /** The key's text chooses how its validation ends. */
-function cannedValidation(provider: string, apiKey: string): ServiceRecord {
-  const answer = (status: string, message: string, label: string | null = null) => ({
+function cannedValidation(provider: string, apiKey: string): ProviderValidation {
+  const answer = (status: ValidationStatus, message: string, label: string | null = null) => ({
     provider,
     status,
     is_valid: status === 'valid',

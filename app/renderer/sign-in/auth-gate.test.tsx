@@ -202,20 +202,23 @@ describe('the choice to share diagnostics', () => {
   });
 
   it.each([
-    ['undecided', { share: true, explicit: false }, 0, true],
-    ['undecided', { share: false, explicit: true }, 0, false],
-    ['undecided', { share: true, explicit: true }, 600_001, false],
+    ['unset', { share: true, explicit: false }, 0, true],
+    ['unset', { share: false, explicit: true }, 0, false],
+    ['unset', { share: true, explicit: true }, 600_001, false],
     ['allowed', { share: true, explicit: true }, 0, false],
     ['denied', { share: true, explicit: false }, 0, false],
     ['denied_pending_sync', { share: true, explicit: true }, 0, true],
-  ])('meets %s with %j after %i ms', async (state, { share, explicit }, age, isGranted) => {
-    const setConsent = vi.fn(() => ({}));
-    fake.answer(diagnosticsChannels.getConsent, () => ({ state }));
-    fake.answer(diagnosticsChannels.setConsent, setConsent);
-    recordPendingDiagnosticsOptIn(share, explicit);
-    vi.setSystemTime(Date.now() + age);
-    await openWith({});
-    expect(setConsent).toHaveBeenCalledTimes(isGranted ? 1 : 0);
-    expect(sessionStorage).toHaveLength(0);
-  });
+  ] as const)(
+    'meets %s with %j after %i ms',
+    async (state, { share, explicit }, age, isGranted) => {
+      const setConsent = vi.fn(() => ({}));
+      fake.answer(diagnosticsChannels.getConsent, () => ({ state }));
+      fake.answer(diagnosticsChannels.setConsent, setConsent);
+      recordPendingDiagnosticsOptIn(share, explicit);
+      vi.setSystemTime(Date.now() + age);
+      await openWith({});
+      expect(setConsent).toHaveBeenCalledTimes(isGranted ? 1 : 0);
+      expect(sessionStorage).toHaveLength(0);
+    },
+  );
 });

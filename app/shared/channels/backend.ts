@@ -1,6 +1,30 @@
 import type { IpcResult, ServiceRecord } from '../ipc-result';
 import { event, request, signal } from './channel';
 
+/** Whether agents can work on this computer, and what is in the way. Times are ISO texts. */
+export interface BackendStatus {
+  /** An agent runtime is there and answers. */
+  ready: boolean;
+  mode: string;
+  /** To the cloud service. */
+  runtimeConnected: boolean;
+  runtimePromptSubmissionAvailable: boolean;
+  runtimeReconnecting: boolean;
+  sessionActive: boolean;
+  sidecarStatus: string;
+  runtimePhase: string;
+  runtimeAttempt: number;
+  runtimeError: string | null;
+  runtimeRetryable: boolean;
+  runtimeReasonCode: string | null;
+  runtimeNextRetryAt: string | null;
+  runtimeLastReadyAt: string | null;
+  hostActionsAvailable: boolean;
+  hostActionsState: string;
+  hostActionsError: string | null;
+  hostActionsNextRetryAt: string | null;
+}
+
 export const sidecarChannels = {
   recoverRuntime: request<[], IpcResult>('sidecar:recover-runtime', 0),
   submitPrompt: request<[payload: ServiceRecord], ServiceRecord>('sidecar:submit-prompt', 1),
@@ -30,7 +54,7 @@ export const sidecarChannels = {
 
 export const backendChannels = {
   getTools: request<[], ServiceRecord>('backend:get-tools', 0),
-  getStatus: request<[], ServiceRecord>('backend:status', 0),
+  getStatus: request<[], BackendStatus>('backend:status', 0),
   onError: event<{ message: string }>('backend:error'),
   getPermissionSnapshot: request<[], ServiceRecord>('backend:get-permission-snapshot', 0),
   onPermissionSnapshot: event<ServiceRecord>('backend:permission-snapshot'),
@@ -62,6 +86,6 @@ export const backendChannels = {
   onDisconnect: signal('backend:disconnect'),
   onReconnecting: event<{ attempt: number }>('backend:reconnecting'),
   onReconnected: signal('backend:reconnected'),
-  onRuntimeAvailability: event<ServiceRecord>('backend:runtime-availability'),
+  onRuntimeAvailability: event<BackendStatus>('backend:runtime-availability'),
   onReady: signal('backend:ready'),
 };

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { FakeBridge } from '../../../bridge/fake-bridge';
+import { type FakeBridge, READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
 import { stubBridge } from '../session/session-fixture';
 import { ConversationTransportPool } from './conversation-transport-pool';
@@ -18,11 +18,7 @@ beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation(() => {});
   }
-  fake.answer(backendChannels.getStatus, () => ({
-    ready: true,
-    sidecarStatus: 'ready',
-    runtimeConnected: true,
-  }));
+  fake.answer(backendChannels.getStatus, () => READY_BACKEND);
   pool = new ConversationTransportPool();
 });
 

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { isActorProjectionFrame } from './actor-projection-frame';
 import { readProjectionSignal } from './conversation-events';
 import { promptSubmissionError } from './prompt-submission-error';
@@ -136,8 +137,8 @@ describe('a pushed projection', () => {
   });
 });
 
-const READY = { ready: true, sidecarStatus: 'ready', runtimeConnected: true };
-const MENDING = { ...READY, runtimeConnected: false, runtimePromptSubmissionAvailable: true };
+const READY = READY_BACKEND;
+const MENDING = { ...READY, runtimeConnected: false };
 it.each([
   [READY, {}, true],
   [{ ...READY, sidecarStatus: 'starting' }, { allowLocalCancellation: true }, false],

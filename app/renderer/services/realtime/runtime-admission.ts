@@ -1,3 +1,4 @@
+import type { BackendStatus } from '../../../shared/channels/backend';
 import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
 
 export interface AdmissionOptions {
@@ -7,15 +8,7 @@ export interface AdmissionOptions {
   allowLocalCancellation?: boolean;
 }
 
-/** What is read of the main process's own record of the agent runtime. */
-interface RuntimeStatus {
-  ready?: unknown;
-  sidecarStatus?: unknown;
-  runtimeConnected?: unknown;
-  runtimePromptSubmissionAvailable?: unknown;
-}
-
-export function admitsToRuntime(status: RuntimeStatus | null, options: AdmissionOptions): boolean {
+export function admitsToRuntime(status: BackendStatus | null, options: AdmissionOptions): boolean {
   if (status?.ready !== true || status.sidecarStatus !== 'ready') return false;
   return (
     options.allowLocalCancellation === true ||

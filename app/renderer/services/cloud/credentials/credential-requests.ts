@@ -1,3 +1,8 @@
+import type {
+  ApiKeys,
+  KeyValidation,
+  ProviderValidation,
+} from '../../../../shared/channels/credentials';
 import { read, withStatus } from '../request';
 import { getManagedInferenceCredits } from './credits';
 import type { ProviderAvailability } from './model-selection';
@@ -5,17 +10,7 @@ import {
   type CredentialReadiness,
   type ProviderConfiguration,
   providerAvailabilityFromConfig,
-  type ValidationStatus,
 } from './provider-configuration';
-
-export interface ProviderValidation {
-  provider: string;
-  status: ValidationStatus;
-  is_valid: boolean;
-  message: string;
-  redacted_label: string;
-  checked_at: string;
-}
 
 /** In the order in which they are checked. */
 const API_KEYS = [
@@ -24,8 +19,6 @@ const API_KEYS = [
   { provider: 'google', field: 'google_api_key', label: 'Google Gemini' },
 ] as const;
 
-type ApiKeyField = (typeof API_KEYS)[number]['field'];
-export type ApiKeys = Partial<Record<ApiKeyField, string>>;
 type Validations = Readonly<Record<string, ProviderValidation | undefined>>;
 
 const NO_KEY_STORE = 'Local provider-key storage is only available in the desktop application.';
@@ -64,7 +57,7 @@ async function validateProvider(
     );
   }
   const request = { provider, useSaved, ...(apiKey !== undefined && { apiKey }) };
-  return (await validate(request)) as unknown as ProviderValidation;
+  return validate(request);
 }
 
 /** Nothing is stored unless every key works. */
@@ -74,7 +67,7 @@ async function saveApiKeys(
 ): Promise<ProviderAvailability> {
   const save = bridge()?.saveApiKeys;
   if (!save) throw new Error(NO_KEY_STORE);
-  const checked: Record<string, object> = {};
+  const checked: Record<string, KeyValidation> = {};
   for (const { provider, field, label } of API_KEYS) {
     const apiKey = keys[field]?.trim();
     if (!apiKey) continue;

@@ -102,7 +102,7 @@ describe('API keys', () => {
     service.bridge.answer(credentialChannels.validateProvider, ({ provider }) => ({
       provider,
       is_valid: isValid(provider),
-      status: 'valid',
+      status: 'valid' as const,
       message: 'Unknown key.',
       redacted_label: '…abc',
       checked_at: 'now',

@@ -1,6 +1,6 @@
+import type { ValidationStatus } from '../../../../shared/channels/credentials';
 import type { CatalogModel, ModelSelection, ProviderAvailability } from './model-selection';
 
-export type ValidationStatus = 'unverified' | 'valid' | 'invalid';
 export type ModelDiscoveryStatus = 'unknown' | 'success' | 'cached' | 'empty' | 'failed';
 
 /** What the service knows of the credentials that this computer told it about. */

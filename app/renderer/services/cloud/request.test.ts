@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest';
+import { ApiResponseError } from '../session/api-error';
+import { withCode, withDetails, withMessage, withSentence, withStatus } from './request';
+
+it.each([withDetails, withMessage, withCode, withStatus, withSentence])(
+  'a refusal %o tells its status',
+  async (form) => {
+    const refusal = form('Failed')(Response.json({ detail: 'Gone' }, { status: 410 }));
+    await expect(refusal).rejects.toBeInstanceOf(ApiResponseError);
+    await expect(refusal).rejects.toMatchObject({ status: 410 });
+  },
+);
