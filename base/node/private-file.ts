@@ -1,5 +1,5 @@
-import { randomBytes } from 'node:crypto';
-import { chmod, mkdir, open, rename, rm } from 'node:fs/promises';
+import { chmod, mkdir, rm } from 'node:fs/promises';
+import { writeFileAtomically } from './atomic-file';
 
 const OWNER_ONLY_FOLDER = 0o700;
 const OWNER_ONLY_FILE = 0o600;
@@ -11,24 +11,10 @@ export async function ensurePrivateDirectory(folder: string): Promise<void> {
 }
 
 /** Whole or not at all, whatever happens meanwhile, and readable by its owner only. */
-export async function writePrivateFileAtomically(path: string, text: string): Promise<void> {
-  const suffix = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
-  const temporary = `${path}.tmp-${suffix}`;
-  try {
-    const file = await open(temporary, 'wx', OWNER_ONLY_FILE);
-    try {
-      await file.writeFile(text, 'utf8');
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-    await rename(temporary, path);
-  } catch (error) {
-    await removeFileIfPresent(temporary);
-    throw error;
-  }
-  await chmod(path, OWNER_ONLY_FILE).catch(() => {});
-}
+export const writePrivateFileAtomically = (
+  path: string,
+  content: string | Uint8Array,
+): Promise<void> => writeFileAtomically(path, content, OWNER_ONLY_FILE);
 
 export async function removeFileIfPresent(path: string): Promise<void> {
   await rm(path).catch((error: NodeJS.ErrnoException) => {

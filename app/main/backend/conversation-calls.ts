@@ -1,4 +1,5 @@
 import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../base/node/cloud-request';
 
 export interface ConversationCallOptions {
   apiBaseUrl: string;
@@ -43,9 +44,8 @@ export function createConversationCalls({
   getAccessToken,
   fetchImpl = fetch,
 }: ConversationCallOptions): ConversationCalls {
-  const apiBase = apiBaseUrl.replace(/\/+$/, '');
-  const addressOf = (conversationId: string) =>
-    `${apiBase}/chat/conversations/${encodeURIComponent(conversationId)}`;
+  const pathOf = (conversationId: string) =>
+    `/chat/conversations/${encodeURIComponent(conversationId)}`;
 
   const buildDraftRequestHeaders = (): Record<string, string> => {
     const token = getAccessToken();
@@ -55,11 +55,12 @@ export function createConversationCalls({
   return {
     buildDraftRequestHeaders,
     async fetchConversationForPromptContext(conversationId, signal) {
-      const deadline = AbortSignal.timeout(READ_TIMEOUT_MS);
-      const response = await fetchImpl(addressOf(conversationId), {
-        headers: buildDraftRequestHeaders(),
-        signal: signal ? AbortSignal.any([deadline, signal]) : deadline,
-      });
+      const response = await sendToCloud(
+        apiBaseUrl,
+        pathOf(conversationId),
+        { accessToken: getAccessToken(), timeoutMs: READ_TIMEOUT_MS, signal },
+        fetchImpl,
+      );
       if (response.ok) return (await response.json()) as ConversationRecord;
       console.warn('[prompt-context] Could not fetch conversation for submit-time context.', {
         conversationId,
@@ -69,12 +70,17 @@ export function createConversationCalls({
       return null;
     },
     async updateConversationGitMetadata(conversationId, update) {
-      const response = await fetchImpl(`${addressOf(conversationId)}/metadata`, {
-        method: 'PATCH',
-        headers: { 'Content-Type': 'application/json', ...buildDraftRequestHeaders() },
-        body: JSON.stringify(update),
-        signal: AbortSignal.timeout(WRITE_TIMEOUT_MS),
-      });
+      const response = await sendToCloud(
+        apiBaseUrl,
+        `${pathOf(conversationId)}/metadata`,
+        {
+          method: 'PATCH',
+          body: update,
+          accessToken: getAccessToken(),
+          timeoutMs: WRITE_TIMEOUT_MS,
+        },
+        fetchImpl,
+      );
       if (!response.ok) throw new Error(await readRefusal(response));
       return (await response.json()) as ConversationRecord;
     },

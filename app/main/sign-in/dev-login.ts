@@ -1,7 +1,9 @@
 import { type Environment, SETTING } from '../../../base/common/setting-names';
+import { sendToCloud } from '../../../base/node/cloud-request';
 import { isLoopbackUrl } from '../../shared/loopback-url';
 import { optionalTrimmed } from '../release-configuration';
 
+const REQUEST_TIMEOUT_MS = 15_000;
 const DEV_AUTH_PROFILES = ['host', 'collaborator'] as const;
 export type DevAuthProfile = (typeof DEV_AUTH_PROFILES)[number];
 
@@ -49,11 +51,12 @@ export async function performDevLogin(
   }
   const profile = assertDevAuthProfile(name);
   assertLocalApiBaseForDevLogin(apiBaseUrl);
-  const response = await fetchImpl(`${apiBaseUrl.replace(/\/+$/, '')}/auth/dev-login`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ profile }),
-  });
+  const response = await sendToCloud(
+    apiBaseUrl,
+    '/auth/dev-login',
+    { method: 'POST', body: { profile }, timeoutMs: REQUEST_TIMEOUT_MS },
+    fetchImpl,
+  );
   if (!response.ok) {
     throw new Error(`/auth/dev-login failed: ${response.status} ${await response.text()}`);
   }

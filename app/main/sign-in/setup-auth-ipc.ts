@@ -2,6 +2,7 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import { CleanUps } from '../../../base/common/clean-ups';
 import { messageOf } from '../../../base/common/message-of';
+import { sendToCloud } from '../../../base/node/cloud-request';
 import type {
   AuthErrorProvider,
   AuthLoginError,
@@ -38,6 +39,7 @@ export interface AuthIpcOptions {
   listenTimeoutMs?: number;
 }
 
+const REQUEST_TIMEOUT_MS = 15_000;
 const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
 
@@ -177,21 +179,20 @@ export function setupAuthIpc({
       requestUrl: redactUrl(apiBase + path),
     });
     try {
-      const response = await fetchImpl(apiBase + path, {
-        method: 'POST',
-        headers: {
-          'Content-Type': 'application/json',
-          ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
-        },
-        body: JSON.stringify({
-          provider,
-          client_kind: 'electron',
-          auth_error_contract_version: accessToken ? LINK_CONTRACT : SIGN_IN_CONTRACT,
-          client_session_id: attempt.clientSessionId,
-          ticket_code_challenge: pkceChallenge(attempt.ticketCodeVerifier),
-          electron_callback_url: callbackUrl,
-        }),
-      }).catch(serviceAway);
+      const body = {
+        provider,
+        client_kind: 'electron',
+        auth_error_contract_version: accessToken ? LINK_CONTRACT : SIGN_IN_CONTRACT,
+        client_session_id: attempt.clientSessionId,
+        ticket_code_challenge: pkceChallenge(attempt.ticketCodeVerifier),
+        electron_callback_url: callbackUrl,
+      };
+      const response = await sendToCloud(
+        apiBase,
+        path,
+        { method: 'POST', body, accessToken, timeoutMs: REQUEST_TIMEOUT_MS },
+        fetchImpl,
+      ).catch(serviceAway);
       if (!response.ok) {
         console.error('[auth] begin-login failed', {
           apiBase: loggedBase,

@@ -1,5 +1,4 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
+import { runProgram } from '../../../base/node/run-program';
 import { Emitter } from '../emitter';
 import type { ShellTheme, ThemeSource } from '../system';
 import { afterStart } from './after-start';
@@ -67,8 +66,8 @@ class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
   private async askOnce(): Promise<void> {
     const [program, ...parameters] = PROGRAMS[process.platform] ?? [];
     if (!program) return;
-    const { stdout } = await promisify(execFile)(program, parameters, { timeout: 5000 });
-    this.learn(/dark/i.test(stdout));
+    const { stdout } = await runProgram(program, parameters, { timeoutMs: 5000 });
+    this.learn(/dark/i.test(stdout.toString()));
   }
 }
 

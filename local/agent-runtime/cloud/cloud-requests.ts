@@ -1,3 +1,4 @@
+import { sendToCloud } from '../../../base/node/cloud-request';
 import type { Credentials } from '../credentials';
 
 /** The service answered, and refused. */
@@ -86,22 +87,17 @@ export class CloudRequests {
   }
 
   async #attempt(request: CloudRequest): Promise<Response> {
-    const { method = 'GET', path, body, headers, timeoutMs = 30_000, signal } = request;
-    const limit = AbortSignal.timeout(timeoutMs);
+    const { path, timeoutMs = 30_000, ...options } = request;
+    const { accessToken } = this.#credentials.current;
     try {
-      return await fetch(`${this.baseUrl}${path}`, {
-        method,
-        headers: {
-          Authorization: `Bearer ${this.#credentials.current.accessToken}`,
-          ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
-          ...headers,
-        },
-        body: body === undefined ? undefined : JSON.stringify(body),
+      return await sendToCloud(this.baseUrl, path, {
+        ...options,
+        timeoutMs,
+        accessToken,
         redirect: 'error',
-        signal: signal ? AbortSignal.any([signal, limit]) : limit,
       });
     } catch (error) {
-      signal?.throwIfAborted();
+      request.signal?.throwIfAborted();
       const cause = (error as { cause?: { code?: string } }).cause;
       throw new CloudUnreachable(!NEVER_SENT.includes(cause?.code ?? ''));
     }

@@ -1,7 +1,7 @@
-import { randomBytes } from 'node:crypto';
-import { lstat, mkdir, open, readdir, realpath, rename, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { z } from 'zod';
+import { draftSuffix, writeFileAtomically } from '../../../base/node/atomic-file';
 import { type AgentTool, defineTool, shorten } from './agent-tool';
 import { openInside, resolveInside, resolveWritable, ToolRefusal } from './contained-path';
 
@@ -28,21 +28,10 @@ export async function writeText(folder: string, path: string, content: string): 
   const existing = await lstat(place).catch(() => null);
   if (existing && !existing.isFile()) throw new ToolRefusal(`${path} is not a file.`);
   await mkdir(dirname(place), { recursive: true });
-  const draft = join(dirname(place), `.${basename(place)}.${randomBytes(6).toString('hex')}.tmp`);
-  try {
-    const file = await open(draft, 'wx', existing?.mode ?? 0o666);
-    try {
-      if (existing) await file.chmod(existing.mode & 0o7777);
-      await file.writeFile(content);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-    await rename(draft, place);
-  } catch (error) {
-    await rm(draft, { force: true });
-    throw error;
-  }
+  const mode = existing ? existing.mode & 0o7777 : 0o666 & ~process.umask();
+  // Hidden from programs that watch the project.
+  const draft = join(dirname(place), `.${basename(place)}${draftSuffix()}`);
+  await writeFileAtomically(place, content, mode, draft);
   return relative(await realpath(folder), place);
 }
 

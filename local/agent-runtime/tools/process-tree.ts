@@ -1,7 +1,6 @@
-import { execFile } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { promisify } from 'node:util';
+import { runProgram } from '../../../base/node/run-program';
 
 interface ProcessEntry {
   pid: number;
@@ -35,13 +34,16 @@ async function listProcesses(): Promise<ProcessEntry[]> {
     const entries = await Promise.all(pids.map(readLinuxProcess));
     return entries.filter((entry) => entry !== null);
   }
-  const { stdout } = await promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,pgid=,lstart=']);
-  return stdout.split('\n').flatMap((line) => {
-    const match = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/.exec(line);
-    if (!match) return [];
-    const [, pid, parent, group, started = ''] = match;
-    return { pid: Number(pid), parent: Number(parent), group: Number(group), started };
-  });
+  const { stdout } = await runProgram('ps', ['-A', '-o', 'pid=,ppid=,pgid=,lstart=']);
+  return stdout
+    .toString()
+    .split('\n')
+    .flatMap((line) => {
+      const match = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/.exec(line);
+      if (!match) return [];
+      const [, pid, parent, group, started = ''] = match;
+      return { pid: Number(pid), parent: Number(parent), group: Number(group), started };
+    });
 }
 
 /** The members of the leader's process group and all their descendants, also those in other groups. */

@@ -1,0 +1,48 @@
+import { randomBytes } from 'node:crypto';
+import { open, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+async function flush(path: string): Promise<void> {
+  const file = await open(path, 'r');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Makes renames in the folder survive a power cut; Windows cannot flush a folder. */
+export const flushFolder = (folder: string): Promise<void> =>
+  process.platform === 'win32' ? Promise.resolve() : flush(folder);
+
+/** For a draft that no other write uses. */
+export const draftSuffix = (): string =>
+  `.tmp-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
+
+/**
+ * Replaces the file as a whole: a crash, a power cut or a full disk leaves the old content or the
+ * new one, never a part. The file has exactly the given mode.
+ */
+export async function writeFileAtomically(
+  path: string,
+  content: string | Uint8Array,
+  mode: number,
+  draft = path + draftSuffix(),
+): Promise<void> {
+  try {
+    const file = await open(draft, 'wx', mode);
+    try {
+      // The process may mask modes, and some file systems know none.
+      await file.chmod(mode).catch(() => {});
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(draft, path);
+  } catch (error) {
+    await rm(draft, { force: true });
+    throw error;
+  }
+  await flushFolder(dirname(path));
+}
