@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type IncomingMessage, request } from 'node:http';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { checkoutFacts, startTestService, type TestCaller, type TestService } from './test-service';
 
@@ -170,6 +172,69 @@ describe('who may do what', () => {
       expect((await other.request(method, path, body)).status, `${method} ${path}`).toBe(403);
     }
     expect((await other.request('GET', `/chat/conversations/${chat.id}`)).status).toBe(200);
+  });
+});
+
+/** A request whose body the service waits for until it is told to go on. */
+async function beginRequest(caller: TestCaller, method: string, path: string, body: unknown) {
+  const text = JSON.stringify(body);
+  const sent = request(service.address + path, {
+    method,
+    headers: {
+      Authorization: `Bearer ${caller.token}`,
+      'Content-Length': Buffer.byteLength(text),
+      Expect: '100-continue',
+    },
+  });
+  const answered = once(sent, 'response');
+  sent.flushHeaders();
+  await once(sent, 'continue');
+  return async () => {
+    sent.end(text);
+    const [answer] = (await answered) as [IncomingMessage];
+    answer.resume();
+    return answer.statusCode;
+  };
+}
+
+describe('a request whose body takes its time', () => {
+  it('is refused when its sender was removed meanwhile', async () => {
+    const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+    const chat = `/chat/conversations/${id}`;
+    await host.json('POST', `${chat}/invite-allowlist`, {
+      emails: ['collaborator@vostrel.localhost'],
+    });
+    const finish = await beginRequest(other, 'POST', `/agents/conversation-actors/${id}/commands`, {
+      command,
+    });
+    await host.json('DELETE', `${chat}/collaborators/${other.id}`);
+    expect(await finish()).toBe(404);
+  });
+
+  it('changes nothing that another request has changed meanwhile', async () => {
+    const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+    const cases = [
+      [
+        'PATCH',
+        `/chat/conversations/${id}/metadata`,
+        { metadata: { slow: 1 } },
+        { metadata: { quick: 1 } },
+        { metadata: { slow: 1, quick: 1 } },
+      ],
+      [
+        'PUT',
+        '/auth/me/preferences',
+        { goal: 'slow' },
+        { work_profile: 'quick' },
+        { preferences: { goal: 'slow', work_profile: 'quick' } },
+      ],
+    ] as const;
+    for (const [method, path, slow, quick, both] of cases) {
+      const finish = await beginRequest(host, method, path, slow);
+      await host.json(method, path, quick);
+      expect(await finish()).toBe(200);
+      expect(await host.json('GET', path.replace('/metadata', ''))).toMatchObject(both);
+    }
   });
 });
 

@@ -30,7 +30,10 @@ export interface CloudContext {
   address(): string;
 }
 
-export type CloudEnvironment = { Variables: { caller: Caller }; Bindings: HttpBindings };
+export type CloudEnvironment = {
+  Variables: { caller: Caller; body: ArrayBuffer };
+  Bindings: HttpBindings;
+};
 
 /** A part of the service: its endpoints behind the shared checks, and what it ends at shut-down. */
 export interface CloudArea {

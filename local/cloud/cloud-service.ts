@@ -18,6 +18,7 @@ import {
 import { openDataFolder, ownerProof, storedPort, storePort } from './data-folder';
 import { failureAnswer } from './failure-answer';
 import { createFaults } from './faults';
+import { receiveBody } from './request-body';
 import { createServiceAreas } from './service-areas';
 
 export type RunMode = 'production' | 'development' | 'test';
@@ -77,11 +78,12 @@ export async function startCloudService(options: CloudServiceOptions) {
   app.notFound((c) => failureAnswer(new CloudError(404, 'not_found', 'Not found.'), c));
   app.use(refuseForeignSources(allowed));
   app.use(answerPages(pageOrigins));
+  app.use(limitBody((path) => (FILE_PATHS.test(path) ? LARGEST_ATTACHMENT : JSON_BYTES)));
+  app.use(receiveBody);
   if (options.faults) {
     app.use(faults.strike);
     faults.routes(app);
   }
-  app.use(limitBody((path) => (FILE_PATHS.test(path) ? LARGEST_ATTACHMENT : JSON_BYTES)));
   app.get('/health', (c) =>
     c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),
   );

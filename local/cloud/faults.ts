@@ -65,8 +65,8 @@ export function createFaults(now: () => number): Faults {
 
   return {
     routes(app) {
-      app.post('/test/faults', async (c) => {
-        const fault = await readBody(c, faultSchema);
+      app.post('/test/faults', (c) => {
+        const fault = readBody(c, faultSchema);
         if (fault.kind === 'expire-tokens') expiredBefore = now();
         else active.push(fault);
         return c.json({ active: active.length });

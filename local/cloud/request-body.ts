@@ -1,13 +1,22 @@
-import type { Context } from 'hono';
+import type { Context, MiddlewareHandler } from 'hono';
 import type { z } from 'zod';
-import { CloudError } from './area';
+import { type CloudEnvironment, CloudError } from './area';
+
+/**
+ * Lets no route begin before the whole body is here. A sender can take minutes over it, and rights and
+ * records that were read before would be old by then.
+ */
+export const receiveBody: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
+  c.set('body', await c.req.arrayBuffer());
+  await next();
+};
 
 /** The request's JSON as the schema describes it; an empty body counts as an empty record. */
-export async function readBody<Schema extends z.ZodType>(
-  c: Context,
+export function readBody<Schema extends z.ZodType>(
+  c: Context<CloudEnvironment>,
   schema: Schema,
-): Promise<z.output<Schema>> {
-  const text = await c.req.text();
+): z.output<Schema> {
+  const text = new TextDecoder().decode(c.get('body'));
   let value: unknown;
   try {
     value = text.trim() === '' ? {} : JSON.parse(text);

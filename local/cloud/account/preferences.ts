@@ -72,9 +72,9 @@ export function createPreferences(context: CloudContext) {
     name: 'preferences',
     routes(app) {
       app.get('/auth/me/preferences', (c) => c.json(answer(c.get('caller').userId)));
-      app.put('/auth/me/preferences', async (c) => {
+      app.put('/auth/me/preferences', (c) => {
         const { userId } = c.get('caller');
-        const next = { ...saved(userId), ...(await readBody(c, changes)) };
+        const next = { ...saved(userId), ...readBody(c, changes) };
         write(userId, JSON.stringify(next));
         return c.json(answer(userId));
       });

@@ -136,7 +136,7 @@ export function createAttachments(
         }
         const row = read(id);
         if (row?.status !== 'announced') throw gone();
-        const bytes = Buffer.from(await c.req.arrayBuffer());
+        const bytes = Buffer.from(c.get('body'));
         const hash = createHash('sha256').update(bytes).digest('hex');
         if (bytes.length !== row.size || hash !== row.content_hash) {
           throw new CloudError(
@@ -161,9 +161,9 @@ export function createAttachments(
         ),
       );
 
-      app.post(`${base}/preflight`, async (c) => {
+      app.post(`${base}/preflight`, (c) => {
         const { id: conversation } = requireParticipant(context, c);
-        const { attachment_ids } = await readBody(c, preflightBody);
+        const { attachment_ids } = readBody(c, preflightBody);
         const known = listOf(conversation).filter((row) => row.status === 'ready');
         const missing = attachment_ids.filter(
           (given) => !known.some((row) => row.id === given || row.filename === given),
@@ -178,9 +178,9 @@ export function createAttachments(
         });
       });
 
-      app.post(`${base}/uploads`, async (c) => {
+      app.post(`${base}/uploads`, (c) => {
         const { id: conversation } = requireParticipant(context, c);
-        const body = await readBody(c, uploadBody);
+        const body = readBody(c, uploadBody);
         const id = attachmentId.safeParse(c.req.header('X-Vostrel-Attachment-Id')).data;
         if (!id) {
           throw new CloudError(422, 'invalid_attachment_id', 'The attachment has no valid id.');
@@ -216,7 +216,7 @@ export function createAttachments(
 
       app.post(`${base}/uploads/:attachment/complete`, async (c) => {
         const row = attachmentOf(c);
-        const body = await readBody(c, completeBody);
+        const body = readBody(c, completeBody);
         if (body.attachment_id !== row.id || body.content_hash !== row.content_hash) {
           throw new CloudError(409, 'content_mismatch', 'This is another file than announced.');
         }

@@ -2,6 +2,7 @@ import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { ActorState } from './actor';
 import { type ActorStore, toRecord } from './actor-store';
@@ -74,16 +75,10 @@ const withoutUndefined = <T extends object>(value: T): T =>
 export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteServices): void {
   const { context, store, directory, stateOf } = services;
 
-  /** The conversation of the request, once its caller is known to take part in it. */
-  function conversationOf(c: Context<CloudEnvironment>): { id: string; role: string } {
-    const id = c.req.param('id') ?? '';
-    const role = context.conversationRole(c.get('caller').userId, id);
-    if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-    return { id, role };
-  }
+  const conversationOf = (c: Context<CloudEnvironment>) => requireParticipant(context, c);
 
-  app.post('/agents/conversation-actors/statuses', async (c) => {
-    const { conversation_ids } = await readBody(c, statusesBody);
+  app.post('/agents/conversation-actors/statuses', (c) => {
+    const { conversation_ids } = readBody(c, statusesBody);
     const { userId } = c.get('caller');
     const statuses: Record<string, { running: boolean; actor_revision: number }> = {};
     for (const id of conversation_ids) {
@@ -97,7 +92,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
   app.post('/agents/conversation-actors/:id/commands', async (c) => {
     const { id } = conversationOf(c);
     const { userId } = c.get('caller');
-    const { command } = await readBody(c, commandBody);
+    const { command } = readBody(c, commandBody);
     if (command.conversation_id && command.conversation_id !== id) {
       throw invalid('The command belongs to another conversation.');
     }
@@ -156,12 +151,12 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     return c.json({ running, actor_revision: actorRevision });
   });
 
-  app.post('/agents/conversation-actors/:id/recover-host', async (c) => {
+  app.post('/agents/conversation-actors/:id/recover-host', (c) => {
     const { id, role } = conversationOf(c);
     if (role !== 'host') {
       throw new CloudError(403, 'host_only', 'Only the host can move this conversation.');
     }
-    const { checkout_binding_id } = await readBody(c, recoverBody);
+    const { checkout_binding_id } = readBody(c, recoverBody);
     if (!services.recoverHost(c.get('caller').userId, id, checkout_binding_id)) {
       throw new CloudError(404, 'checkout_not_found', 'This checkout is not registered.');
     }

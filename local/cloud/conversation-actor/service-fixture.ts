@@ -12,6 +12,7 @@ import type { Caller, CloudArea, CloudContext, CloudEnvironment } from '../area'
 import { requireCaller } from '../caller-checks';
 import { failureAnswer } from '../failure-answer';
 import { createRealtime } from '../realtime';
+import { receiveBody } from '../request-body';
 import { linkRuntime, openRealtime } from '../test-clients';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
@@ -84,6 +85,7 @@ export async function startFixture(
   );
   const app = new Hono<CloudEnvironment>();
   app.onError(failureAnswer);
+  app.use(receiveBody);
   app.use(requireCaller(context));
   let fixture: ServiceFixture;
   const areas = [realtime.area, actors.area, ...(options.areas?.(context, () => fixture) ?? [])];

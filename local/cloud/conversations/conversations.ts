@@ -7,6 +7,7 @@ import { requireParticipant } from '../caller-checks';
 import { modelSelectionSchema } from '../models/model-catalog';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
+import { optional } from '../request-fields';
 import type { ConversationRecords, RecordServices } from './conversation-records';
 import type { ConversationRow } from './conversation-store';
 import { titleFromPrompt } from './conversation-title';
@@ -17,8 +18,6 @@ const LARGEST_METADATA = 16_384;
 const MOST_HITS = 50;
 
 const permissionMode = z.enum(PERMISSION_MODES);
-const optional = <Schema extends z.ZodType>(schema: Schema) =>
-  schema.nullish().transform((value) => value ?? null);
 
 const createBody = z.object({
   project_id: optional(z.string()),
@@ -189,9 +188,9 @@ export function createConversations(services: ConversationServices) {
   const area: CloudArea = {
     name: 'conversations',
     routes(app) {
-      app.post('/chat/conversations', async (c) => {
+      app.post('/chat/conversations', (c) => {
         const { userId } = c.get('caller');
-        const body = await readBody(c, createBody);
+        const body = readBody(c, createBody);
         if (body.project_id && !context.projectRole(userId, body.project_id)) {
           throw new CloudError(404, 'project_not_found', 'Project not found.');
         }
@@ -234,8 +233,8 @@ export function createConversations(services: ConversationServices) {
         );
       });
 
-      app.post('/chat/search', async (c) => {
-        const { query } = await readBody(c, searchBody);
+      app.post('/chat/search', (c) => {
+        const { query } = readBody(c, searchBody);
         const words = query.normalize('NFKC').replace(/\s+/g, ' ').trim();
         if (words.length < 2 || words.length > 256) {
           throw new CloudError(422, 'invalid_query', 'Use 2–256 characters to search.');
@@ -245,9 +244,9 @@ export function createConversations(services: ConversationServices) {
 
       app.get('/chat/conversations/:id', (c) => answer(c, conversationOf(c)));
 
-      app.patch('/chat/conversations/:id', async (c) => {
+      app.patch('/chat/conversations/:id', (c) => {
         const row = hostedConversation(c);
-        const { model_selection, ...changes } = await readBody(c, updateBody);
+        const { model_selection, ...changes } = readBody(c, updateBody);
         return answer(
           c,
           change(row, {
@@ -267,9 +266,9 @@ export function createConversations(services: ConversationServices) {
         return c.body(null, 204);
       });
 
-      app.patch('/chat/conversations/:id/metadata', async (c) => {
+      app.patch('/chat/conversations/:id/metadata', (c) => {
         const row = hostedConversation(c);
-        const { metadata } = await readBody(c, metadataBody);
+        const { metadata } = readBody(c, metadataBody);
         const merged = Object.fromEntries(
           Object.entries({ ...JSON.parse(row.metadata), ...metadata }).filter(
             ([, value]) => value !== null,
@@ -285,10 +284,10 @@ export function createConversations(services: ConversationServices) {
         return answer(c, change(row, { metadata: JSON.stringify(merged) }));
       });
 
-      app.put('/chat/conversations/:id/pin', async (c) => {
+      app.put('/chat/conversations/:id/pin', (c) => {
         const { id } = conversationOf(c);
         const { userId } = c.get('caller');
-        const body = await readBody(c, pinBody);
+        const body = readBody(c, pinBody);
         if (body.pinned) conversations.pin(userId, id, body.pinned_project_id ?? '');
         else conversations.unpin(userId, id);
         return c.json(

@@ -5,6 +5,7 @@ import type { AccessChanges } from '../access-changes';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
+import { emailAddress } from '../request-fields';
 import type { Accounts } from '../sign-in/accounts';
 import { createStatements } from '../statements';
 import type { ConversationRecords } from './conversation-records';
@@ -43,8 +44,7 @@ const TABLES = `
 const RESEND_AFTER = 60_000;
 const REQUESTS_KEPT_FOR = 24 * 60 * 60_000;
 
-const email = z.string().trim().toLowerCase().max(320).pipe(z.email());
-const emailsBody = z.object({ emails: z.array(email).min(1).max(100) });
+const emailsBody = z.object({ emails: z.array(emailAddress).min(1).max(100) });
 const notifyBody = emailsBody.extend({ message: z.string().max(5000).nullish() });
 
 interface EmailRow {
@@ -226,9 +226,9 @@ export function createSharing(services: SharingServices): CloudArea {
         c.json({ invite_url: createOrReadUrl(shareable(c).id) }),
       );
 
-      app.post('/chat/conversations/:id/invite-allowlist', async (c) => {
+      app.post('/chat/conversations/:id/invite-allowlist', (c) => {
         const row = shareable(c);
-        for (const address of (await readBody(c, emailsBody)).emails) allowAddress(row, address);
+        for (const address of readBody(c, emailsBody).emails) allowAddress(row, address);
         return c.json(collaborationOf(row));
       });
 
@@ -259,9 +259,9 @@ export function createSharing(services: SharingServices): CloudArea {
         c.json(emailsOf(hosted(c).id).map(emailRecord)),
       );
 
-      app.post('/chat/conversations/:id/invitation-notifications', async (c) => {
+      app.post('/chat/conversations/:id/invitation-notifications', (c) => {
         const row = shareable(c);
-        const body = await readBody(c, notifyBody);
+        const body = readBody(c, notifyBody);
         return once(c, () => ({
           results: [...new Set(body.emails)].map((address) =>
             emailRecord(notify(row, address, body.message ?? null)),

@@ -7,7 +7,8 @@ import {
   HostActionRequest,
   HostActionResponse,
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { type CloudArea, type CloudContext, CloudError } from '../area';
+import type { CloudArea, CloudContext } from '../area';
+import { requireParticipant } from '../caller-checks';
 import type {
   ConversationActors,
   ConversationDirectory,
@@ -138,7 +139,7 @@ export function createHostActions(
     name: 'host-actions',
     routes(app) {
       app.post('/chat/host-actions/nats-credentials', async (c) => {
-        const { runtime_id, generation } = await readBody(c, credentialsBody);
+        const { runtime_id, generation } = readBody(c, credentialsBody);
         // Desktops read this form of an error, and only here.
         const refuse = (status: 409 | 503, code: string, message: string) =>
           c.json({ error: { code, message, retryable: true } }, status);
@@ -166,11 +167,8 @@ export function createHostActions(
       });
 
       app.post('/chat/conversations/:id/host-operations/execute', async (c) => {
-        const id = c.req.param('id');
-        const { userId } = c.get('caller');
-        const role = context.conversationRole(userId, id);
-        if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-        const operation = await readBody(c, operationBody);
+        const { id, role } = requireParticipant(context, c);
+        const operation = readBody(c, operationBody);
         const runtime = actors.runtimeOf(id);
         const response = runtime
           ? await relay(runtime, {
@@ -178,7 +176,7 @@ export function createHostActions(
               protocolMinor: 0,
               actionId: operation.action_id,
               conversationId: id,
-              actorUserId: userId,
+              actorUserId: c.get('caller').userId,
               actorRole:
                 role === 'host' ? HostActionActorRole.HOST : HostActionActorRole.COLLABORATOR,
               expectedRuntime: { runtimeId: runtime.runtimeId, generation: runtime.generation },

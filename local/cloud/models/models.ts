@@ -38,8 +38,8 @@ export function createModels({ enabledModels }: ModelServices): CloudArea {
         (c) => c.json(readDesktopCredentials(c).machine),
       );
 
-      app.post('/config/model-routing/local-availability', async (c) => {
-        await readBody(c, availabilityBody);
+      app.post('/config/model-routing/local-availability', (c) => {
+        readBody(c, availabilityBody);
         const enabled = new Set(enabledModels(c.get('caller').userId));
         const eligible = eligibleModels(readDesktopCredentials(c), enabled);
         const available = eligible.length > 0;
@@ -53,8 +53,8 @@ export function createModels({ enabledModels }: ModelServices): CloudArea {
         });
       });
 
-      app.post('/config/model-routing/local-choice', async (c) => {
-        const body = await readBody(c, choiceBody);
+      app.post('/config/model-routing/local-choice', (c) => {
+        const body = readBody(c, choiceBody);
         if (body.classifier && body.classifier !== CLASSIFIER) {
           throw new CloudError(422, 'unknown_classifier', 'This way of choosing is unknown.');
         }

@@ -127,18 +127,18 @@ export function createPersonas({ database }: CloudContext): CloudArea {
         const enabledOnly = c.req.query('enabled_only') === 'true';
         return c.json(enabledOnly ? all.filter(({ enabled }) => enabled) : all);
       });
-      app.post('/api/personas', async (c) => {
+      app.post('/api/personas', (c) => {
         const created = { source: 'custom' as const, cloned_from: null };
-        return c.json(add(c.get('caller').userId, { ...created, form: await readBody(c, form) }));
+        return c.json(add(c.get('caller').userId, { ...created, form: readBody(c, form) }));
       });
       app.get('/api/personas/:id', (c) => {
         const { userId } = c.get('caller');
         return c.json(record(userId, find(userId, c.req.param('id'))));
       });
-      app.put('/api/personas/:id', async (c) => {
+      app.put('/api/personas/:id', (c) => {
         const { userId } = c.get('caller');
         const persona = findOwn(userId, c.req.param('id'));
-        const changed = await readBody(c, form);
+        const changed = readBody(c, form);
         update(JSON.stringify(changed), persona.id);
         return c.json(record(userId, { ...persona, form: changed }));
       });

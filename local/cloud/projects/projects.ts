@@ -12,6 +12,7 @@ import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { Conversations } from '../conversations/conversations';
 import { readBody } from '../request-body';
+import { emailAddress, optional } from '../request-fields';
 import type { Accounts } from '../sign-in/accounts';
 import { projectRecord, repositoryName } from './project-record';
 import type {
@@ -23,8 +24,6 @@ import type {
 } from './project-store';
 
 const text = z.string().min(1).max(4096);
-const optional = <Schema extends z.ZodType>(schema: Schema) =>
-  schema.nullish().transform((value) => value ?? null);
 
 const checkoutFacts = z.object({
   device_id: text,
@@ -70,9 +69,7 @@ const deviceBody = z.object({
   origin_runtime_id: optional(text),
   runtime_generation: optional(z.number().int()),
 });
-const memberBody = z.object({
-  email: z.string().trim().toLowerCase().max(320).pipe(z.email()),
-});
+const memberBody = z.object({ email: emailAddress });
 const foundationBody = z.object({
   source_user_message_id: text,
   requested_library_or_stack: optional(z.string().trim().max(120)),
@@ -266,8 +263,8 @@ export function createProjects(services: ProjectServices): CloudArea {
         );
       });
 
-      app.post('/projects', async (c) => {
-        const opened = openProject(c.get('caller').userId, await readBody(c, createBody)) as
+      app.post('/projects', (c) => {
+        const opened = openProject(c.get('caller').userId, readBody(c, createBody)) as
           | Checkout
           | string;
         const checkout = typeof opened === 'string' ? null : opened;
@@ -277,8 +274,8 @@ export function createProjects(services: ProjectServices): CloudArea {
       });
 
       // These come before the routes of one project, whose ids they could otherwise be.
-      app.put('/projects/devices/:device', async (c) => {
-        const body = await readBody(c, deviceBody);
+      app.put('/projects/devices/:device', (c) => {
+        const body = readBody(c, deviceBody);
         projects.registerDevice(c.get('caller').userId, c.req.param('device'), body);
         actors.followHosts();
         return c.json({ device_id: c.req.param('device') });
@@ -307,9 +304,9 @@ export function createProjects(services: ProjectServices): CloudArea {
         return c.json(describe(c, project, checkoutFor(c, project.id)));
       });
 
-      app.patch('/projects/:id', async (c) => {
+      app.patch('/projects/:id', (c) => {
         const { id } = ownedProject(c);
-        projects.update(id, await readBody(c, updateBody));
+        projects.update(id, readBody(c, updateBody));
         for (const member of projects.members(id)) access.project(member.account_id, id, 'granted');
         return c.json(describe(c, projectOf(c), checkoutFor(c, id)));
       });
@@ -343,9 +340,9 @@ export function createProjects(services: ProjectServices): CloudArea {
 
       app.get('/projects/:id/memberships', (c) => c.json(membershipsOf(projectOf(c).id)));
 
-      app.post('/projects/:id/members', async (c) => {
+      app.post('/projects/:id/members', (c) => {
         const { id } = ownedProject(c);
-        const { email } = await readBody(c, memberBody);
+        const { email } = readBody(c, memberBody);
         const account = accounts.byEmail(email);
         if (account && projects.role(account.id, id)) {
           throw new CloudError(409, 'already_member', 'This person already has access.');
@@ -391,9 +388,9 @@ export function createProjects(services: ProjectServices): CloudArea {
         });
       });
 
-      app.put('/projects/:id/foundation-exception', async (c) => {
+      app.put('/projects/:id/foundation-exception', (c) => {
         const { id } = ownedProject(c);
-        const exception = await readBody(c, foundationBody);
+        const exception = readBody(c, foundationBody);
         const requested_library_or_stack = exception.requested_library_or_stack || null;
         const saved = {
           ...exception,
@@ -404,10 +401,10 @@ export function createProjects(services: ProjectServices): CloudArea {
         return c.json(saved);
       });
 
-      app.post('/chat/conversations/project-checkouts/:id', async (c) => {
+      app.post('/chat/conversations/project-checkouts/:id', (c) => {
         const { id } = projectOf(c);
         const { userId } = c.get('caller');
-        const { checkout, repository } = await readBody(c, registrationBody);
+        const { checkout, repository } = readBody(c, registrationBody);
         const linked = linkFolder(userId, id, checkout);
         noteRepository(userId, id, repository);
         return c.json(bindingRecord(linked));

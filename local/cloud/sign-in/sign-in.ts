@@ -212,8 +212,8 @@ export function createSignIn(options: SignInOptions): CloudArea {
     openRoutes(app) {
       app.get('/auth/providers', (c) => c.json({ google: true, github: true }));
 
-      app.post('/auth/oauth/start', async (c) =>
-        c.json(begin(await readBody(c, startSchema), null, c.req.header('Origin'))),
+      app.post('/auth/oauth/start', (c) =>
+        c.json(begin(readBody(c, startSchema), null, c.req.header('Origin'))),
       );
 
       app.get('/auth/sign-in/:login', (c) => {
@@ -233,10 +233,10 @@ export function createSignIn(options: SignInOptions): CloudArea {
         if (c.req.header('Origin') !== new URL(c.req.url).origin) {
           throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
         }
+        const chosen = (await c.req.parseBody()).profile;
         const id = c.req.param('login');
         const login = openLogin(id);
         if (!login) return c.html(expiredPage(), 410, servicePageHeaders());
-        const chosen = (await c.req.parseBody()).profile;
         const choice = choices(login).find(({ profile }) => profile === chosen);
         logins.delete(id);
         const target = new URL(login.returnTo);
@@ -264,20 +264,20 @@ export function createSignIn(options: SignInOptions): CloudArea {
       });
 
       app.post('/auth/session/exchange', async (c) => {
-        const accountId = redeem(await readBody(c, exchangeSchema));
+        const accountId = redeem(readBody(c, exchangeSchema));
         return c.json(sessionAnswer(accountId, await sessions.start(accountId)));
       });
 
       if (options.developmentLogin) {
         app.post('/auth/dev-login', refuseOtherUsers, async (c) => {
-          const { profile } = await readBody(c, devLoginSchema);
+          const { profile } = readBody(c, devLoginSchema);
           const { id } = accounts.byProfile(profile);
           return c.json(sessionAnswer(id, await sessions.start(id)));
         });
       }
 
       app.post('/auth/refresh', async (c) => {
-        const given = (await readBody(c, refreshSchema)).refresh_token;
+        const given = readBody(c, refreshSchema).refresh_token;
         const cookie = getCookie(c, REFRESH_COOKIE);
         const tokens = await sessions.refresh(given ?? cookie ?? '');
         if (!tokens) {
@@ -296,8 +296,8 @@ export function createSignIn(options: SignInOptions): CloudArea {
         return c.json({ access_token: tokens.access_token, expires_in: tokens.expires_in });
       });
 
-      app.post('/auth/logout', async (c) => {
-        const given = (await readBody(c, refreshSchema)).refresh_token;
+      app.post('/auth/logout', (c) => {
+        const given = readBody(c, refreshSchema).refresh_token;
         const ended = sessions.end(given ?? getCookie(c, REFRESH_COOKIE) ?? '');
         if (ended) options.onSignedOut(ended);
         // An unknown token has no session left to end: signed out all the same.
@@ -306,17 +306,15 @@ export function createSignIn(options: SignInOptions): CloudArea {
     },
 
     routes(app) {
-      app.post('/auth/oauth/link/start', async (c) =>
-        c.json(
-          begin(await readBody(c, startSchema), c.get('caller').userId, c.req.header('Origin')),
-        ),
+      app.post('/auth/oauth/link/start', (c) =>
+        c.json(begin(readBody(c, startSchema), c.get('caller').userId, c.req.header('Origin'))),
       );
 
       app.get('/auth/me', (c) => c.json({ user: userOf(c.get('caller').userId) }));
 
-      app.patch('/auth/me', async (c) => {
+      app.patch('/auth/me', (c) => {
         const { userId } = c.get('caller');
-        accounts.update(userId, await readBody(c, profileSchema));
+        accounts.update(userId, readBody(c, profileSchema));
         return c.json({ user: userOf(userId) });
       });
 
