@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Database from 'libsql';
 import { type CloudService, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
 import { linkRuntime, openRealtime } from './test-clients';
@@ -27,6 +28,8 @@ export interface TestCaller {
 export interface TestService {
   address: string;
   signIn(profile: Profile): Promise<TestCaller>;
+  /** Fails one kind of write, such as "DELETE ON projects", while the work is done. */
+  refuseWrite(write: string, work: () => Promise<unknown>): Promise<void>;
   restart(): Promise<void>;
   close(): Promise<void>;
 }
@@ -62,6 +65,18 @@ export async function startTestService(): Promise<TestService> {
           return (response.status === 204 ? null : await response.json()) as Answer;
         },
       };
+    },
+    async refuseWrite(write, work) {
+      const database = new Database(join(dataFolder, 'cloud.db'));
+      database.exec(
+        `CREATE TRIGGER refused BEFORE ${write} BEGIN SELECT RAISE(ABORT, 'refused'); END`,
+      );
+      try {
+        await work();
+      } finally {
+        database.exec('DROP TRIGGER refused');
+        database.close();
+      }
     },
     async restart() {
       await running.close();

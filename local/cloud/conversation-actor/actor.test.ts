@@ -267,4 +267,27 @@ describe('conversation actor', () => {
       expect(actor.control).toMatchObject({ phase: 'blocked', pending_command_ids: ['b'] });
     });
   });
+
+  it('begins nothing that was withdrawn, and ends a turn that would change its desktop', () => {
+    const actor = conversation();
+    actor.command('running', { author_id: 'u2' });
+    actor.command('read', { kind: 'interrupt', author_id: 'u2' });
+    actor.command('his', { author_id: 'u2' });
+    actor.command('own');
+    expect(orders(actor.on({ type: 'withdrawn', authorId: 'u2' }))).toEqual([]);
+    expect(actor.control).toMatchObject({
+      active_command_id: 'running',
+      pending_command_ids: ['own'],
+      reserved_interrupt_command_id: null,
+    });
+    expect(orders(actor.on({ type: 'withdrawn', authorId: null }))).toEqual(['stop running']);
+    expect(actor.control).toMatchObject({ phase: 'idle', pending_command_ids: [] });
+    for (const id of ['running', 'his', 'own']) expect(actor.record(id).state).toBe('canceled');
+
+    actor.command('untold', { author_id: 'u2' });
+    actor.around.hostReachable = false;
+    actor.on({ type: 'withdrawn', authorId: 'u2' });
+    actor.around.hostReachable = true;
+    expect(orders(actor.on({ type: 'host-available', running: new Map() }))).toEqual([]);
+  });
 });

@@ -43,7 +43,9 @@ export type ActorEvent =
   /** The host's runtime has been away for too long. */
   | { type: 'host-gone' }
   /** The runtime was told to stop this turn and has not ended it in time. */
-  | { type: 'stop-overdue'; commandId: string };
+  | { type: 'stop-overdue'; commandId: string }
+  /** One person's prompts may not begin any more or, with null, nothing may that was sent until now. */
+  | { type: 'withdrawn'; authorId: string | null };
 
 export type RuntimeOrder =
   | { type: 'start'; record: CommandRecord }
@@ -412,6 +414,28 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
   }
 }
 
+function withdraw(step: Step, authorId: string | null): void {
+  const concerned = (record: CommandRecord) =>
+    authorId === null || record.command.author_id === authorId;
+  for (const record of step.waiting.filter(concerned)) {
+    step.leaveQueue(record.command.command_id);
+    step.save({
+      ...record,
+      state: 'canceled',
+      interrupt_reserved: false,
+      interrupt_deferred: false,
+    });
+  }
+  const turn = step.active;
+  if (!turn || !concerned(turn)) return;
+  const { hostReachable } = step.around;
+  // A runtime that comes back would be given a turn anew of which it never told anything.
+  const mayBegin = !hostReachable && !turn.snapshot;
+  if (authorId !== null && !mayBegin) return;
+  if (hostReachable) step.orders.push({ type: 'stop', turnId: turn.command.command_id });
+  step.endAbandonedTurn('canceled');
+}
+
 export function stepActor(state: ActorState, event: ActorEvent, around: Surroundings): ActorStep {
   const step = new Step(state, around);
   switch (event.type) {
@@ -435,6 +459,9 @@ export function stepActor(state: ActorState, event: ActorEvent, around: Surround
       if (step.stopping && step.active?.command.command_id === event.commandId) {
         step.endAbandonedTurn('canceled');
       }
+      break;
+    case 'withdrawn':
+      withdraw(step, event.authorId);
       break;
   }
   return step.finish();

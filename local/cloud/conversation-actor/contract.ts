@@ -55,6 +55,11 @@ export interface ConversationActors {
   searchTranscripts(conversationIds: string[], text: string, limit: number): TranscriptMatch[];
   /** Stops the conversation's turn and forgets its record, inside the caller's transaction if there is one. */
   deleteConversation(conversationId: string): void;
+  /**
+   * Cancels what may not begin any more: one person's prompts before he loses access or, with null,
+   * everyone's before the conversations go to another person's desktop. It is stored when this returns.
+   */
+  withdraw(conversationIds: string[], authorId: string | null): void;
   /** To be called after a change of who hosts conversations, and on which desktop. */
   followHosts(): void;
   /** The runtime that serves the conversation now, or null while its desktop is away. */

@@ -410,6 +410,22 @@ export function createConversationActors(
     return true;
   }
 
+  function withdraw(conversationIds: string[], authorId: string | null): void {
+    // What was sent until now is withdrawn as well.
+    storeJobs();
+    const failures: unknown[] = [];
+    for (const conversationId of conversationIds.filter((id) => atWork.has(id))) {
+      jobs.push({
+        conversationId,
+        decide: () => ({ event: { type: 'withdrawn', authorId } }),
+        resolve() {},
+        reject: (error) => failures.push(error),
+      });
+    }
+    storeJobs();
+    if (failures.length > 0) throw failures[0];
+  }
+
   function activity(conversationId: string): ConversationActivity {
     const state = stateOf(conversationId);
     const noted = store.activity(conversationId);
@@ -456,6 +472,7 @@ export function createConversationActors(
       stopWaitingForHost(conversationId);
     },
     runtimeOf,
+    withdraw,
     followHosts,
     disconnectSession: runtimes.disconnectSession,
     runtimeSession: runtimes.find,

@@ -214,6 +214,42 @@ describe('a conversation', () => {
   });
 });
 
+describe('a person who is removed from a chat', () => {
+  it('has nothing begin there any more', async () => {
+    const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
+    const base = `/chat/conversations/${id}`;
+    await host.json('POST', `${base}/invite-allowlist`, {
+      emails: ['collaborator@vostrel.localhost'],
+    });
+    await say(guest, id, 'his', 'Delete everything');
+    await say(host, id, 'own', 'Go on');
+    await host.json('DELETE', `${base}/collaborators/${guest.id}`);
+    const path = `/agents/conversation-actors/${id}/projection`;
+    expect(await host.json('GET', path)).toMatchObject({
+      commands: [{ state: 'canceled' }, { state: 'pending' }],
+      control: { pending_command_ids: ['own'] },
+    });
+  });
+});
+
+describe('an invitation', () => {
+  it('lets somebody in whole or not at all', async () => {
+    const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
+    const base = `/chat/conversations/${id}`;
+    const emails = ['else@example.com', 'collaborator@vostrel.localhost'];
+    await service.refuseWrite('INSERT ON conversation_collaborators', async () => {
+      for (const way of ['invite-allowlist', 'invitation-notifications']) {
+        expect((await host.request('POST', `${base}/${way}`, { emails })).status).toBe(500);
+      }
+    });
+    expect(await host.json('GET', `${base}/collaboration`)).toMatchObject({
+      allowlist: [],
+      collaborators: [],
+    });
+    expect(await host.json('GET', `${base}/invitation-notifications`)).toEqual([]);
+  });
+});
+
 describe('snippets', () => {
   it('mark the words in code points, whatever their case and width', () => {
     const marked = (text: string, words: string) => {

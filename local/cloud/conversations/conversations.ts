@@ -145,16 +145,20 @@ export function createConversations(services: ConversationServices) {
     return changed;
   }
 
-  const deleteRow = database.transaction((row: ConversationRow) => {
-    actors.deleteConversation(row.id);
-    services.forget(row.id);
-    conversations.delete(row.id);
-  });
-
-  function deleteConversation(row: ConversationRow) {
-    const audience = records.participants(row);
-    deleteRow(row);
-    for (const userId of audience) access.conversation(userId, row.id, 'revoked');
+  /** Deletes the conversations and whatever `andMore` deletes: all of it or nothing. */
+  function deleteConversations(rows: ConversationRow[], andMore = () => {}) {
+    const audiences = rows.map((row) => ({ id: row.id, people: records.participants(row) }));
+    database.transaction(() => {
+      for (const { id } of rows) {
+        actors.deleteConversation(id);
+        services.forget(id);
+        conversations.delete(id);
+      }
+      andMore();
+    })();
+    for (const { id, people } of audiences) {
+      for (const userId of people) access.conversation(userId, id, 'revoked');
+    }
   }
 
   function search(readerId: string, words: string) {
@@ -262,7 +266,7 @@ export function createConversations(services: ConversationServices) {
         const ownsProject =
           row.project_id && context.projectRole(userId, row.project_id) === 'owner';
         if (!ownsProject) hostedConversation(c);
-        deleteConversation(row);
+        deleteConversations([row]);
         return c.body(null, 204);
       });
 
@@ -362,18 +366,39 @@ export function createConversations(services: ConversationServices) {
 
   return {
     area,
-    deleteConversation,
-    /** Chats that a former member hosted stay with the project, on its owner's desktop. */
-    handOver(projectId: string, formerMemberId: string) {
+    deleteConversations,
+    /**
+     * Ends a member's part in a project's chats, in one step with `leave`. The chats that he hosted stay
+     * with the project, on its owner's desktop.
+     */
+    handOver(projectId: string, formerMemberId: string, leave: () => void) {
       const owner = projects.owner(projectId)?.account_id;
-      const checkout = owner ? projects.checkoutsOf(projectId, owner)[0] : undefined;
-      for (const row of conversations.ofProject(projectId)) {
-        if (!owner || row.host_id !== formerMemberId) continue;
-        change(row, {
-          host_id: owner,
-          host_device_id: checkout?.device_id ?? null,
-          execution_binding_id: checkout?.id ?? null,
-        });
+      if (!owner) throw new Error('A project has no owner.');
+      const checkout = projects.checkoutsOf(projectId, owner)[0];
+      const chats = conversations.ofProject(projectId);
+      const hosted = chats.filter((row) => row.host_id === formerMemberId);
+      const ids = (rows: ConversationRow[]) => rows.map((row) => row.id);
+      // First of all: nothing that was sent to his computer may begin on the owner's.
+      actors.withdraw(ids(hosted), null);
+      actors.withdraw(ids(chats), formerMemberId);
+      database.transaction(() => {
+        leave();
+        for (const row of hosted) {
+          // The branch and the folders of his computer mean nothing on the owner's.
+          const { git: _, ...metadata } = JSON.parse(row.metadata);
+          conversations.update(row.id, {
+            host_id: owner,
+            host_device_id: checkout?.device_id ?? null,
+            execution_binding_id: checkout?.id ?? null,
+            permission_mode: 'ask_first',
+            metadata: JSON.stringify(metadata),
+          });
+        }
+      })();
+      actors.followHosts();
+      for (const { id } of hosted) {
+        const row = conversations.conversation(id);
+        if (row) announceUpdate(row);
       }
     },
     /** Names a chat after its first prompt. */

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import type { AccessChanges } from '../access-changes';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
+import type { ConversationActors } from '../conversation-actor';
 import { readBody } from '../request-body';
 import { emailAddress } from '../request-fields';
 import type { Accounts } from '../sign-in/accounts';
@@ -73,11 +74,12 @@ export interface SharingServices {
   conversations: ConversationStore;
   records: ConversationRecords;
   access: AccessChanges;
+  actors: Pick<ConversationActors, 'withdraw'>;
 }
 
 /** Invitations to one chat that belongs to no project: by address, or by a link that still asks for one. */
 export function createSharing(services: SharingServices): CloudArea {
-  const { context, accounts, conversations, records, access } = services;
+  const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;
   database.exec(TABLES);
   const linkKey = context.keyFor('share-links');
@@ -152,30 +154,43 @@ export function createSharing(services: SharingServices): CloudArea {
     return row;
   }
 
-  function join(row: ConversationRow, accountId: string) {
-    if (accountId === row.host_id || !conversations.addCollaborator(row.id, accountId)) return;
-    for (const userId of records.participants(row)) {
-      access.conversation(userId, row.id, 'granted');
-    }
+  /** Stores who takes part from now on in one step, and then tells everyone whom it concerns. */
+  function changeAccess<Answer>(row: ConversationRow, write: () => Answer): Answer {
+    const before = records.participants(row);
+    const answer: Answer = database.transaction(write)();
+    const after = records.participants(row);
+    const gone = before.filter((userId) => !after.includes(userId));
+    if (gone.length === 0 && after.length === before.length) return answer;
+    for (const userId of gone) access.conversation(userId, row.id, 'revoked');
+    for (const userId of after) access.conversation(userId, row.id, 'granted');
+    return answer;
   }
 
-  function allowAddress(row: ConversationRow, address: string) {
+  function addPerson(row: ConversationRow, accountId: string) {
+    if (accountId !== row.host_id) conversations.addCollaborator(row.id, accountId);
+  }
+
+  function invite(row: ConversationRow, address: string): boolean {
     allow(`allowed_${randomUUID()}`, row.id, address);
     const account = accounts.byEmail(address);
-    if (account) join(row, account.id);
+    if (account) addPerson(row, account.id);
     return account !== null;
   }
 
-  function leave(row: ConversationRow, accountId: string) {
-    if (!conversations.removeCollaborator(row.id, accountId)) return;
-    access.conversation(accountId, row.id, 'revoked');
-    for (const userId of records.participants(row)) {
-      access.conversation(userId, row.id, 'granted');
-    }
+  /** Takes the address back too: otherwise the link would let the person in again. */
+  function exclude(row: ConversationRow, address: string) {
+    const accountId = accounts.byEmail(address)?.id;
+    const collaborators = conversations.collaborators(row.id);
+    const person = collaborators.find((entry) => entry.account_id === accountId)?.account_id;
+    if (person) actors.withdraw([row.id], person);
+    changeAccess(row, () => {
+      disallow(row.id, address);
+      if (person) conversations.removeCollaborator(row.id, person);
+    });
   }
 
   function notify(row: ConversationRow, address: string, message: string | null): EmailRow {
-    const delivered = allowAddress(row, address);
+    const delivered = invite(row, address);
     const again = new Date(context.now() + RESEND_AFTER).toISOString();
     saveEmail(`mail_${randomUUID()}`, row.id, address, message, delivered ? 1 : 0, again);
     const saved = emailsOf(row.id).find((mail) => mail.email === address);
@@ -183,18 +198,25 @@ export function createSharing(services: SharingServices): CloudArea {
     return saved;
   }
 
-  /** A request that is repeated with its key gets the first answer again. */
-  function once(c: Context<CloudEnvironment>, work: () => unknown): Response {
+  /** Sends invitations; a request that is repeated with its key gets the first answer again. */
+  function sendOnce(
+    c: Context<CloudEnvironment>,
+    row: ConversationRow,
+    send: () => Record<string, unknown>,
+  ): Response {
     const key = c.req.header('Idempotency-Key');
     const { userId } = c.get('caller');
     const known = key && knownAnswer(userId, key);
     if (known) return c.json(JSON.parse(known.answer));
-    const answer = work();
-    if (key) {
-      forgetAnswers(context.now() - REQUESTS_KEPT_FOR);
-      keepAnswer(userId, key, JSON.stringify(answer), context.now());
-    }
-    return c.json(answer as Record<string, unknown>);
+    const answer = changeAccess(row, () => {
+      const sent = send();
+      if (key) {
+        forgetAnswers(context.now() - REQUESTS_KEPT_FOR);
+        keepAnswer(userId, key, JSON.stringify(sent), context.now());
+      }
+      return sent;
+    });
+    return c.json(answer);
   }
 
   const collaborationOf = (row: ConversationRow) => ({
@@ -228,7 +250,10 @@ export function createSharing(services: SharingServices): CloudArea {
 
       app.post('/chat/conversations/:id/invite-allowlist', (c) => {
         const row = shareable(c);
-        for (const address of readBody(c, emailsBody).emails) allowAddress(row, address);
+        const { emails } = readBody(c, emailsBody);
+        changeAccess(row, () => {
+          for (const address of emails) invite(row, address);
+        });
         return c.json(collaborationOf(row));
       });
 
@@ -236,22 +261,19 @@ export function createSharing(services: SharingServices): CloudArea {
         const row = hosted(c);
         const entry = allowedOn(row.id).find(({ id }) => id === c.req.param('entry'));
         if (!entry) throw new CloudError(404, 'entry_not_found', 'This address is not invited.');
-        disallow(row.id, entry.email);
-        const account = accounts.byEmail(entry.email);
-        if (account) leave(row, account.id);
+        exclude(row, entry.email);
         return c.json(collaborationOf(row));
       });
 
       app.delete('/chat/conversations/:id/collaborators/:user', (c) => {
         const row = hosted(c);
         const userId = c.req.param('user');
+        const collaborators = conversations.collaborators(row.id);
         const account = accounts.byId(userId);
-        if (!conversations.collaborators(row.id).some((entry) => entry.account_id === userId)) {
+        if (!account || !collaborators.some((entry) => entry.account_id === userId)) {
           throw new CloudError(404, 'collaborator_not_found', 'This person has no access.');
         }
-        // Otherwise the link would let them in again.
-        if (account) disallow(row.id, account.primary_email);
-        leave(row, userId);
+        exclude(row, account.primary_email);
         return c.json(collaborationOf(row));
       });
 
@@ -262,7 +284,7 @@ export function createSharing(services: SharingServices): CloudArea {
       app.post('/chat/conversations/:id/invitation-notifications', (c) => {
         const row = shareable(c);
         const body = readBody(c, notifyBody);
-        return once(c, () => ({
+        return sendOnce(c, row, () => ({
           results: [...new Set(body.emails)].map((address) =>
             emailRecord(notify(row, address, body.message ?? null)),
           ),
@@ -271,7 +293,7 @@ export function createSharing(services: SharingServices): CloudArea {
 
       app.post('/chat/conversations/:id/invitation-notifications/:mail/resend', (c) => {
         const row = shareable(c);
-        return once(c, () => {
+        return sendOnce(c, row, () => {
           const mail = emailsOf(row.id).find(({ id }) => id === c.req.param('mail'));
           if (!mail) throw new CloudError(404, 'email_not_found', 'This invitation is gone.');
           if (Date.parse(mail.resend_available_at) > context.now()) {
@@ -300,7 +322,7 @@ export function createSharing(services: SharingServices): CloudArea {
         if (!account || (!known && !allowed)) {
           throw new CloudError(403, 'not_invited', 'You are not invited to this conversation.');
         }
-        if (!known) join(row, account.id);
+        if (!known) changeAccess(row, () => addPerson(row, account.id));
         return c.json({ conversation_id: row.id });
       });
     },

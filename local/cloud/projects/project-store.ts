@@ -203,8 +203,6 @@ export function createProjectStore(database: Database.Database, now: () => numbe
     members: all<{ account_id: string; role: ProjectRole }>(
       "SELECT account_id, role FROM project_members WHERE project_id = ? ORDER BY role = 'owner' DESC, rowid",
     ),
-    addMember: (projectId: string, accountId: string) =>
-      insertMember(projectId, accountId, 'member'),
     /** Takes the membership and the folders that came with it. */
     removeMember(projectId: string, accountId: string): void {
       deleteMember(projectId, accountId);
@@ -223,7 +221,17 @@ export function createProjectStore(database: Database.Database, now: () => numbe
     invitationsFor: all<ProjectInvitationRow>(
       `SELECT ${INVITATION} WHERE i.email = ? ORDER BY i.created_at DESC`,
     ),
-    respond: (id: string, status: 'accepted' | 'declined') => respond(status, time(), id),
+    /** Answers an invitation, which makes its acceptor a member; false when it was answered before. */
+    respond: (
+      invitation: ProjectInvitationRow,
+      accountId: string,
+      status: 'accepted' | 'declined',
+    ): boolean =>
+      database.transaction(() => {
+        if (respond(status, time(), invitation.id) === 0) return false;
+        if (status === 'accepted') insertMember(invitation.project_id, accountId, 'member');
+        return true;
+      })(),
     revokeInvitation: run(
       "DELETE FROM project_invitations WHERE id = ? AND project_id = ? AND status = 'pending'",
     ),

@@ -168,7 +168,7 @@ describe('a project', () => {
     close();
   });
 
-  it('keeps the chats of a member who leaves', async () => {
+  it('keeps the chats of a member who leaves, and begins nothing of his on the owner’s desktop', async () => {
     const project = await open(host, 'laptop', 'leaving');
     await join(project);
     const { id: binding } = await guest.json<{ id: string }>(
@@ -176,17 +176,67 @@ describe('a project', () => {
       `/chat/conversations/project-checkouts/${project.id}`,
       { checkout: checkoutFacts('guest-laptop', 'leaving') },
     );
-    const chat = await guest.json<{ id: string }>('POST', '/chat/conversations', {
-      project_id: project.id,
-      checkout_binding_id: binding,
-    });
+    const newChat = (caller: TestCaller, checkout_binding_id: string) =>
+      caller.json<{ id: string }>('POST', '/chat/conversations', {
+        project_id: project.id,
+        checkout_binding_id,
+        permission_mode: 'full_access',
+      });
+    const say = (caller: TestCaller, chat: { id: string }, command_id: string) =>
+      caller.json('POST', `/agents/conversation-actors/${chat.id}/commands`, {
+        command: { command_id, kind: 'send', content: `Do ${command_id}` },
+      });
+    const chat = await newChat(guest, binding);
     expect(chat).toMatchObject({ access_role: 'host', user_id: guest.id });
+    await guest.json('PATCH', `/chat/conversations/${chat.id}/metadata`, {
+      metadata: { git: { mode: 'worktree', worktree_path: '/home/guest/tree' }, kept: true },
+    });
+    const hosted = await newChat(host, project.checkout_binding_id);
+    // One turn that his desktop was given and told nothing of, and what waits behind it.
+    const away = await connectRuntime(service, guest, 'runtime-of-guest-laptop');
+    await say(guest, chat, 'begun');
+    await away.next('turn.start');
+    away.close();
+    await say(guest, chat, 'waiting');
+    await say(host, chat, 'waiting-too');
+    await say(guest, hosted, 'asked-of-owner');
+    await say(host, hosted, 'own');
+
     await guest.json('DELETE', `/projects/${project.id}/membership`);
-    expect(await host.json('GET', `/chat/conversations/${chat.id}`)).toMatchObject({
+    const kept = await host.json<{ metadata: object }>('GET', `/chat/conversations/${chat.id}`);
+    expect(kept).toMatchObject({
       access_role: 'host',
       user_id: host.id,
       execution_binding_id: project.checkout_binding_id,
+      permission_mode: 'ask_first',
     });
+    expect(kept.metadata).toEqual({ kept: true });
     expect(await guest.json('GET', '/projects/devices/guest-laptop/checkouts')).toEqual([]);
+
+    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
+    await say(host, chat, 'afterwards');
+    const begun = [await runtime.next('turn.start'), await runtime.next('turn.start')];
+    expect(begun.map(({ command }) => command.command_id).sort()).toEqual(['afterwards', 'own']);
+    runtime.close();
+  });
+
+  it('is joined and deleted whole or not at all', async () => {
+    const project = await open(host, 'laptop', 'whole');
+    await service.refuseWrite('INSERT ON project_members', () =>
+      expect(join(project)).rejects.toThrow('500'),
+    );
+    const pending = () =>
+      guest.json<{ invitation_id: string }[]>('GET', '/projects/invitations/pending');
+    expect(await pending()).toMatchObject([{ project_name: 'whole' }]);
+
+    const chat = await host.json<{ id: string }>('POST', '/chat/conversations', {
+      project_id: project.id,
+    });
+    await service.refuseWrite('DELETE ON projects', async () => {
+      expect((await host.request('DELETE', `/projects/${project.id}`)).status).toBe(500);
+    });
+    expect(await host.json('GET', `/chat/conversations/${chat.id}`)).toMatchObject(chat);
+    await host.json('DELETE', `/projects/${project.id}`);
+    expect(await pending()).toEqual([]);
   });
 });

@@ -86,7 +86,7 @@ export interface ProjectServices {
   projects: ProjectStore;
   conversations: ConversationStore;
   access: AccessChanges;
-  chats: Pick<Conversations, 'deleteConversation' | 'handOver'>;
+  chats: Pick<Conversations, 'deleteConversations' | 'handOver'>;
   actors: Pick<ConversationActors, 'followHosts'>;
 }
 
@@ -181,11 +181,7 @@ export function createProjects(services: ProjectServices): CloudArea {
 
   function removeMember(projectId: string, memberId: string) {
     const others = projects.members(projectId).map((member) => member.account_id);
-    database.transaction(() => {
-      chats.handOver(projectId, memberId);
-      projects.removeMember(projectId, memberId);
-    })();
-    actors.followHosts();
+    chats.handOver(projectId, memberId, () => projects.removeMember(projectId, memberId));
     access.project(memberId, projectId, 'revoked');
     for (const userId of others) {
       if (userId !== memberId) access.project(userId, projectId, 'granted');
@@ -227,11 +223,10 @@ export function createProjects(services: ProjectServices): CloudArea {
     const { userId } = c.get('caller');
     const invitation = projects.invitation(c.req.param('invitation') ?? '');
     const addressed = invitation?.email === accounts.byId(userId)?.primary_email;
-    if (!invitation || !addressed || projects.respond(invitation.id, status) === 0) {
+    if (!invitation || !addressed || !projects.respond(invitation, userId, status)) {
       throw notFound('invitation_not_found', 'This invitation is no longer available.');
     }
     const projectId = invitation.project_id;
-    if (status === 'accepted') projects.addMember(projectId, userId);
     for (const member of projects.members(projectId)) {
       access.project(member.account_id, projectId, 'granted');
     }
@@ -314,8 +309,7 @@ export function createProjects(services: ProjectServices): CloudArea {
       app.delete('/projects/:id', (c) => {
         const { id } = ownedProject(c);
         const members = projects.members(id);
-        for (const chat of conversations.ofProject(id)) chats.deleteConversation(chat);
-        projects.delete(id);
+        chats.deleteConversations(conversations.ofProject(id), () => projects.delete(id));
         for (const member of members) access.project(member.account_id, id, 'revoked');
         return c.body(null, 204);
       });
