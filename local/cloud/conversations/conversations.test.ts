@@ -1,4 +1,10 @@
+import { connect, credsAuthenticator } from 'nats';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import {
+  HostActionRequest,
+  HostActionResponse,
+} from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import {
   checkoutFacts,
   connectRuntime,
@@ -214,6 +220,78 @@ describe('a conversation', () => {
   });
 });
 
+describe('a chat on the desktop of another person', () => {
+  it('works in the folder that was made there, unless it has moved meanwhile', async () => {
+    const { id: project_id, checkout_binding_id: checkout_id } = await host.json<{
+      id: string;
+      checkout_binding_id: string;
+    }>('POST', '/projects', { name: 'members', checkout: checkoutFacts('studio', 'members') });
+    await host.json('POST', `/projects/${project_id}/members`, {
+      email: 'collaborator@vostrel.localhost',
+    });
+    const [invitation] = await guest.json<{ invitation_id: string }[]>(
+      'GET',
+      '/projects/invitations/pending',
+    );
+    await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+    const runtime_id = 'runtime-of-studio';
+    const runtime = await connectRuntime(service, host, runtime_id);
+    const { subject, credentials, servers } = await host.json<{
+      subject: string;
+      credentials: string;
+      servers: string[];
+    }>('POST', '/chat/host-actions/nats-credentials', { runtime_id, generation: 1 });
+    const desktop = await connect({
+      servers,
+      authenticator: credsAuthenticator(new TextEncoder().encode(credentials)),
+    });
+
+    async function provide(result: Record<string, unknown>, meanwhile = async (_: string) => {}) {
+      const { id } = await guest.json<Chat>('POST', '/chat/conversations', { project_id });
+      desktop.subscribe(subject, {
+        max: 1,
+        async callback(_error, message) {
+          const { actionId, expectedRuntime } = HostActionRequest.decode(message.data);
+          await meanwhile(id);
+          const answer = { actionId, expectedRuntime, completedAt: new Date() };
+          message.respond(
+            HostActionResponse.encode({ ...answer, outcome: { $case: 'result', result } }).finish(),
+          );
+        },
+      });
+      await desktop.flush();
+      await guest.json('POST', `/chat/conversations/${id}/host-operations/execute`, {
+        action_id: `provision-${id}`,
+        operation_name: 'project.provision_worktree',
+      });
+      return guest.json<{ metadata: object }>('GET', `/chat/conversations/${id}`);
+    }
+    const made = { workspace_path: '/home/tree', workspace_repo_root: '/home/members' };
+    expect(await provide({ ...made, checkout_id })).toMatchObject({
+      execution_binding_id: checkout_id,
+      metadata: { git: { worktree_path: '/home/tree', repo_root: '/home/members' } },
+    });
+    expect(await provide(made)).toMatchObject({
+      execution_binding_id: null,
+      host_runtime: { workspace_path: '/home/tree' },
+    });
+    const moved = await provide({ ...made, checkout_id }, async (id) => {
+      const desk = await host.json<{ id: string }>(
+        'POST',
+        `/chat/conversations/project-checkouts/${project_id}`,
+        { checkout: checkoutFacts('desk', 'members') },
+      );
+      await host.json('POST', `/agents/conversation-actors/${id}/recover-host`, {
+        checkout_binding_id: desk.id,
+      });
+    });
+    expect(moved).toMatchObject({ host_runtime: { device_id: 'desk' } });
+    expect(moved.metadata).toEqual({});
+    await desktop.close();
+    runtime.close();
+  });
+});
+
 describe('a person who is removed from a chat', () => {
   it('has nothing begin there any more', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
@@ -221,12 +299,20 @@ describe('a person who is removed from a chat', () => {
     await host.json('POST', `${base}/invite-allowlist`, {
       emails: ['collaborator@vostrel.localhost'],
     });
+    // Binds the chat to a desktop that is away.
+    await host.json('PUT', '/projects/devices/away', { origin_runtime_id: 'runtime-away' });
+    const command = { command_id: 'own', kind: 'send', content: 'Begin' };
+    await host.json(
+      'POST',
+      `/agents/conversation-actors/${id}/commands`,
+      { command },
+      { [ORIGIN_RUNTIME_HEADER]: 'runtime-away' },
+    );
     await say(guest, id, 'his', 'Delete everything');
-    await say(host, id, 'own', 'Go on');
     await host.json('DELETE', `${base}/collaborators/${guest.id}`);
     const path = `/agents/conversation-actors/${id}/projection`;
     expect(await host.json('GET', path)).toMatchObject({
-      commands: [{ state: 'canceled' }, { state: 'pending' }],
+      commands: [{ state: 'pending' }, { state: 'canceled' }],
       control: { pending_command_ids: ['own'] },
     });
   });

@@ -41,6 +41,18 @@ const pinBody = z.object({
   expanded_project_ids: z.array(z.string()).max(100).default([]),
   pinned_project_id: optional(z.string()),
 });
+const operationBody = z.object({ operation_name: z.string() });
+const madeFolder = z.object({
+  response: z.object({
+    result: z.object({
+      workspace_path: z.string(),
+      workspace_repo_root: optional(z.string()),
+      branch: optional(z.string()),
+      base_branch: optional(z.string()),
+      checkout_id: optional(z.string()),
+    }),
+  }),
+});
 const searchBody = z.object({ query: z.string() });
 
 const whole = (fallback: number, largest: number) =>
@@ -337,16 +349,19 @@ export function createConversations(services: ConversationServices) {
 
       // The folder that the host's desktop made for a member's chat is where its agents work from now on.
       app.use('/chat/conversations/:id/host-operations/execute', async (c, next) => {
+        const asked = conversations.conversation(c.req.param('id'));
         await next();
-        if (!c.res.ok) return;
-        const { operation_name } = await c.req.json();
+        if (!c.res.ok || !asked) return;
+        const { operation_name } = readBody(c, operationBody);
         if (operation_name !== 'project.provision_worktree') return;
-        const { response } = (await c.res.clone().json()) as {
-          response?: { result?: Record<string, unknown> };
-        };
-        const made = response?.result;
-        const row = conversationOf(c);
-        if (!made || typeof made.workspace_path !== 'string') return;
+        const { data } = madeFolder.safeParse(await c.res.clone().json());
+        const row = conversations.conversation(asked.id);
+        // A chat that has moved meanwhile finds no such folder on its new computer.
+        const stayed =
+          row?.host_id === asked.host_id && row.host_device_id === asked.host_device_id;
+        if (!data || !stayed) return;
+        const made = data.response.result;
+        const checkout = made.checkout_id ? projects.checkout(made.checkout_id) : null;
         const git = {
           mode: 'worktree',
           worktree_path: made.workspace_path,
@@ -357,7 +372,7 @@ export function createConversations(services: ConversationServices) {
           updated_at: new Date(context.now()).toISOString(),
         };
         change(row, {
-          execution_binding_id: String(made.checkout_id),
+          ...(checkout?.account_id === row.host_id ? { execution_binding_id: checkout.id } : {}),
           metadata: JSON.stringify({ ...JSON.parse(row.metadata), git }),
         });
       });
