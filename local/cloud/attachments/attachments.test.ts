@@ -55,6 +55,10 @@ describe('an attachment', () => {
       content_hash: sha256(bytes),
     });
     await service.restart();
+    // A chat that could not be deleted still has its files.
+    await service.refuseWrite('DELETE ON conversations', async () => {
+      expect((await host.request('DELETE', base.replace('/attachments', ''))).status).toBe(500);
+    });
     const content = `${base}/by-id/${ticket.attachment_id}/content`;
     const read = new Uint8Array(await (await host.request('GET', content)).arrayBuffer());
     expect(sha256(read)).toBe(sha256(bytes));

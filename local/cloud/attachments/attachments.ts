@@ -73,7 +73,11 @@ const gone = () => new CloudError(404, 'attachment_not_found', 'This attachment 
 export function createAttachments(
   context: CloudContext,
   dataFolder: string,
-): { area: CloudArea; forgetConversation(conversationId: string): void } {
+): {
+  area: CloudArea;
+  /** Inside the caller's transaction; the files go with the function that it answers. */
+  forgetConversation(conversationId: string): () => void;
+} {
   const { database } = context;
   database.exec(TABLES);
   const folder = join(dataFolder, 'attachments');
@@ -258,12 +262,15 @@ export function createAttachments(
   return {
     area,
     forgetConversation(id) {
-      for (const row of listOf(id)) {
-        remove(row.id);
-        rm(fileOf(row.id), { force: true }).catch((error) =>
-          console.warn('[cloud] An attachment could not be removed:', error),
-        );
-      }
+      const rows = listOf(id);
+      for (const row of rows) remove(row.id);
+      return () => {
+        for (const row of rows) {
+          rm(fileOf(row.id), { force: true }).catch((error) =>
+            console.warn('[cloud] An attachment could not be removed:', error),
+          );
+        }
+      };
     },
   };
 }

@@ -53,8 +53,11 @@ export interface ConversationActors {
   activity(conversationId: string): ConversationActivity;
   /** Messages that hold the text, newest first, in the given conversations only. */
   searchTranscripts(conversationIds: string[], text: string, limit: number): TranscriptMatch[];
-  /** Stops the conversation's turn and forgets its record, inside the caller's transaction if there is one. */
-  deleteConversation(conversationId: string): void;
+  /**
+   * Deletes the conversation's record, inside the caller's transaction. The function that it answers stops
+   * the turn, to be called once that is stored.
+   */
+  forget(conversationId: string): () => void;
   /**
    * Cancels what may not begin any more: one person's prompts before he loses access or, with null,
    * everyone's before the conversations go to another person's desktop. It is stored when this returns.

@@ -462,14 +462,24 @@ export function createConversationActors(
         };
       });
     },
-    deleteConversation(conversationId) {
-      const active = stateOf(conversationId).active;
-      if (active) carryOut(conversationId, { type: 'stop', turnId: active.command.command_id });
+    forget(conversationId) {
+      const turnId = stateOf(conversationId).active?.command.command_id;
+      const runtime = runtimeOf(conversationId);
       store.forget(conversationId);
-      states.delete(conversationId);
-      atWork.delete(conversationId);
-      serving.delete(conversationId);
-      stopWaitingForHost(conversationId);
+      return () => {
+        if (turnId) {
+          runtime?.send({
+            type: 'turn.stop',
+            conversation_id: conversationId,
+            command_id: turnId,
+            reason: 'canceled',
+          });
+        }
+        states.delete(conversationId);
+        atWork.delete(conversationId);
+        serving.delete(conversationId);
+        stopWaitingForHost(conversationId);
+      };
     },
     runtimeOf,
     withdraw,

@@ -81,8 +81,8 @@ const escapedLength = (value: unknown) =>
 export interface ConversationServices extends RecordServices {
   records: ConversationRecords;
   access: AccessChanges;
-  /** What else is kept for a conversation and goes with it. */
-  forget(conversationId: string): void;
+  /** Deletes the records of what else belongs to a conversation; the answer deletes the rest. */
+  forget(conversationId: string): () => void;
 }
 
 /** Whose desktop does the work of a new chat, and in which folder. */
@@ -160,14 +160,14 @@ export function createConversations(services: ConversationServices) {
   /** Deletes the conversations and whatever `andMore` deletes: all of it or nothing. */
   function deleteConversations(rows: ConversationRow[], andMore = () => {}) {
     const audiences = rows.map((row) => ({ id: row.id, people: records.participants(row) }));
-    database.transaction(() => {
-      for (const { id } of rows) {
-        actors.deleteConversation(id);
-        services.forget(id);
-        conversations.delete(id);
-      }
+    // Turns and files cannot be brought back: they end once the deletion is stored.
+    const endings: (() => void)[] = database.transaction(() => {
+      const begun = rows.flatMap(({ id }) => [actors.forget(id), services.forget(id)]);
+      for (const { id } of rows) conversations.delete(id);
       andMore();
+      return begun;
     })();
+    for (const end of endings) end();
     for (const { id, people } of audiences) {
       for (const userId of people) access.conversation(userId, id, 'revoked');
     }

@@ -217,6 +217,8 @@ describe('a project', () => {
     await say(host, chat, 'afterwards');
     const begun = [await runtime.next('turn.start'), await runtime.next('turn.start')];
     expect(begun.map(({ command }) => command.command_id).sort()).toEqual(['afterwards', 'own']);
+    await host.json('DELETE', `/projects/${project.id}`);
+    await runtime.next('turn.stop');
     runtime.close();
   });
 
@@ -232,10 +234,18 @@ describe('a project', () => {
     const chat = await host.json<{ id: string }>('POST', '/chat/conversations', {
       project_id: project.id,
     });
+    await host.json('POST', `/agents/conversation-actors/${chat.id}/commands`, {
+      command: { command_id: 'waiting', kind: 'send', content: 'Go on' },
+    });
     await service.refuseWrite('DELETE ON projects', async () => {
       expect((await host.request('DELETE', `/projects/${project.id}`)).status).toBe(500);
     });
-    expect(await host.json('GET', `/chat/conversations/${chat.id}`)).toMatchObject(chat);
+    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
+    expect((await runtime.next('turn.start')).command).toMatchObject({
+      command_id: 'waiting',
+      conversation_id: chat.id,
+    });
+    runtime.close();
     await host.json('DELETE', `/projects/${project.id}`);
     expect(await pending()).toEqual([]);
   });
