@@ -11,7 +11,7 @@ const EXPORTS = `
 /** Puts the window's clients into a page as `clients`, for what no screen shows yet. */
 export async function loadClients(page: Page): Promise<void> {
   const { outputFiles } = await build({
-    stdin: { contents: EXPORTS, resolveDir: join(import.meta.dirname, '../app/renderer') },
+    stdin: { contents: EXPORTS, resolveDir: join(import.meta.dirname, '../app/renderer/services') },
     bundle: true,
     write: false,
     format: 'iife',
