@@ -102,3 +102,22 @@ it('keeps the line under the active tab, also while its label grows', async () =
   });
   await expect.poll(() => isUnder('Files 12 of 1,204')).toBe(true);
 });
+
+it('scrolls a narrow row to its active tab, and nothing around it', async () => {
+  const row = page.getByRole('tablist', { name: 'Pull request' });
+  const scrolled = () => page.locator('.page__chapters').evaluate((element) => element.scrollTop);
+  // The row was drawn with the page, far below what shows.
+  const fresh = await kit.open();
+  expect(await fresh.locator('.page__chapters').evaluate((e) => e.scrollTop)).toBe(0);
+  await fresh.context().close();
+
+  await row.evaluate((element) => {
+    element.style.width = '160px';
+  });
+  const before = await scrolled();
+  await page.getByRole('tab', { name: 'Activity' }).evaluate((tab: HTMLElement) => {
+    tab.focus({ preventScroll: true });
+  });
+  await expect.poll(() => row.evaluate((element) => element.scrollLeft)).toBeGreaterThan(0);
+  expect(await scrolled()).toBe(before);
+});

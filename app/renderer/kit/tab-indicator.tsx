@@ -5,6 +5,13 @@ import { observeSize } from './observe-size';
 
 const activeTrigger = '[data-slot="tabs-trigger"][data-state="active"]';
 
+/** Scrolls the row alone, and only as far as it takes: what lies around it stays where it is. */
+function reveal(trigger: HTMLElement, list: Element, behavior: ScrollBehavior): void {
+  const { offsetLeft: start, offsetWidth: width } = trigger;
+  const left = Math.min(start, Math.max(list.scrollLeft, start + width - list.clientWidth));
+  if (left !== list.scrollLeft) list.scrollTo({ left, behavior });
+}
+
 export type TabIndicatorProps = {
   /** The value of the active tab. */
   activeValue?: string;
@@ -40,17 +47,17 @@ export function TabIndicator({
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows the active tab
   useLayoutEffect(() => {
-    if (!autoScrollActive) return;
     const list = line.current?.closest('[data-slot="tabs-list"]');
-    list?.querySelector(activeTrigger)?.scrollIntoView({
-      block: 'nearest',
-      inline: 'nearest',
-      behavior: prefersReducedMotion() ? 'auto' : 'smooth',
-    });
+    const trigger = list?.querySelector<HTMLElement>(activeTrigger);
+    if (!autoScrollActive || !list || !trigger) return;
+    const isFirst = place === null;
+    reveal(trigger, list, isFirst || prefersReducedMotion() ? 'auto' : 'smooth');
   }, [activeValue, autoScrollActive]);
 
   return (
     <span
+      // A new element once there is a place: the line appears there and doesn't travel to it.
+      key={place ? 'placed' : 'unplaced'}
       ref={line}
       data-slot="tab-indicator"
       aria-hidden="true"
