@@ -71,3 +71,58 @@ it('asks with the safe answer first', async () => {
   await dialog.waitFor({ state: 'detached' });
   expect(await focused()).toBe('Delete chat…');
 });
+
+it('gives keys, Escape and the backdrop to the topmost alone, of whatever kind', async () => {
+  const dialogs = page.getByRole('dialog');
+  await button('Providers…').click();
+  await button('Remove key…').click();
+  await expect.poll(focused).toBe('Cancel');
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBe('Remove');
+  // The question has no way out through its backdrop, and neither has the dialog beneath.
+  await page.mouse.click(10, 10);
+  expect(await focused()).toBe('Remove');
+  expect(await dialogs.count()).toBe(2);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => dialogs.count()).toBe(1);
+  expect(await focused()).toBe('Remove key…');
+  await page.mouse.click(10, 10);
+  await expect.poll(() => dialogs.count()).toBe(0);
+  expect(await focused()).toBe('Providers…');
+
+  // The other way round: a dialog above a modal, opened from its menu.
+  await button('Rename project…').click();
+  await button('Options').click();
+  await page.getByRole('menuitem', { name: 'Choose a folder…' }).click();
+  await expect.poll(focused).toBe('Folder');
+  await page.getByRole('textbox', { name: 'Folder' }).click({ trial: true });
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Options');
+  expect(await dialogs.count()).toBe(1);
+  await page.mouse.click(10, 10);
+  await expect.poll(focused).toBe('Rename project…');
+});
+
+it('returns the focus past a menu that asked, and to what took the place of a removed row', async () => {
+  const actions = (chat: string) => `Actions of ${chat}`;
+  const ask = async (chat: string) => {
+    await button(actions(chat)).click();
+    await page.getByRole('menuitem', { name: 'Remove…' }).click();
+    await expect.poll(focused).toBe('Cancel');
+    // The menu is gone by now, and has taken nothing along.
+    await page.getByRole('menu', { includeHidden: true }).waitFor({ state: 'detached' });
+    expect(await focused()).toBe('Cancel');
+  };
+  await ask('Faster full-text search');
+  await button('Cancel').click();
+  expect(await focused()).toBe(actions('Faster full-text search'));
+
+  await ask('Faster full-text search');
+  await button('Remove').click();
+  expect(await focused()).toBe(actions('Import folders of Markdown'));
+  await ask('Sort attachments by size');
+  await button('Remove').click();
+  expect(await focused()).toBe(actions('Import folders of Markdown'));
+  // Its control has a tooltip, which nobody asked for.
+  expect(await page.getByRole('tooltip').count()).toBe(0);
+});

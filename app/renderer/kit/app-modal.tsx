@@ -1,7 +1,12 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { FocusScope } from 'radix-ui/internal';
+import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { classNames } from './class-names';
+import { enterModal } from './modal-focus';
+import { ModalLayer } from './modal-layer';
 import { useMotionPresence } from './motion-presence';
+import { useSurface } from './use-surface';
+import { onceWindowHasFocus } from './window-focus';
 
 export type AppModalProps = {
   open: boolean;
@@ -14,8 +19,6 @@ export type AppModalProps = {
   onClose?: () => void;
   closeOnOverlayClick?: boolean;
 };
-
-const openMenu = '[role="menu"][data-state="open"], [role="listbox"][data-state="open"]';
 
 /** Counts the modals on the page: while there are any, the window's bars don't drag it. */
 function markModalOpen(): () => void {
@@ -34,10 +37,9 @@ function markModalOpen(): () => void {
   };
 }
 
-/**
- * A modal over the whole window. It leaves the focus alone: who opens it moves the focus in and
- * gives it back.
- */
+const leaveFocusToUs = (event: Event) => event.preventDefault();
+
+/** A modal over the whole window, with one panel in it. It keeps the keyboard inside. */
 export function AppModal({
   open,
   children,
@@ -49,22 +51,11 @@ export function AppModal({
   closeOnOverlayClick = false,
 }: AppModalProps) {
   const { ref, present, state } = useMotionPresence(open);
-  const close = useRef(onClose);
-
-  useLayoutEffect(() => {
-    close.current = onClose;
-  });
+  const { surface, setSurface, wasOnTop } = useSurface(open);
 
   useEffect(() => {
-    if (!open) return;
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      if (document.querySelector(openMenu)) return;
-      close.current?.();
-    };
-    document.addEventListener('keydown', onKeyDown);
-    return () => document.removeEventListener('keydown', onKeyDown);
-  }, [open]);
+    if (open && surface) onceWindowHasFocus(() => enterModal(surface));
+  }, [open, surface]);
 
   useLayoutEffect(() => (present ? markModalOpen() : undefined), [present]);
 
@@ -78,18 +69,33 @@ export function AppModal({
       inert={closing}
       aria-hidden={closing || undefined}
       onMouseDown={(event) => {
-        if (closeOnOverlayClick && event.target === event.currentTarget) onClose?.();
+        if (event.target !== event.currentTarget) return;
+        // The focus stays in the panel.
+        event.preventDefault();
+        if (closeOnOverlayClick && wasOnTop()) onClose?.();
       }}
+      // A dialog beneath would keep the panel from scrolling.
+      onWheel={(event) => event.stopPropagation()}
     >
-      <div
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={labelledBy}
-        aria-describedby={describedBy}
-        className={classNames('app-modal', `app-modal--${size}`, className)}
+      {open && <ModalLayer onEscape={onClose} />}
+      <FocusScope.Root
+        asChild
+        loop
+        trapped={open}
+        onMountAutoFocus={leaveFocusToUs}
+        onUnmountAutoFocus={leaveFocusToUs}
       >
-        {children}
-      </div>
+        <div
+          ref={setSurface}
+          role="dialog"
+          aria-modal="true"
+          aria-labelledby={labelledBy}
+          aria-describedby={describedBy}
+          className={classNames('app-modal', `app-modal--${size}`, className)}
+        >
+          {children}
+        </div>
+      </FocusScope.Root>
     </div>,
     document.body,
   );

@@ -1,10 +1,33 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import type { ComponentProps, HTMLAttributes } from 'react';
+import { useComposedRefs, useControllableState } from 'radix-ui/internal';
+import { type ComponentProps, createContext, type HTMLAttributes, useContext } from 'react';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
+import { enterModal } from './modal-focus';
+import { useSurface } from './use-surface';
+import { onceWindowHasFocus } from './window-focus';
 
-export const Dialog = Primitive.Root;
+const DialogOpen = createContext(false);
+
+export function Dialog({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+  ...props
+}: ComponentProps<typeof Primitive.Root>) {
+  const [isOpen, setOpen] = useControllableState({
+    prop: open,
+    defaultProp: defaultOpen,
+    onChange: onOpenChange,
+  });
+  return (
+    <DialogOpen value={isOpen}>
+      <Primitive.Root open={isOpen} onOpenChange={setOpen} {...props} />
+    </DialogOpen>
+  );
+}
+
 export const DialogTrigger = Primitive.Trigger;
 export const DialogClose = Primitive.Close;
 
@@ -55,32 +78,45 @@ export type DialogContentProps = ComponentProps<typeof Primitive.Content> & {
   showCloseButton?: boolean;
 };
 
-/** A background window must not pull the focus to itself. */
-function keepFocusInBackground(event: Event) {
-  if (!document.hasFocus()) event.preventDefault();
-}
-
 export function DialogContent({
   className,
   children,
+  ref,
   showCloseButton = true,
   onOpenAutoFocus,
   onCloseAutoFocus,
+  onPointerDownOutside,
   ...props
 }: DialogContentProps) {
+  const open = useContext(DialogOpen);
+  const { setSurface, wasOnTop } = useSurface(open, { onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal data-slot="dialog-portal">
-      <Primitive.Overlay data-slot="dialog-overlay" className="dialog__overlay" />
+      <Primitive.Overlay
+        data-slot="dialog-overlay"
+        className="dialog__overlay"
+        inert={!open}
+        // The focus stays in the dialog.
+        onMouseDown={(event) => event.preventDefault()}
+      />
       <Primitive.Content
+        ref={useComposedRefs(setSurface, ref)}
         data-slot="dialog-content"
         className={classNames('dialog', className)}
+        inert={!open}
         onOpenAutoFocus={(event) => {
-          keepFocusInBackground(event);
+          if (!document.hasFocus()) {
+            event.preventDefault();
+            const dialog = event.currentTarget;
+            if (dialog instanceof HTMLElement) onceWindowHasFocus(() => enterModal(dialog));
+          }
           onOpenAutoFocus?.(event);
         }}
-        onCloseAutoFocus={(event) => {
-          keepFocusInBackground(event);
-          onCloseAutoFocus?.(event);
+        // The focus has returned by now.
+        onCloseAutoFocus={(event) => event.preventDefault()}
+        onPointerDownOutside={(event) => {
+          if (!wasOnTop()) event.preventDefault();
+          onPointerDownOutside?.(event);
         }}
         {...props}
       >

@@ -1,10 +1,29 @@
 import { DropdownMenu as Primitive } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import { useComposedRefs, useControllableState } from 'radix-ui/internal';
+import { type ComponentProps, createContext, useContext } from 'react';
 import { classNames } from './class-names';
 import { DisabledControlHint } from './disabled-control-hint';
+import { moveInMenu } from './menu-focus';
+import { useSurface } from './use-surface';
 
-export function DropdownMenu(props: ComponentProps<typeof Primitive.Root>) {
-  return <Primitive.Root data-slot="dropdown-menu" {...props} />;
+const MenuOpen = createContext(false);
+
+export function DropdownMenu({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+  ...props
+}: ComponentProps<typeof Primitive.Root>) {
+  const [isOpen, setOpen] = useControllableState({
+    prop: open,
+    defaultProp: defaultOpen,
+    onChange: onOpenChange,
+  });
+  return (
+    <MenuOpen value={isOpen}>
+      <Primitive.Root data-slot="dropdown-menu" open={isOpen} onOpenChange={setOpen} {...props} />
+    </MenuOpen>
+  );
 }
 
 export function DropdownMenuTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
@@ -24,18 +43,36 @@ export function DropdownMenuSeparator({
   );
 }
 
+/** A press on the trigger opens the menu without giving it the focus first. */
+const triggerOf = (menu: HTMLElement) =>
+  document.querySelector(`[aria-controls="${CSS.escape(menu.id)}"]`);
+
 export function DropdownMenuContent({
   className,
+  ref,
   sideOffset = 4,
+  onCloseAutoFocus,
+  onKeyDownCapture,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
+  const open = useContext(MenuOpen);
+  const { setSurface } = useSurface(open, { findOpener: triggerOf, onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal>
       <Primitive.Content
+        ref={useComposedRefs(setSurface, ref)}
         data-slot="dropdown-menu-content"
         sideOffset={sideOffset}
         collisionPadding={8}
         className={classNames('u-picker-panel dropdown-menu', className)}
+        inert={!open}
+        // The focus has returned by now.
+        onCloseAutoFocus={(event) => event.preventDefault()}
+        // Before the primitive, which knows no way to an item that is disabled.
+        onKeyDownCapture={(event) => {
+          onKeyDownCapture?.(event);
+          moveInMenu(event.currentTarget, event.nativeEvent);
+        }}
         {...props}
       />
     </Primitive.Portal>

@@ -44,7 +44,6 @@ export { ErrorBanner } from './error-banner';
 export { Icon, type IconGlyph, iconSizes } from './icon';
 export { IconButton } from './icon-button';
 export { Input } from './input';
-export { useModalFocus } from './modal-focus';
 export { useMotionPresence } from './motion-presence';
 export { OverflowTooltip } from './overflow-tooltip';
 export { PanelSkeleton } from './panel-skeleton';

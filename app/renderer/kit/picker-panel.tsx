@@ -1,14 +1,9 @@
 import { Popover } from 'radix-ui';
-import {
-  type CSSProperties,
-  type KeyboardEvent as ReactKeyboardEvent,
-  type ReactNode,
-  useEffect,
-  useRef,
-} from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { classNames } from './class-names';
-import { moveInMenu } from './menu-focus';
+import { moveInMenu, typeInMenu } from './menu-focus';
 import { parsePlacement } from './placement';
+import { useSurface } from './use-surface';
 
 export type PickerPanelProps = {
   open: boolean;
@@ -31,50 +26,70 @@ export type PickerPanelProps = {
   children?: ReactNode;
 };
 
-export function PickerPanel({ open, referenceElement, ...panel }: PickerPanelProps) {
+/** Calls back when an element that was in sight no longer is. */
+function watchLeavingSight(element: Element, onLeave: () => void): () => void {
+  if (typeof IntersectionObserver === 'undefined') return () => {};
+  let wasSeen = false;
+  const observer = new IntersectionObserver(([entry]) => {
+    if (entry?.isIntersecting) wasSeen = true;
+    else if (wasSeen) onLeave();
+  });
+  observer.observe(element);
+  return () => observer.disconnect();
+}
+
+export function PickerPanel({ open, onClose, referenceElement, ...panel }: PickerPanelProps) {
+  const close = useRef(onClose);
+  useLayoutEffect(() => {
+    close.current = onClose;
+  });
+  useEffect(
+    () =>
+      open && referenceElement
+        ? watchLeavingSight(referenceElement, () => close.current())
+        : undefined,
+    [open, referenceElement],
+  );
+
   if (!referenceElement) return null;
   return (
-    <Popover.Root open={open} onOpenChange={(next) => next || panel.onClose()}>
+    <Popover.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Popover.Anchor virtualRef={{ current: referenceElement }} />
-      <Panel referenceElement={referenceElement} {...panel} />
+      <Panel open={open} referenceElement={referenceElement} {...panel} />
     </Popover.Root>
   );
 }
 
 function Panel({
+  open,
   referenceElement,
   placement = 'bottom-start',
   sideOffset = 6,
   minWidth,
-  zIndex = 'var(--z-popover)',
+  zIndex,
   className,
   role = 'menu',
   id,
   ariaLabel,
   autoFocusOnOpen = false,
   children,
-}: Omit<PickerPanelProps, 'open' | 'onClose' | 'referenceElement'> & {
-  referenceElement: HTMLElement;
-}) {
-  const content = useRef<HTMLDivElement>(null);
-  const cameFrom = useRef<Element | null>(null);
-  const leftForOutside = useRef(false);
+}: Omit<PickerPanelProps, 'onClose' | 'referenceElement'> & { referenceElement: HTMLElement }) {
+  const { surface, setSurface } = useSurface(open);
 
   // The focus stays on the anchor while the panel opens; the arrow keys lead from there into it.
   useEffect(() => {
+    if (!open || !surface) return;
     const enter = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || !content.current) return;
-      if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
-      if (moveInMenu(content.current, event.key)) event.preventDefault();
+      if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveInMenu(surface, event);
     };
     referenceElement.addEventListener('keydown', enter);
     return () => referenceElement.removeEventListener('keydown', enter);
-  }, [referenceElement]);
+  }, [open, surface, referenceElement]);
 
   return (
     <Popover.Portal>
       <Popover.Content
-        ref={content}
+        ref={setSurface}
         {...parsePlacement(placement)}
         sideOffset={sideOffset}
         collisionPadding={8}
@@ -83,29 +98,23 @@ function Panel({
         aria-label={ariaLabel}
         className={classNames('u-picker-panel', className)}
         style={{ minWidth, zIndex }}
+        inert={!open}
         onOpenAutoFocus={(event) => {
-          cameFrom.current = document.activeElement;
-          leftForOutside.current = false;
           if (!autoFocusOnOpen || !document.hasFocus()) event.preventDefault();
         }}
         onInteractOutside={(event) => {
           if (event.target instanceof Node && referenceElement.contains(event.target)) {
             event.preventDefault();
-          } else {
-            leftForOutside.current = true;
           }
         }}
-        onCloseAutoFocus={(event) => {
-          event.preventDefault();
-          // Only what had the focus in the panel gives it back; elsewhere the user has moved on.
-          const lost = document.activeElement === document.body && !leftForOutside.current;
-          if (!lost || !document.hasFocus()) return;
-          const target = cameFrom.current === document.body ? referenceElement : cameFrom.current;
-          if (target instanceof HTMLElement) target.focus();
-        }}
-        onKeyDown={(event: ReactKeyboardEvent<HTMLDivElement>) => {
-          if (event.defaultPrevented) return;
-          if (moveInMenu(event.currentTarget, event.key)) event.preventDefault();
+        // The focus has returned by now.
+        onCloseAutoFocus={(event) => event.preventDefault()}
+        onKeyDown={(event) => {
+          // Keys of a further panel that was opened from this one are not for this one.
+          if (!(event.target instanceof Node) || !event.currentTarget.contains(event.target))
+            return;
+          moveInMenu(event.currentTarget, event.nativeEvent);
+          typeInMenu(event.currentTarget, event.nativeEvent);
         }}
       >
         {children}

@@ -33,6 +33,16 @@ export function Controls() {
             Switch branch
           </Button>
         </State>
+        <State label="stretched, with and without a reason">
+          <div className="stretched">
+            <Button variant="outline" disabledReason={reason}>
+              Publish
+            </Button>
+            <Button variant="outline" disabled disabledReason={reason}>
+              Publish
+            </Button>
+          </div>
+        </State>
         <State label="as a link">
           <Button asChild variant="outline">
             <a href="#controls">Open the guide</a>

@@ -119,12 +119,49 @@ function ChatMenu({ placement }: { placement?: string }) {
   );
 }
 
+function EffortPicker() {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <Button
+        ref={setAnchor}
+        variant="outline"
+        aria-haspopup="dialog"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        Effort
+      </Button>
+      <PickerPanel
+        open={open}
+        onClose={() => setOpen(false)}
+        referenceElement={anchor}
+        role="dialog"
+        ariaLabel="Effort"
+        autoFocusOnOpen
+      >
+        <div className="effort-form">
+          <input type="range" aria-label="Effort" min={1} max={5} defaultValue={3} />
+          <textarea className="input" aria-label="Notes" defaultValue={'Be brief.\nAsk first.'} />
+        </div>
+        <PickerItem role="button" onClick={() => setOpen(false)}>
+          Use for every chat
+        </PickerItem>
+      </PickerPanel>
+    </>
+  );
+}
+
 export function Menus() {
   return (
     <>
       <Specimen name="PickerPanel" note="The caller names the anchor and keeps the open state.">
         <State label="with a search field">
           <ProjectPicker />
+        </State>
+        <State label="with a form">
+          <EffortPicker />
         </State>
         <State label="menu">
           <ChatMenu />

@@ -1,3 +1,4 @@
+import { Ellipsis } from 'lucide-react';
 import { useId, useState } from 'react';
 import {
   AppModal,
@@ -15,17 +16,17 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
+  Icon,
   Input,
-  useModalFocus,
+  ShortcutTooltip,
 } from '..';
 import { Specimen, State } from './specimen';
 
-/** `AppModal` leaves the focus alone: who opens one uses `useModalFocus`. */
 function RenameModal() {
   const [open, setOpen] = useState(false);
+  const [choosing, setChoosing] = useState(false);
   const headingId = useId();
   const close = () => setOpen(false);
-  useModalFocus(open);
 
   return (
     <>
@@ -51,7 +52,9 @@ function RenameModal() {
               </DropdownMenuTrigger>
               <DropdownMenuContent align="start">
                 <DropdownMenuItem>Also rename the folder</DropdownMenuItem>
-                <DropdownMenuItem>Keep the old name as an alias</DropdownMenuItem>
+                <DropdownMenuItem onSelect={() => setChoosing(true)}>
+                  Choose a folder…
+                </DropdownMenuItem>
               </DropdownMenuContent>
             </DropdownMenu>
             <Button variant="outline" onClick={close}>
@@ -61,6 +64,12 @@ function RenameModal() {
           </div>
         </form>
       </AppModal>
+      <Dialog open={choosing} onOpenChange={setChoosing}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Folder of this project</DialogTitle>
+          <Input aria-label="Folder" defaultValue="~/projects/checkout" />
+        </DialogContent>
+      </Dialog>
     </>
   );
 }
@@ -74,7 +83,6 @@ function Question({
 >) {
   const [open, setOpen] = useState(false);
   const close = () => setOpen(false);
-  useModalFocus(open);
   return (
     <>
       <Button variant="outline" onClick={() => setOpen(true)}>
@@ -82,6 +90,75 @@ function Question({
       </Button>
       <ConfirmDialog open={open} onCancel={close} onConfirm={close} {...question} />
     </>
+  );
+}
+
+/** A dialog that a state opens, with a question above it. */
+function ProviderSettings() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <ShortcutTooltip label="Model providers">
+        <Button variant="outline" onClick={() => setOpen(true)}>
+          Providers…
+        </Button>
+      </ShortcutTooltip>
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogHeader>
+            <DialogTitle>Model providers</DialogTitle>
+          </DialogHeader>
+          <Question
+            label="Remove key…"
+            title="Remove this key?"
+            description="Agents can't use its models until you add another."
+            confirmLabel="Remove"
+          />
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+}
+
+const chats = ['Faster full-text search', 'Import folders of Markdown', 'Sort attachments by size'];
+
+/** Rows whose menu asks before it removes them. */
+function ChatRows() {
+  const [rows, setRows] = useState(chats);
+  const [leaving, setLeaving] = useState<string | null>(null);
+  return (
+    <ul className="chat-rows" aria-label="Chats">
+      {rows.map((chat) => (
+        <li key={chat}>
+          {chat}
+          <DropdownMenu>
+            <ShortcutTooltip label="More" side="right">
+              <DropdownMenuTrigger asChild>
+                <Button variant="ghost" size="icon-sm" aria-label={`Actions of ${chat}`}>
+                  <Icon icon={Ellipsis} />
+                </Button>
+              </DropdownMenuTrigger>
+            </ShortcutTooltip>
+            <DropdownMenuContent align="end">
+              <DropdownMenuItem>Rename</DropdownMenuItem>
+              <DropdownMenuItem variant="destructive" onSelect={() => setLeaving(chat)}>
+                Remove…
+              </DropdownMenuItem>
+            </DropdownMenuContent>
+          </DropdownMenu>
+        </li>
+      ))}
+      <ConfirmDialog
+        open={leaving !== null}
+        title="Remove chat?"
+        confirmLabel="Remove"
+        onCancel={() => setLeaving(null)}
+        onConfirm={() => {
+          setRows(rows.filter((chat) => chat !== leaving));
+          setLeaving(null);
+        }}
+      />
+    </ul>
   );
 }
 
@@ -113,7 +190,7 @@ export function Overlays() {
           />
         </State>
       </Specimen>
-      <Specimen name="Dialog" note="Moves the focus in and gives it back by itself.">
+      <Specimen name="Dialog">
         <State label="with header and footer">
           <Dialog>
             <DialogTrigger asChild>
@@ -138,6 +215,15 @@ export function Overlays() {
             </DialogContent>
           </Dialog>
         </State>
+        <State label="with a question above it">
+          <ProviderSettings />
+        </State>
+      </Specimen>
+      <Specimen
+        name="A menu that asks"
+        note="The focus ends on what takes the removed row's place."
+      >
+        <ChatRows />
       </Specimen>
     </>
   );

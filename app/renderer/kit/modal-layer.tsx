@@ -1,0 +1,44 @@
+import { DismissableLayer } from 'radix-ui/internal';
+import { useEffect, useLayoutEffect, useRef } from 'react';
+
+const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state="open"]';
+
+/**
+ * Stands for an open modal among the layers of the primitives, so that Escape reaches the topmost
+ * alone. What lies in the modal comes first: it may keep the key to itself.
+ */
+export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
+  const layer = useRef<HTMLDivElement>(null);
+  const ours = useRef<KeyboardEvent>(null);
+  const latest = useRef(onEscape);
+
+  useLayoutEffect(() => {
+    latest.current = onEscape;
+  });
+
+  useEffect(() => {
+    /** Menus further up in the document lie beneath. */
+    const isMenuOpenAbove = () =>
+      [...document.querySelectorAll(openMenus)].some(
+        (menu) =>
+          layer.current &&
+          layer.current.compareDocumentPosition(menu) & Node.DOCUMENT_POSITION_FOLLOWING,
+      );
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event !== ours.current || event.defaultPrevented || isMenuOpenAbove()) return;
+      latest.current?.();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, []);
+
+  return (
+    <DismissableLayer.Root
+      ref={layer}
+      hidden
+      onEscapeKeyDown={(event) => {
+        ours.current = event;
+      }}
+    />
+  );
+}

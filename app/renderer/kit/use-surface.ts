@@ -1,0 +1,75 @@
+import { useEffect, useInsertionEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type FocusPlace, placeOf, returnFocusTo, setWayBack } from './focus-place';
+import { onceWindowHasFocus } from './window-focus';
+
+/** All that is open above the page, the topmost last. */
+const openSurfaces: Element[] = [];
+
+/** Whether a press has left the focus nowhere; one that selects text means to leave it there. */
+const isFocusLost = () =>
+  document.activeElement === document.body && getSelection()?.isCollapsed !== false;
+
+export type SurfaceFocus = {
+  /** The control that the surface belongs to, where it need not have had the focus. */
+  findOpener?: (surface: HTMLElement) => Element | null;
+  /** Hears that the focus is about to return, and may prevent it. */
+  onReturn?: (event: Event) => void;
+};
+
+/**
+ * What modals, dialogs, menus and pickers have in common: they lie on one stack, and as soon as one
+ * closes, the focus returns to where the user was before it opened.
+ */
+export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
+  const [surface, setSurface] = useState<HTMLElement | null>(null);
+  const before = useRef<FocusPlace | null>(null);
+  const latest = useRef(focus);
+  const isPressOnTop = useRef(false);
+
+  useLayoutEffect(() => {
+    latest.current = focus;
+  });
+
+  // The one phase in which nothing inside has taken the focus yet, not even by `autoFocus`.
+  useInsertionEffect(() => {
+    if (open) before.current = placeOf(document.activeElement);
+  }, [open]);
+
+  useEffect(() => {
+    if (!open || !surface) return;
+    const opener = latest.current.findOpener?.(surface);
+    const wayBack = opener ? placeOf(opener) : before.current;
+    setWayBack(surface, wayBack);
+    openSurfaces.push(surface);
+    isPressOnTop.current = true;
+    const onPress = () => {
+      isPressOnTop.current = openSurfaces.at(-1) === surface;
+    };
+    document.addEventListener('pointerdown', onPress, true);
+
+    const giveBack = () => {
+      if (wayBack && (surface.contains(document.activeElement) || isFocusLost())) {
+        returnFocusTo(wayBack);
+      }
+    };
+    return () => {
+      document.removeEventListener('pointerdown', onPress, true);
+      openSurfaces.splice(openSurfaces.indexOf(surface), 1);
+      const event = new Event('focusreturn', { cancelable: true });
+      const isInBackground = !document.hasFocus();
+      if (isInBackground) event.preventDefault();
+      latest.current.onReturn?.(event);
+      if (event.defaultPrevented && !isInBackground) return;
+      onceWindowHasFocus(giveBack);
+      // The press that closed it goes on, and may take the focus away once more.
+      window.setTimeout(() => document.hasFocus() && giveBack());
+    };
+  }, [open, surface]);
+
+  return {
+    surface,
+    setSurface,
+    /** Whether the latest press found this surface on top, whatever it has closed since. */
+    wasOnTop: () => isPressOnTop.current,
+  };
+}
