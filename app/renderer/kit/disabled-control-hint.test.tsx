@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Button } from './button';
+import { DisabledControlHint } from './disabled-control-hint';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -12,9 +13,11 @@ afterEach(() => {
 
 const reason = 'Commit your changes first.';
 const push = (disabledReason?: string) => (
-  <Button disabled={disabledReason !== undefined} disabledReason={disabledReason}>
-    Push
-  </Button>
+  <DisabledControlHint reason={disabledReason} stableWrapper>
+    <button type="button" disabled={disabledReason !== undefined}>
+      Push
+    </button>
+  </DisabledControlHint>
 );
 const rest = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 
@@ -55,4 +58,30 @@ it('waits for a pointer that rests, and not for a finger', () => {
   act(() => wrapper.focus());
   fireEvent.keyDown(wrapper, { key: 'Escape' });
   expect(screen.queryByRole('tooltip')).toBeNull();
+});
+
+it('keeps the focus on a button that gets disabled for a reason, and does nothing then', () => {
+  const onAct = vi.fn();
+  const publish = (disabled: boolean) => (
+    <form onSubmit={onAct}>
+      <Button
+        type="submit"
+        disabled={disabled}
+        disabledReason={reason}
+        onClick={onAct}
+        onPointerDown={onAct}
+      >
+        Publish
+      </Button>
+    </form>
+  );
+  const { rerender } = render(publish(false));
+  const button = screen.getByRole('button');
+  act(() => button.focus());
+  rerender(publish(true));
+  expect(document.activeElement).toBe(button);
+  expect(screen.getByRole('button', { description: reason })).toBe(button);
+  fireEvent.pointerDown(button);
+  fireEvent.click(button);
+  expect(onAct).not.toHaveBeenCalled();
 });

@@ -1,0 +1,117 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { isFocusReturning } from './focus-place';
+import { placeHintTooltip } from './hint-placement';
+
+const hoverDelayMs = 350;
+
+type Point = { x: number; y: number };
+
+export type ControlHintProps = {
+  /** What the control names as its description. */
+  id: string;
+  reason: string;
+  /** What hears the pointer and takes the focus. */
+  control: RefObject<HTMLElement | null>;
+};
+
+/** Tells why a control can't be used: a description, and a tooltip that follows the pointer. */
+export function ControlHint({ id, reason, control }: ControlHintProps) {
+  const [shown, setShown] = useState(false);
+  const [pointer, setPointer] = useState<Point | null>(null);
+
+  useEffect(() => {
+    const element = control.current;
+    if (!element) return;
+    let timer = 0;
+    const hide = () => {
+      window.clearTimeout(timer);
+      setShown(false);
+    };
+    const show = () => {
+      window.clearTimeout(timer);
+      setShown(true);
+    };
+    const follow = (event: PointerEvent) => setPointer({ x: event.clientX, y: event.clientY });
+
+    const listeners = new AbortController();
+    const options = { signal: listeners.signal };
+    element.addEventListener(
+      'pointerenter',
+      (event) => {
+        if (event.pointerType === 'touch') return;
+        follow(event);
+        window.clearTimeout(timer);
+        timer = window.setTimeout(show, hoverDelayMs);
+      },
+      options,
+    );
+    element.addEventListener('pointermove', follow, options);
+    element.addEventListener('pointerleave', hide, options);
+    element.addEventListener(
+      'focus',
+      () => {
+        if (isFocusReturning()) return;
+        setPointer(null);
+        show();
+      },
+      options,
+    );
+    element.addEventListener('blur', hide, options);
+    element.addEventListener('keydown', (event) => event.key === 'Escape' && hide(), options);
+    window.addEventListener('scroll', hide, { ...options, capture: true });
+    window.addEventListener('resize', hide, options);
+    return () => {
+      window.clearTimeout(timer);
+      listeners.abort();
+    };
+  }, [control]);
+
+  return (
+    <>
+      <span id={id} hidden>
+        {reason}
+      </span>
+      {shown && <HintTooltip reason={reason} pointer={pointer} anchor={control} />}
+    </>
+  );
+}
+
+function HintTooltip({
+  reason,
+  pointer,
+  anchor,
+}: {
+  reason: string;
+  pointer: Point | null;
+  anchor: RefObject<HTMLElement | null>;
+}) {
+  const tooltip = useRef<HTMLDivElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new reason changes the size
+  useLayoutEffect(() => {
+    const element = tooltip.current;
+    if (!element) return;
+    const box = anchor.current?.getBoundingClientRect();
+    const { x, y } = pointer ?? { x: box?.left ?? 0, y: box?.bottom ?? 0 };
+    const { width, height } = element.getBoundingClientRect();
+    const { left, top } = placeHintTooltip(
+      x,
+      y,
+      width,
+      height,
+      window.innerWidth,
+      window.innerHeight,
+    );
+    element.style.left = `${left}px`;
+    element.style.top = `${top}px`;
+    element.style.visibility = 'visible';
+  }, [anchor, pointer, reason]);
+
+  return createPortal(
+    <div ref={tooltip} role="tooltip" className="tooltip disabled-control-hint__tooltip">
+      {reason}
+    </div>,
+    document.body,
+  );
+}
