@@ -71,6 +71,55 @@ it('leads through a picker by keyboard and back to its anchor', async () => {
   await expect.poll(focused).toBe('bottom-start');
 });
 
+it('leads through a menu that has disabled items, also after a press on one', async () => {
+  const hint = page.getByRole('tooltip', { name: 'This branch is already checked out.' });
+  await button('Branch actions').focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('Copy name');
+  await page.keyboard.press('ArrowDown');
+  await hint.waitFor();
+  await page.keyboard.press('ArrowDown');
+  expect(await focused()).toBe('Compare with main');
+  await page.getByRole('menuitem', { name: 'Check out' }).click({ force: true });
+  await page.keyboard.press('ArrowUp');
+  expect(await focused()).toBe('Copy name');
+});
+
+it('leaves the arrow keys to a slider and to text, and letters to the search field', async () => {
+  await button('Effort').click();
+  const effort = page.getByRole('slider', { name: 'Effort' });
+  await effort.focus();
+  await page.keyboard.press('ArrowUp');
+  expect(await effort.inputValue()).toBe('4');
+  const notes = page.getByRole('textbox', { name: 'Notes' });
+  await notes.focus();
+  await page.keyboard.press('ArrowUp');
+  expect(await notes.evaluate((element) => element.matches(':focus'))).toBe(true);
+  await page.keyboard.press('Escape');
+
+  await button('Checkout').click();
+  await page.keyboard.type('s');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('ite');
+  await expect
+    .poll(() => page.getByRole('textbox', { name: 'Search projects' }).inputValue())
+    .toBe('site');
+});
+
+it('closes a picker whose anchor has scrolled away', async () => {
+  const anchor = button('bottom-start');
+  await toCentre(anchor);
+  await anchor.click();
+  const panel = page.getByRole('menu', { name: 'Chat actions' });
+  await panel.waitFor();
+  await page.mouse.move(600, 780);
+  await page.mouse.wheel(0, 200);
+  const follows = async () => (await box(panel)).y - (await box(anchor)).y;
+  await expect.poll(follows).toBeCloseTo(38, 0);
+  await page.mouse.wheel(0, 900);
+  await panel.waitFor({ state: 'detached' });
+});
+
 it('keeps the caret in a search field while an item is pressed', async () => {
   await button('Checkout').click();
   const field = page.getByRole('textbox', { name: 'Search projects' });
@@ -105,6 +154,15 @@ it('explains a disabled control beside the pointer until the page scrolls', asyn
   await page.getByRole('tooltip', { name: 'This branch is already checked out.' }).waitFor();
 });
 
+it('keeps the size of a stretched button, and its stop, while it is disabled for a reason', async () => {
+  const buttons = button('Publish');
+  await toCentre(buttons.last());
+  expect((await box(buttons.last())).width).toBe((await box(buttons.first())).width);
+  await buttons.first().focus();
+  await page.keyboard.press('Tab');
+  await page.getByRole('tooltip', { name: 'Commit or discard your changes first.' }).waitFor();
+});
+
 it('shows tooltips on their side, the full text only where it is cut off', async () => {
   const trigger = button('New chat').nth(3);
   await toCentre(trigger);
@@ -113,6 +171,13 @@ it('shows tooltips on their side, the full text only where it is cut off', async
   await tooltip.waitFor();
   const place = await box(trigger);
   expect((await box(tooltip)).x).toBeCloseTo(place.x + place.width + 8, 0);
+
+  // What lies beneath a tooltip can be pressed.
+  const { x, y, width, height } = await box(tooltip);
+  const point = [x + width / 2, y + height / 2].join();
+  expect(
+    await page.evaluate<boolean>(`document.elementFromPoint(${point}).closest('main') !== null`),
+  ).toBe(true);
 
   const fits = await box(page.getByText('cart.ts', { exact: true }));
   await page.mouse.move(fits.x + 10, fits.y + 10, { steps: 5 });

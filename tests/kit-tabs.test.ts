@@ -115,7 +115,7 @@ it('scrolls a narrow row to its active tab, and nothing around it', async () => 
     element.style.width = '160px';
   });
   const before = await scrolled();
-  await page.getByRole('tab', { name: 'Activity' }).evaluate((tab: HTMLElement) => {
+  await page.getByRole('tab', { name: 'Activity' }).evaluate((tab) => {
     tab.focus({ preventScroll: true });
   });
   await expect.poll(() => row.evaluate((element) => element.scrollLeft)).toBeGreaterThan(0);

@@ -1,5 +1,6 @@
 import { Tooltip } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
+import { openOnAskedFocus } from './tooltip';
 
 const delayMs = 100;
 
@@ -19,15 +20,18 @@ export function ShortcutTooltip({
   children,
 }: ShortcutTooltipProps) {
   return (
-    <Tooltip.Provider delayDuration={delayMs} skipDelayDuration={delayMs}>
+    <Tooltip.Provider delayDuration={delayMs} skipDelayDuration={delayMs} disableHoverableContent>
       <Tooltip.Root>
-        <Tooltip.Trigger asChild>{children}</Tooltip.Trigger>
+        <Tooltip.Trigger asChild onFocus={openOnAskedFocus}>
+          {children}
+        </Tooltip.Trigger>
         <Tooltip.Portal>
           <Tooltip.Content
             side={side}
             sideOffset={8}
             collisionPadding={8}
             className="tooltip tooltip--shortcut"
+            style={{ pointerEvents: 'none' }}
           >
             {label}
             {shortcut && <kbd className="tooltip__shortcut">{shortcut}</kbd>}

@@ -1,13 +1,27 @@
 import { Tooltip as Primitive } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, FocusEvent } from 'react';
 import { classNames } from './class-names';
+import { isFocusReturning } from './focus-place';
+
+/**
+ * A tooltip opens for the keyboard alone: neither for a press, nor when the focus comes back from a
+ * menu or a modal.
+ */
+export function openOnAskedFocus(event: FocusEvent): void {
+  if (isFocusReturning() || !event.currentTarget.matches(':focus-visible')) event.preventDefault();
+}
 
 export function TooltipProvider({
   delayDuration = 0,
   ...props
 }: ComponentProps<typeof Primitive.Provider>) {
   return (
-    <Primitive.Provider data-slot="tooltip-provider" delayDuration={delayDuration} {...props} />
+    <Primitive.Provider
+      data-slot="tooltip-provider"
+      delayDuration={delayDuration}
+      disableHoverableContent
+      {...props}
+    />
   );
 }
 
@@ -15,14 +29,24 @@ export function Tooltip(props: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root data-slot="tooltip" {...props} />;
 }
 
-export function TooltipTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
-  return <Primitive.Trigger data-slot="tooltip-trigger" {...props} />;
+export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Primitive.Trigger>) {
+  return (
+    <Primitive.Trigger
+      data-slot="tooltip-trigger"
+      onFocus={(event) => {
+        onFocus?.(event);
+        openOnAskedFocus(event);
+      }}
+      {...props}
+    />
+  );
 }
 
 /** The content of a tooltip that a screen assembles itself. */
 export function TooltipContent({
   className,
   sideOffset = 0,
+  style,
   children,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
@@ -32,6 +56,7 @@ export function TooltipContent({
         data-slot="tooltip-content"
         sideOffset={sideOffset}
         className={classNames('tooltip tooltip--composed', className)}
+        style={{ pointerEvents: 'none', ...style }}
         {...props}
       >
         <div data-slot="tooltip-content-body" className="tooltip__body">
