@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'libsql';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
+import { openDatabase } from './tables/open-database';
 
 /** Another process of the service works on this folder. */
 export class DataFolderInUse extends Error {}
@@ -74,10 +75,7 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   const lock = lockFolder(folder);
   try {
     const key = await readKey(folder);
-    const database = new Database(join(folder, 'cloud.db'));
-    database.pragma('journal_mode = WAL');
-    database.pragma('synchronous = FULL');
-    database.pragma('foreign_keys = ON');
+    const database = openDatabase(join(folder, 'cloud.db'));
     return {
       database,
       keyFor: (purpose) => deriveKey(key, purpose),

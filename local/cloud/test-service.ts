@@ -34,9 +34,10 @@ export interface TestService {
   close(): Promise<void>;
 }
 
-/** The whole service in this process, on a folder of its own. */
-export async function startTestService(): Promise<TestService> {
+/** The whole service in this process, on a folder of its own, which may be given data before. */
+export async function startTestService(fill = (_dataFolder: string) => {}): Promise<TestService> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'cloud-'));
+  fill(dataFolder);
   const start = () => startCloudService({ dataFolder, runMode: 'test', faults: true });
   let running: CloudService = await start();
   const { address } = running;

@@ -35,10 +35,6 @@ const AT_FIRST: Preferences = {
 
 export function createPreferences(context: CloudContext) {
   const { database } = context;
-  database.exec(`CREATE TABLE IF NOT EXISTS account_preferences (
-    account_id TEXT PRIMARY KEY REFERENCES accounts (id),
-    preferences TEXT NOT NULL
-  ) WITHOUT ROWID`);
   const { one, run } = createStatements(database);
   const read = one<{ preferences: string }>(
     'SELECT preferences FROM account_preferences WHERE account_id = ?',

@@ -12,21 +12,6 @@ import { createStatements } from '../statements';
 export const LARGEST_ATTACHMENT = 10 * 1024 * 1024;
 const TICKET_LASTS = 15 * 60_000;
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS attachments (
-    id TEXT PRIMARY KEY,
-    conversation_id TEXT NOT NULL,
-    uploaded_by TEXT NOT NULL,
-    filename TEXT NOT NULL,
-    size INTEGER NOT NULL,
-    mime_type TEXT NOT NULL,
-    content_hash TEXT NOT NULL,
-    status TEXT NOT NULL,
-    uploaded_at TEXT NOT NULL
-  );
-  CREATE INDEX IF NOT EXISTS attachments_by_conversation ON attachments (conversation_id);
-`;
-
 interface AttachmentRow {
   id: string;
   conversation_id: string;
@@ -79,7 +64,6 @@ export function createAttachments(
   forgetConversation(conversationId: string): () => void;
 } {
   const { database } = context;
-  database.exec(TABLES);
   const folder = join(dataFolder, 'attachments');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const key = context.keyFor('attachment-uploads');

@@ -1,6 +1,6 @@
-import Database from 'libsql';
 import { expect, it } from 'vitest';
 import type { ConversationCommand, TurnReport } from '../../runtime-link';
+import { openDatabase } from '../tables/open-database';
 import {
   type ActorEvent,
   type ActorState,
@@ -38,7 +38,7 @@ interface AgentTurn {
 
 /** An actor with its store, a watcher of its frames, and a runtime behind a connection that breaks. */
 function createWorld(mayLoseRuntime: boolean) {
-  const store = createActorStore(new Database(':memory:'));
+  const store = createActorStore(openDatabase(':memory:'));
   let state: ActorState = newActor('c1');
   let connected = false;
   let clock = 0;

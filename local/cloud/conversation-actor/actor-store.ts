@@ -46,41 +46,6 @@ interface MessageRow {
   answer: string | null;
 }
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS conversation_actors (
-    conversation_id TEXT PRIMARY KEY,
-    revision INTEGER NOT NULL,
-    last_actor_sequence INTEGER NOT NULL,
-    last_execution_sequence INTEGER NOT NULL,
-    stopping INTEGER NOT NULL,
-    last_prompt TEXT,
-    last_message_at TEXT,
-    context_usage TEXT
-  ) WITHOUT ROWID;
-  CREATE TABLE IF NOT EXISTS conversation_commands (
-    conversation_id TEXT NOT NULL,
-    command_id TEXT NOT NULL,
-    actor_sequence INTEGER NOT NULL,
-    execution_sequence INTEGER,
-    state TEXT NOT NULL,
-    published INTEGER NOT NULL,
-    delivered_to TEXT,
-    user_message_id TEXT NOT NULL,
-    assistant_message_id TEXT NOT NULL,
-    prompt TEXT NOT NULL,
-    answer TEXT,
-    record TEXT NOT NULL,
-    snapshot TEXT,
-    PRIMARY KEY (conversation_id, command_id)
-  );
-  CREATE INDEX IF NOT EXISTS conversation_commands_by_execution
-    ON conversation_commands (conversation_id, execution_sequence);
-  CREATE INDEX IF NOT EXISTS conversation_commands_by_acceptance
-    ON conversation_commands (conversation_id, actor_sequence);
-  CREATE INDEX IF NOT EXISTS conversation_commands_at_work
-    ON conversation_commands (conversation_id) WHERE state IN ('pending', 'processing');
-`;
-
 export const toRecord = (row: StoredCommand): CommandRecord => ({
   ...(JSON.parse(row.record) as CommandRecord),
   snapshot: row.snapshot === null ? null : JSON.parse(row.snapshot),
@@ -90,7 +55,6 @@ const PREVIEW_LENGTH = 200;
 
 /** The actors' tables: what is written here inside one transaction is one step of an actor. */
 export function createActorStore(database: Database.Database) {
-  database.exec(TABLES);
   const columns = 'actor_sequence, execution_sequence, record, snapshot';
   const { one, all, run } = createStatements(database);
   const readActor = one<ActorRow>(

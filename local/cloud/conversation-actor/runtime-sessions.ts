@@ -83,14 +83,6 @@ export function createRuntimeSessions(
   context: Pick<CloudContext, 'database' | 'verifyAccessToken'>,
   events: RuntimeSessionEvents,
 ) {
-  context.database.exec(`
-    CREATE TABLE IF NOT EXISTS runtime_generations (
-      user_id TEXT NOT NULL,
-      origin_runtime_id TEXT NOT NULL,
-      generation INTEGER NOT NULL,
-      PRIMARY KEY (user_id, origin_runtime_id)
-    ) WITHOUT ROWID;
-  `);
   const nextGeneration = createStatements(context.database).one<{ generation: number }>(
     `INSERT INTO runtime_generations (user_id, origin_runtime_id, generation) VALUES (?, ?, 1)
      ON CONFLICT (user_id, origin_runtime_id) DO UPDATE SET generation = generation + 1

@@ -6,13 +6,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { serve } from '@hono/node-server';
 import { Hono } from 'hono';
-import Database from 'libsql';
+import type Database from 'libsql';
 import type { ConversationCommand, OpenTurn } from '../../runtime-link';
 import type { Caller, CloudArea, CloudContext, CloudEnvironment } from '../area';
 import { requireCaller } from '../caller-checks';
 import { failureAnswer } from '../failure-answer';
 import { createRealtime } from '../realtime';
 import { receiveBody } from '../request-body';
+import { openDatabase } from '../tables/open-database';
 import { linkRuntime, openRealtime } from '../test-clients';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
@@ -50,9 +51,7 @@ export async function startFixture(
     areas?: (context: CloudContext, fixture: () => ServiceFixture) => CloudArea[];
   } = {},
 ): Promise<ServiceFixture> {
-  const database = new Database(join(folder, 'cloud.db'));
-  database.pragma('journal_mode = WAL');
-  database.pragma('synchronous = FULL');
+  const database = openDatabase(join(folder, 'cloud.db'));
   const hosts = new Map<string, ConversationHost>();
   const collaborators = new Map<string, string[]>();
   let address = '';

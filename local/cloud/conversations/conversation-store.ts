@@ -4,37 +4,6 @@ import type { PermissionMode } from '../../runtime-link';
 import type { ConversationRole } from '../area';
 import { createStatements } from '../statements';
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS conversations (
-    id TEXT PRIMARY KEY,
-    project_id TEXT REFERENCES projects (id),
-    host_id TEXT NOT NULL REFERENCES accounts (id),
-    host_device_id TEXT,
-    execution_binding_id TEXT,
-    title TEXT,
-    status TEXT NOT NULL,
-    model_selection TEXT,
-    default_coding_executor TEXT,
-    permission_mode TEXT NOT NULL,
-    metadata TEXT NOT NULL,
-    created_at TEXT NOT NULL,
-    updated_at TEXT NOT NULL
-  );
-  CREATE INDEX IF NOT EXISTS conversations_by_project ON conversations (project_id);
-  CREATE TABLE IF NOT EXISTS conversation_collaborators (
-    id TEXT PRIMARY KEY,
-    conversation_id TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    UNIQUE (conversation_id, account_id)
-  );
-  CREATE TABLE IF NOT EXISTS conversation_pins (
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    conversation_id TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
-    scope TEXT NOT NULL,
-    PRIMARY KEY (account_id, conversation_id, scope)
-  ) WITHOUT ROWID;
-`;
-
 export type ConversationStatus = 'active' | 'archived';
 
 export interface ConversationRow {
@@ -91,7 +60,6 @@ export interface SectionPlace {
 }
 
 export function createConversationStore(database: Database.Database, now: () => number) {
-  database.exec(TABLES);
   const time = () => new Date(now()).toISOString();
   const { one, all, run } = createStatements(database);
   const read = one<ConversationRow>('SELECT * FROM conversations WHERE id = ?');

@@ -12,36 +12,6 @@ import { createStatements } from '../statements';
 import type { ConversationRecords } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS share_links (
-    conversation_id TEXT PRIMARY KEY REFERENCES conversations (id) ON DELETE CASCADE,
-    seed TEXT NOT NULL,
-    token_digest TEXT NOT NULL UNIQUE
-  );
-  CREATE TABLE IF NOT EXISTS invite_allowlist (
-    id TEXT PRIMARY KEY,
-    conversation_id TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
-    email TEXT NOT NULL,
-    UNIQUE (conversation_id, email)
-  );
-  CREATE TABLE IF NOT EXISTS invitation_emails (
-    id TEXT PRIMARY KEY,
-    conversation_id TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
-    email TEXT NOT NULL,
-    message TEXT,
-    delivered INTEGER NOT NULL,
-    resend_available_at TEXT NOT NULL,
-    UNIQUE (conversation_id, email)
-  );
-  CREATE TABLE IF NOT EXISTS invitation_requests (
-    account_id TEXT NOT NULL,
-    idempotency_key TEXT NOT NULL,
-    answer TEXT NOT NULL,
-    asked_at INTEGER NOT NULL,
-    PRIMARY KEY (account_id, idempotency_key)
-  ) WITHOUT ROWID;
-`;
-
 const RESEND_AFTER = 60_000;
 const REQUESTS_KEPT_FOR = 24 * 60 * 60_000;
 
@@ -81,7 +51,6 @@ export interface SharingServices {
 export function createSharing(services: SharingServices): CloudArea {
   const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;
-  database.exec(TABLES);
   const linkKey = context.keyFor('share-links');
   const { one, all, run } = createStatements(database);
   const insertLink = run(

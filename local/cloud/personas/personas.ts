@@ -5,22 +5,6 @@ import { readBody } from '../request-body';
 import { createStatements } from '../statements';
 import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS personas (
-    id TEXT PRIMARY KEY,
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    source TEXT NOT NULL,
-    cloned_from TEXT,
-    form TEXT NOT NULL
-  );
-  CREATE INDEX IF NOT EXISTS personas_by_account ON personas (account_id);
-  CREATE TABLE IF NOT EXISTS disabled_personas (
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    persona_id TEXT NOT NULL,
-    PRIMARY KEY (account_id, persona_id)
-  ) WITHOUT ROWID;
-`;
-
 const line = z.string().max(1000);
 const lines = z.array(line).max(200).default([]);
 const longText = z.string().max(20_000).default('');
@@ -60,7 +44,6 @@ const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, person
 
 /** The reviewers of product requirement documents: those that come with the service, and each user's own. */
 export function createPersonas({ database }: CloudContext): CloudArea {
-  database.exec(TABLES);
   const { all, run } = createStatements(database);
   const own = all<PersonaRow>(
     'SELECT id, source, cloned_from, form FROM personas WHERE account_id = ? ORDER BY rowid',

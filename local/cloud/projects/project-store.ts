@@ -3,62 +3,6 @@ import type Database from 'libsql';
 import type { ProjectRole } from '../area';
 import { createStatements } from '../statements';
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS projects (
-    id TEXT PRIMARY KEY,
-    name TEXT NOT NULL,
-    project_origin TEXT NOT NULL,
-    source_provider TEXT,
-    repository TEXT,
-    gradient INTEGER,
-    icon TEXT,
-    foundation_exception TEXT,
-    created_at TEXT NOT NULL,
-    updated_at TEXT NOT NULL
-  );
-  CREATE TABLE IF NOT EXISTS project_members (
-    project_id TEXT NOT NULL REFERENCES projects (id) ON DELETE CASCADE,
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    role TEXT NOT NULL,
-    PRIMARY KEY (project_id, account_id)
-  );
-  CREATE INDEX IF NOT EXISTS project_members_by_account ON project_members (account_id);
-  CREATE TABLE IF NOT EXISTS project_invitations (
-    id TEXT PRIMARY KEY,
-    project_id TEXT NOT NULL REFERENCES projects (id) ON DELETE CASCADE,
-    email TEXT NOT NULL,
-    invited_by TEXT NOT NULL REFERENCES accounts (id),
-    status TEXT NOT NULL,
-    created_at TEXT NOT NULL,
-    responded_at TEXT
-  );
-  CREATE INDEX IF NOT EXISTS project_invitations_by_email ON project_invitations (email);
-  CREATE TABLE IF NOT EXISTS devices (
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    device_id TEXT NOT NULL,
-    name TEXT,
-    platform TEXT,
-    origin_runtime_id TEXT,
-    runtime_generation INTEGER,
-    PRIMARY KEY (account_id, device_id)
-  ) WITHOUT ROWID;
-  CREATE TABLE IF NOT EXISTS checkouts (
-    id TEXT PRIMARY KEY,
-    project_id TEXT NOT NULL REFERENCES projects (id) ON DELETE CASCADE,
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    device_id TEXT NOT NULL,
-    local_path TEXT NOT NULL,
-    realpath_key TEXT NOT NULL,
-    git_remote_fingerprint TEXT NOT NULL,
-    git_root_fingerprint TEXT NOT NULL,
-    checkout_kind TEXT NOT NULL,
-    origin_runtime_id TEXT,
-    updated_at INTEGER NOT NULL,
-    UNIQUE (account_id, device_id, realpath_key)
-  );
-  CREATE INDEX IF NOT EXISTS checkouts_by_project ON checkouts (project_id, account_id);
-`;
-
 export interface ProjectRow {
   id: string;
   name: string;
@@ -114,7 +58,6 @@ const INVITATION =
   'i.id, i.project_id, p.name AS project_name, i.email, i.invited_by, i.status, i.created_at, i.responded_at FROM project_invitations i JOIN projects p ON p.id = i.project_id';
 
 export function createProjectStore(database: Database.Database, now: () => number) {
-  database.exec(TABLES);
   const time = () => new Date(now()).toISOString();
   const { one, all, run } = createStatements(database);
 

@@ -22,25 +22,7 @@ export interface Account {
   profession: string | null;
 }
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS accounts (
-    id TEXT PRIMARY KEY,
-    profile TEXT NOT NULL UNIQUE,
-    primary_email TEXT NOT NULL UNIQUE,
-    display_name TEXT,
-    avatar_url TEXT,
-    profession TEXT
-  );
-  CREATE TABLE IF NOT EXISTS login_methods (
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    provider TEXT NOT NULL,
-    linked_at TEXT NOT NULL,
-    PRIMARY KEY (account_id, provider)
-  ) WITHOUT ROWID;
-`;
-
 export function createAccounts(database: Database.Database, now: () => number) {
-  database.exec(TABLES);
   const { one, all, run } = createStatements(database);
   const insert = run(
     'INSERT INTO accounts (id, profile, primary_email, display_name) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',

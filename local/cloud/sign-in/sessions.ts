@@ -9,21 +9,6 @@ const REFRESH_TOKEN_MS = 90 * 24 * 60 * 60 * 1000;
 const ISSUER = 'vostrel-local-cloud';
 const AUDIENCE = 'vostrel-api';
 
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS sign_in_sessions (
-    id TEXT PRIMARY KEY,
-    account_id TEXT NOT NULL REFERENCES accounts (id),
-    started_at INTEGER NOT NULL
-  );
-  CREATE TABLE IF NOT EXISTS refresh_tokens (
-    digest TEXT PRIMARY KEY,
-    session_id TEXT NOT NULL REFERENCES sign_in_sessions (id) ON DELETE CASCADE,
-    predecessor TEXT,
-    expires_at INTEGER NOT NULL
-  );
-  CREATE INDEX IF NOT EXISTS refresh_tokens_by_session ON refresh_tokens (session_id);
-`;
-
 const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
 
 interface RefreshRow {
@@ -49,7 +34,6 @@ export interface SessionOptions {
 
 /** Who is signed in: short access tokens, and refresh tokens of which only digests are kept. */
 export function createSessions({ database, key, now, tokensExpiredBefore }: SessionOptions) {
-  database.exec(TABLES);
   const { one, run } = createStatements(database);
   const addSession = run(
     'INSERT INTO sign_in_sessions (id, account_id, started_at) VALUES (?, ?, ?)',

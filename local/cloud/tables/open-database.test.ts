@@ -1,0 +1,92 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'libsql';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { startTestService } from '../test-service';
+import { openDatabase } from './open-database';
+import { STEPS } from './steps';
+
+// Written by the last build that knew no steps.
+const EARLIER_BUILD = readFileSync(join(import.meta.dirname, 'earlier-build.sql'), 'utf8');
+
+function fill(path: string, sql: string) {
+  const database = new Database(path);
+  database.exec(sql);
+  database.close();
+}
+
+describe('data of an earlier build', () => {
+  it('is served with everything that was in it', async () => {
+    const service = await startTestService((folder) =>
+      fill(join(folder, 'cloud.db'), EARLIER_BUILD),
+    );
+    try {
+      const host = await service.signIn('host');
+      const { conversations } = await host.json<{ conversations: { id: string; title: string }[] }>(
+        'GET',
+        '/chat/conversations',
+      );
+      expect(conversations.map(({ title }) => title)).toEqual([
+        'Größere Schrift',
+        'Wie groß ist die Übersicht?',
+      ]);
+      const { messages } = await host.json<{ messages: { content: string }[] }>(
+        'GET',
+        `/chat/conversations/${conversations[1]?.id}/messages`,
+      );
+      expect(messages.map(({ content }) => content)).toEqual([
+        'Wie groß ist die Übersicht?',
+        'The overview holds twelve ÄNDERUNGEN.',
+        'Name the harbour master',
+        'Нина Петрова',
+      ]);
+    } finally {
+      await service.close();
+    }
+  });
+});
+
+describe('a database', () => {
+  let folder: string;
+  let path: string;
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), 'cloud-tables-'));
+    path = join(folder, 'cloud.db');
+    fill(path, EARLIER_BUILD);
+  });
+  afterEach(() => rmSync(folder, { recursive: true }));
+
+  const count = (database: Database.Database, table: string) =>
+    database.prepare(`SELECT count(*) AS rows FROM ${table}`).get() as { rows: number };
+
+  it('takes each step once, and a failing one not at all', () => {
+    const add = 'ALTER TABLE projects ADD COLUMN motto TEXT';
+    const broken = 'DELETE FROM projects; INSERT INTO nowhere VALUES (1)';
+    expect(() => openDatabase(path, [...STEPS, add, broken])).toThrow('nowhere');
+    const database = openDatabase(path, [...STEPS, add]);
+    expect(database.prepare('SELECT name, motto FROM projects').get()).toMatchObject({
+      name: 'Harbour',
+      motto: null,
+    });
+    database.close();
+  });
+
+  it('keeps the rows that refer to a table while it is built anew', () => {
+    const rebuild = `
+      CREATE TABLE next AS SELECT * FROM conversations;
+      DROP TABLE conversations;
+      ALTER TABLE next RENAME TO conversations;
+    `;
+    const database = openDatabase(path, [...STEPS, rebuild]);
+    expect(count(database, 'conversation_collaborators')).toMatchObject({ rows: 1 });
+    database.close();
+  });
+
+  it('of a newer version is refused and left as it is', () => {
+    openDatabase(path, [...STEPS, 'CREATE TABLE later (id)']).close();
+    const before = readFileSync(path);
+    expect(() => openDatabase(path)).toThrow('Please start the newer version.');
+    expect(readFileSync(path).equals(before)).toBe(true);
+  });
+});

@@ -1,0 +1,40 @@
+import Database from 'libsql';
+import { STEPS } from './steps';
+
+/** Opens the service's database, and first brings the data of an earlier build forward. */
+export function openDatabase(path: string, steps = STEPS): Database.Database {
+  const database = new Database(path);
+  try {
+    const [{ user_version: taken }] = database.pragma('user_version') as [{ user_version: number }];
+    if (taken > steps.length) {
+      throw new Error(
+        `A newer version of the application has changed the data in ${path}, which this version cannot read. Please start the newer version.`,
+      );
+    }
+    database.pragma('journal_mode = WAL');
+    database.pragma('synchronous = FULL');
+    // A step may have to build a table anew, and must not take the rows along that refer to the old one.
+    database.pragma('foreign_keys = OFF');
+    for (const [index, step] of steps.entries()) {
+      if (index >= taken) take(database, step, index + 1);
+    }
+    database.pragma('foreign_keys = ON');
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+function take(database: Database.Database, step: string, number: number): void {
+  database.exec('BEGIN IMMEDIATE');
+  try {
+    database.exec(step);
+    database.pragma(`user_version = ${number}`);
+    database.exec('COMMIT');
+  } catch (error) {
+    // A full disk has ended the transaction already.
+    if (database.inTransaction) database.exec('ROLLBACK');
+    throw error;
+  }
+}
