@@ -7,8 +7,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it.each([true, false])('takes the focus only in a window that has it: %s', (hasFocus) => {
-  vi.spyOn(document, 'hasFocus').mockReturnValue(hasFocus);
+it('waits with the focus until the window has it', () => {
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   render(
     <Dialog>
       <DialogTrigger>Open</DialogTrigger>
@@ -21,5 +21,15 @@ it.each([true, false])('takes the focus only in a window that has it: %s', (hasF
   trigger.focus();
   fireEvent.click(trigger);
   const dialog = screen.getByRole('dialog', { name: 'Settings' });
-  expect(dialog.contains(document.activeElement)).toBe(hasFocus);
+  expect(document.activeElement).toBe(trigger);
+  hasFocus.mockReturnValue(true);
+  fireEvent.focus(window);
+  expect(dialog.contains(document.activeElement)).toBe(true);
+
+  hasFocus.mockReturnValue(false);
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }));
+  expect(document.activeElement).not.toBe(trigger);
+  hasFocus.mockReturnValue(true);
+  fireEvent.focus(window);
+  expect(document.activeElement).toBe(trigger);
 });
