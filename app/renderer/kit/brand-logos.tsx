@@ -84,7 +84,8 @@ export function OpenRouterLogo(props: LogoProps) {
     <Mark {...props} viewBox="0 0 1024 730">
       {/* Drawn for a square of 24 units: brought to the full width, centred on the height. */}
       <path
-        fill="#7624F4"
+        // The mark's purple falls to 2.5:1 on the dark sheet.
+        fill="light-dark(#7624F4, #A17BF7)"
         transform="translate(0 365) scale(42.667) translate(0 -12)"
         d={siOpenrouter.path}
       />
