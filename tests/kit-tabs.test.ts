@@ -77,8 +77,12 @@ it('brings the chosen tab to the middle and offers buttons only where there is m
 
   await right.click();
   await expect.poll(() => right.isDisabled()).toBe(true);
-  await tab('Internal tools').press('Delete');
-  expect(await order()).not.toContain('Internal tools');
+  await tab('Search index').focus();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Delete');
+  // The one in its place has the focus.
+  await page.keyboard.press('Delete');
+  expect((await order()).slice(-2)).toEqual(['Billing', 'Search index']);
 
   await page.setViewportSize({ width: 1600, height: 800 });
   await page.addStyleTag({ content: '.page__chapters { padding-right: 0 !important }' });

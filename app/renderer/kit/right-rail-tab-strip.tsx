@@ -1,7 +1,16 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { Button } from './button';
 import { classNames } from './class-names';
+import { type FocusPlace, placeOf, returnFocusTo } from './focus-place';
 import { Icon, iconSizes } from './icon';
 import { prefersReducedMotion } from './media';
 import { observeSize } from './observe-size';
@@ -9,6 +18,22 @@ import { startTabDrag, tabInstanceAttribute } from './tab-drag';
 
 const smoothScrollMs = 240;
 const scrollBehavior = () => (prefersReducedMotion() ? 'auto' : 'smooth');
+
+/** Leads the keyboard from tab to tab; the tabs themselves say what selects them. */
+function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  const current = tabs.indexOf(event.target as HTMLElement);
+  const targets: Record<string, number> = {
+    ArrowLeft: current - 1,
+    ArrowRight: (current + 1) % tabs.length,
+    Home: 0,
+    End: -1,
+  };
+  const target = targets[event.key];
+  if (current < 0 || target === undefined || event.altKey || event.ctrlKey || event.metaKey) return;
+  event.preventDefault();
+  tabs.at(target)?.focus();
+}
 
 export type RightRailTabStripProps = {
   /** Elements with the role "tab" and `data-side-panel-tab-instance-id`, keyed by that id. */
@@ -40,6 +65,7 @@ export function RightRailTabStrip({
   const [canScrollRight, setCanScrollRight] = useState(false);
   const suppressClick = useRef(false);
   const endDrag = useRef<() => void>(undefined);
+  const focused = useRef<FocusPlace>(null);
 
   const readScroll = useCallback(() => {
     const element = viewport.current;
@@ -55,6 +81,13 @@ export function RightRailTabStrip({
     () => (viewport.current ? observeSize([viewport.current], readScroll) : undefined),
     [readScroll],
   );
+
+  // A tab that is closed by keyboard leaves the focus to the one in its place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a tab may have gone
+  useLayoutEffect(() => {
+    if (!focused.current || focused.current.element.isConnected) return;
+    returnFocusTo(focused.current);
+  }, [children]);
 
   useEffect(() => {
     const element = viewport.current;
@@ -138,7 +171,18 @@ export function RightRailTabStrip({
           });
         }}
       >
-        <div role="tablist" aria-label={ariaLabel} className="tab-strip__list">
+        <div
+          role="tablist"
+          aria-label={ariaLabel}
+          className="tab-strip__list"
+          onKeyDown={moveBetweenTabs}
+          onFocus={(event) => {
+            focused.current = placeOf(event.target);
+          }}
+          onBlur={() => {
+            focused.current = null;
+          }}
+        >
           {children}
           {trailingTab}
         </div>
