@@ -1,4 +1,5 @@
-const stops = ':is(a[href], button, input, select, textarea, [contenteditable="true"], [tabindex])';
+const stops =
+  ':is(a[href], button, input, select, textarea, [contenteditable="true"], [tabindex]):not([data-radix-focus-guard])';
 
 /** A place that the focus can return to, also when the element itself is gone by then. */
 export type FocusPlace = {
@@ -16,7 +17,7 @@ export function setWayBack(surface: Element, before: FocusPlace | null): void {
   waysBack.set(surface, before);
 }
 
-export function placeOf(element: Element | null): FocusPlace | null {
+export function placeOf(element: Element | null | undefined): FocusPlace | null {
   if (!(element instanceof HTMLElement) || element === document.body) return null;
   const path: FocusPlace['path'] = [];
   let child: Element = element;
@@ -29,7 +30,7 @@ export function placeOf(element: Element | null): FocusPlace | null {
 }
 
 /** The browser is the judge: what is hidden, disabled, inert or gone does not take the focus. */
-function takesFocus(element: HTMLElement): boolean {
+export function takesFocus(element: HTMLElement): boolean {
   element.focus();
   return document.activeElement === element;
 }

@@ -1,5 +1,6 @@
-const stops = ':is(a[href], button, input, select, textarea, [tabindex="0"]):not(:disabled)';
-const fields = ':is(input, select, textarea):not(:disabled)';
+import { takesFocus } from './focus-place';
+
+const stops = ':is(a[href], button, input, select, textarea, [tabindex="0"])';
 
 /**
  * Moves the focus into a modal unless it is there: to the first field, else the answer that changes
@@ -7,10 +8,7 @@ const fields = ':is(input, select, textarea):not(:disabled)';
  */
 export function enterModal(modal: HTMLElement): void {
   if (modal.contains(document.activeElement)) return;
-  const first =
-    modal.querySelector<HTMLElement>(fields) ??
-    modal.querySelector<HTMLElement>(`.confirm-dialog__answers ${stops}`) ??
-    modal.querySelector<HTMLElement>(stops) ??
-    modal;
-  first.focus();
+  const ranks = [':is(input, select, textarea)', `.confirm-dialog__answers ${stops}`, stops];
+  const candidates = ranks.flatMap((rank) => [...modal.querySelectorAll<HTMLElement>(rank)]);
+  [...candidates, modal].some(takesFocus);
 }

@@ -74,7 +74,7 @@ function Panel({
   autoFocusOnOpen = false,
   children,
 }: Omit<PickerPanelProps, 'onClose' | 'referenceElement'> & { referenceElement: HTMLElement }) {
-  const { surface, setSurface } = useSurface(open);
+  const { surface, setSurface } = useSurface(open, { anchor: referenceElement });
 
   // The focus stays on the anchor while the panel opens; the arrow keys lead from there into it.
   useEffect(() => {
@@ -111,10 +111,10 @@ function Panel({
         onCloseAutoFocus={(event) => event.preventDefault()}
         onKeyDown={(event) => {
           // Keys of a further panel that was opened from this one are not for this one.
-          if (!(event.target instanceof Node) || !event.currentTarget.contains(event.target))
-            return;
-          moveInMenu(event.currentTarget, event.nativeEvent);
-          typeInMenu(event.currentTarget, event.nativeEvent);
+          const { currentTarget: panel, nativeEvent } = event;
+          if (!panel.contains(document.activeElement)) return;
+          moveInMenu(panel, nativeEvent);
+          typeInMenu(panel, nativeEvent);
         }}
       >
         {children}

@@ -10,7 +10,9 @@ const isFocusLost = () =>
   document.activeElement === document.body && getSelection()?.isCollapsed !== false;
 
 export type SurfaceFocus = {
-  /** The control that the surface belongs to, where it need not have had the focus. */
+  /** What the surface stands by: the focus goes there if nothing had it before. */
+  anchor?: Element;
+  /** The control that the surface belongs to, where it gets the focus whatever had it before. */
   findOpener?: (surface: HTMLElement) => Element | null;
   /** Hears that the focus is about to return, and may prevent it. */
   onReturn?: (event: Event) => void;
@@ -31,8 +33,9 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
   });
 
   // The one phase in which nothing inside has taken the focus yet, not even by `autoFocus`.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what holds as it opens
   useInsertionEffect(() => {
-    if (open) before.current = placeOf(document.activeElement);
+    if (open) before.current = placeOf(document.activeElement) ?? placeOf(focus.anchor);
   }, [open]);
 
   useEffect(() => {
@@ -48,15 +51,15 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
     document.addEventListener('pointerdown', onPress, true);
 
     const giveBack = () => {
-      if (wayBack && (surface.contains(document.activeElement) || isFocusLost())) {
-        returnFocusTo(wayBack);
-      }
+      if (!wayBack || openSurfaces.includes(surface)) return;
+      if (surface.contains(document.activeElement) || isFocusLost()) returnFocusTo(wayBack);
     };
     return () => {
       document.removeEventListener('pointerdown', onPress, true);
       openSurfaces.splice(openSurfaces.indexOf(surface), 1);
-      const event = new Event('focusreturn', { cancelable: true });
+
       const isInBackground = !document.hasFocus();
+      const event = new Event('focusreturn', { cancelable: true });
       if (isInBackground) event.preventDefault();
       latest.current.onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
