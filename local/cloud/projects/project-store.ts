@@ -44,6 +44,7 @@ export interface Device {
 export interface ProjectInvitationRow {
   id: string;
   project_id: string;
+  /** The name that the project has or, once answered, had then. */
   project_name: string;
   email: string;
   invited_by: string;
@@ -55,7 +56,7 @@ export interface ProjectInvitationRow {
 const CHECKOUT =
   'id, project_id, account_id, device_id, local_path, realpath_key, git_remote_fingerprint, git_root_fingerprint, checkout_kind, origin_runtime_id';
 const INVITATION =
-  'i.id, i.project_id, p.name AS project_name, i.email, i.invited_by, i.status, i.created_at, i.responded_at FROM project_invitations i JOIN projects p ON p.id = i.project_id';
+  'i.id, i.project_id, coalesce(i.name_when_answered, p.name) AS project_name, i.email, i.invited_by, i.status, i.created_at, i.responded_at FROM project_invitations i JOIN projects p ON p.id = i.project_id';
 
 export function createProjectStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
@@ -103,7 +104,9 @@ export function createProjectStore(database: Database.Database, now: () => numbe
      VALUES (?, ?, ?, ?, 'pending', ?)`,
   );
   const respond = run(
-    "UPDATE project_invitations SET status = ?, responded_at = ? WHERE id = ? AND status = 'pending'",
+    `UPDATE project_invitations SET status = ?, responded_at = ?,
+       name_when_answered = (SELECT name FROM projects WHERE id = project_id)
+     WHERE id = ? AND status = 'pending'`,
   );
 
   return {

@@ -161,6 +161,10 @@ describe('a project', () => {
 
     await host.json('DELETE', `/projects/${project.id}/members/${guest.id}`);
     expect((await guest.request('GET', `/chat/conversations/${chat.id}`)).status).toBe(404);
+    await host.json('PATCH', `/projects/${project.id}`, { name: 'secret' });
+    expect(await guest.json('GET', '/projects/invitations/notifications')).toMatchObject([
+      { project_name: 'shared', status: 'accepted' },
+    ]);
     await eventually(() => {
       const changes = heard.filter(({ type }) => type === 'project.access_changed');
       expect(changes.map(({ action }) => action)).toEqual(['granted', 'granted', 'revoked']);

@@ -4,4 +4,10 @@ import { FIRST_TABLES } from './first-tables';
  * How the tables became what they are. To change them, add your SQL at the end: every database takes the
  * steps that it has not had, each in one transaction. Never edit a step that others may have run.
  */
-export const STEPS: string[] = [FIRST_TABLES];
+export const STEPS: string[] = [
+  FIRST_TABLES,
+  // Whoever answered an invitation may be no member any more: he reads the name that he knows.
+  `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
+   UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
+     WHERE status <> 'pending';`,
+];
