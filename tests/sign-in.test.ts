@@ -87,11 +87,11 @@ function ask<Answer>(page: Page, path: string, options = {}): Promise<Answer> {
 it('can be done by keyboard alone, and read aloud, by day and by night', async () => {
   const page = await application.page();
   await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.getByRole('button', { name: 'Continue with Google' }).waitFor(WAIT);
   for (const theme of ['light', 'dark']) {
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
     );
-    await page.getByRole('button', { name: 'Continue with Google' }).waitFor(WAIT);
     const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run()`);
     expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
   }
