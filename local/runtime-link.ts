@@ -111,6 +111,7 @@ export interface ConversationCommand {
 
 /** An earlier turn of the conversation, oldest first, for the model's memory. */
 export interface PastTurn {
+  command_id: string;
   prompt: string;
   answer: string;
 }

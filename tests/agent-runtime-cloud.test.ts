@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { LoopbackProviders } from './loopback-providers';
@@ -119,7 +120,7 @@ async function newConversation(): Promise<string> {
   const { id } = await request<{ id: string }>('POST', '/chat/conversations', {
     project_id: opened.id,
     checkout_binding_id: opened.checkout_binding_id,
-    model_selection: { provider: 'anthropic', model_id: 'a-model' },
+    model_selection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
     permission_mode: 'full_access',
   });
   return id;
@@ -195,13 +196,16 @@ describe('a first chat, without a project', () => {
     };
   }
 
-  it('is answered without any key, and told how to add one', async () => {
-    expect(await greet()).toEqual({ shown: expect.stringContaining('add an API key'), asked: [] });
+  it('without any key is told what is missing, and how to connect one', async () => {
+    expect(await greet(undefined, 'failed')).toEqual({
+      shown: expect.stringMatching(/Missing OpenAI API key\..*choose “Connect your AI”/),
+      asked: [],
+    });
   });
 
   it.each([
     ['the default model by its own name', undefined, undefined, 'Good day.', ['gpt-6.1-sol']],
-    ['nobody for the included model', 'vostrel_rehearsal', undefined, 'I am the built-in', []],
+    ['nobody for the included model', REHEARSAL_MODEL_ID, undefined, 'I am the built-in', []],
     ['nobody for an unknown model', 'gone', 'failed', 'does not know the model “gone”', []],
   ] as const)('with a key asks %s', async (_, modelId, state, words, asked) => {
     await configure({ openai: 'sk-some-key' });

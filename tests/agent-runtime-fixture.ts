@@ -16,6 +16,7 @@ import {
 import { type WebSocket, WebSocketServer } from 'ws';
 import {
   type ConversationCommand,
+  REHEARSAL_MODEL_ID,
   RUNTIME_LINK_PATH,
   type RuntimeToService,
   type ServiceToRuntime,
@@ -84,6 +85,19 @@ export class LoopbackService {
     this.#link?.send(JSON.stringify(message));
   }
 
+  /** The order to begin with the turn of a command. */
+  startOf(commandId: string): ServiceToRuntime {
+    const index = this.commands.findIndex(({ command_id }) => command_id === commandId);
+    return {
+      type: 'turn.start',
+      command: this.commands[index] as ConversationCommand,
+      user_message_id: `user-${index + 1}`,
+      assistant_message_id: `assistant-${index + 1}`,
+      execution_sequence: index + 1,
+      history: [],
+    };
+  }
+
   /** The last report of a turn that has ended. */
   async ending(commandId: string): Promise<TurnReport> {
     return await eventually(() => {
@@ -114,6 +128,7 @@ export class LoopbackService {
         {
           id,
           permission_mode: conversation.permissionMode ?? 'full_access',
+          model_selection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
           metadata: { git: { mode: 'local', resolved_project_path: conversation.folder } },
         },
       ];
@@ -130,16 +145,7 @@ export class LoopbackService {
       user_message_id: `user-${sequence}`,
       assistant_message_id: `assistant-${sequence}`,
     };
-    if (known < 0 && command.kind === 'send') {
-      this.send({
-        type: 'turn.start',
-        command,
-        user_message_id: stored.user_message_id,
-        assistant_message_id: stored.assistant_message_id,
-        execution_sequence: sequence,
-        history: [],
-      });
-    }
+    if (known < 0 && command.kind === 'send') this.send(this.startOf(command.command_id));
     return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
   }
 

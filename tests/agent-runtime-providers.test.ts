@@ -10,15 +10,20 @@ const KEY = 'sk-a-provider-key-that-nobody-may-see';
 
 /** What the model does in the tests: look, change, check, answer. */
 const STEPS: ModelStep[] = [
-  { text: 'I look.', call: { name: 'read_file', arguments: { file_path: 'greeting.txt' } } },
+  { text: 'I look.', calls: [{ name: 'read_file', arguments: { file_path: 'greeting.txt' } }] },
   {
     text: 'I change.',
-    call: {
-      name: 'edit_file',
-      arguments: { file_path: 'greeting.txt', old_text: 'Hello', new_text: 'Welcome' },
-    },
+    calls: [
+      {
+        name: 'edit_file',
+        arguments: { file_path: 'greeting.txt', old_text: 'Hello', new_text: 'Welcome' },
+      },
+    ],
   },
-  { text: 'I check.', call: { name: 'project_shell', arguments: { command: 'git diff --stat' } } },
+  {
+    text: 'I check.',
+    calls: [{ name: 'project_shell', arguments: { command: 'git diff --stat' } }],
+  },
   { text: 'The greeting is friendlier now.' },
 ];
 
@@ -151,6 +156,6 @@ it('does not ask one provider for the model of another', async () => {
   const modelSelection = { provider: 'anthropic', model_id: 'a_model' };
   await runtime.submit('c1', 'm1', 'Hello', { modelSelection });
   const { error } = await service.ending('m1');
-  expect(error?.message).toBe('Sorry, I encountered an error: Missing Anthropic API key.');
+  expect(error?.message).toMatch(/^Sorry, I encountered an error: Missing Anthropic API key\./);
   expect(providers.requests).toEqual([]);
 });

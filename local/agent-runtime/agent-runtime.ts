@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { ServiceToRuntime } from '../runtime-link';
 import { CloudRequests } from './cloud/cloud-requests';
 import { CloudSession } from './cloud/cloud-session';
@@ -13,6 +14,7 @@ import { searchTool } from './tools/search-tool';
 import { createShellTools } from './tools/shell-tools';
 import { wireframeTools } from './tools/wireframe-tools';
 import { ConversationTurns } from './turns/conversation-turns';
+import { forgetUnused } from './turns/memory/forget-unused';
 import { PermissionRequests } from './turns/permission-requests';
 
 /** Everything that lives as long as this process, wired once. */
@@ -37,7 +39,7 @@ export class AgentRuntime {
   originRuntimeId = '';
   #requestedVersion = -1;
 
-  constructor() {
+  constructor(stateFolder: string) {
     const requestCredentials = (version: number) => this.#requestCredentials(version);
     this.events.openRequests = () => this.permissions.openEvents();
     this.requests = new CloudRequests(this.credentials, requestCredentials);
@@ -49,6 +51,8 @@ export class AgentRuntime {
       onMessage: (message: ServiceToRuntime) => this.turns.receive(message),
       requestCredentials,
     });
+    const memoryFolder = join(stateFolder, 'conversations');
+    void forgetUnused(memoryFolder);
     this.turns = new ConversationTurns({
       linked: () => this.session.ready,
       send: (message) => this.session.send(message),
@@ -57,6 +61,11 @@ export class AgentRuntime {
       credentials: this.credentials,
       permissions: this.permissions,
       paths: this.paths,
+      memory: {
+        folder: memoryFolder,
+        redact: (text) => this.credentials.redact(text),
+        log: (message) => this.log(message),
+      },
       folderTools: this.folderTools,
       desktopTools: () => this.desktopTools.offered,
       log: (message) => this.log(message),

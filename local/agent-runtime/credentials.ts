@@ -5,6 +5,8 @@ export interface DeliveredCredentials {
   accountId: string;
   /** API keys by provider name. */
   providerKeys: Record<string, string>;
+  /** The sign-ins of coding agents that the desktop found on this computer. */
+  machineState: Record<string, unknown>;
   version: number;
 }
 
@@ -12,6 +14,7 @@ const NONE: DeliveredCredentials = {
   accessToken: '',
   accountId: '',
   providerKeys: {},
+  machineState: {},
   version: 0,
 };
 

@@ -1,6 +1,8 @@
+import { dirname, join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { Server, ServerCredentials } from '@grpc/grpc-js';
 import { LocalRuntimeServiceService } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { SETTING } from '../../base/common/setting-names';
 import { AgentRuntime } from './agent-runtime';
 import { readFaults } from './faults';
 import { createRuntimeService } from './runtime-service';
@@ -18,7 +20,9 @@ if (!socketPath) {
 // The parent can be gone before this line is read; the program's first line noted it in time.
 const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
-const runtime = new AgentRuntime();
+// The desktop names its own folder; a runtime that somebody else started keeps to its socket's.
+const userDataPath = process.env[SETTING.userDataPath] || dirname(socketPath);
+const runtime = new AgentRuntime(join(userDataPath, 'agent-runtime'));
 const server = new Server({
   'grpc.max_receive_message_length': 64 * 1024 * 1024,
   'grpc.max_send_message_length': 64 * 1024 * 1024,

@@ -86,6 +86,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       accessToken: request.accessToken,
       accountId: request.accountId,
       providerKeys: request.providerSecrets,
+      machineState: request.machineState ?? {},
       version: request.credentialVersion,
     });
   };

@@ -42,7 +42,10 @@ async function ask(
       tools: [],
       signal,
     });
-    for await (const part of output) if (part.type === 'text') text += part.text;
+    for await (const part of output) {
+      if (part.type === 'text') text += part.text;
+      else if (part.type === 'again') text = '';
+    }
   } catch {
     throw unavailable();
   }

@@ -1,6 +1,7 @@
-import { APICallError, RetryError } from 'ai';
+import { APICallError } from 'ai';
 import { expect, it } from 'vitest';
 import { turnErrorOf } from './provider-errors';
+import { readFailure } from './provider-failure';
 
 function refusal(statusCode: number | undefined, responseBody = '') {
   return new APICallError({
@@ -23,13 +24,8 @@ it.each([
   [refusal(529), 'provider_overloaded', true],
   [refusal(418), 'provider_refused', false],
   [new Error('socket hang up'), 'provider_stream_failed', true],
-  [
-    new RetryError({ message: 'Failed', reason: 'maxRetriesExceeded', errors: [refusal(503)] }),
-    'provider_overloaded',
-    true,
-  ],
 ])('%s: %s', (failure, code, retryable) => {
-  const error = turnErrorOf(failure, 'OpenAI', 'a-model');
+  const error = turnErrorOf(readFailure(failure), 'OpenAI', 'a-model');
   expect(error).toMatchObject({ code, retryable });
   expect(error.message).not.toContain('sk-secret');
 });

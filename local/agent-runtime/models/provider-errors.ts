@@ -1,75 +1,128 @@
-import { APICallError, RetryError } from 'ai';
 import type { TurnError } from '../../runtime-link';
+import type { FailureKind, ProviderFailure } from './provider-failure';
 
 /** The transcript shows what follows as an error card and reads the kind of failure from its words. */
-const CARD_MARKER = 'Sorry, I encountered an error:';
+export const CARD_MARKER = 'Sorry, I encountered an error:';
 
-function textOf(error: APICallError): string {
-  return `${error.message} ${error.responseBody ?? ''}`.toLowerCase();
+interface Wording {
+  code: string;
+  /** Without the marker it is shown as it stands. */
+  card?: boolean;
+  text(provider: string): string;
+  advice?: string;
+  retryable?: boolean;
 }
 
-/** What the user is told when a provider fails. The provider's own words can quote the request. */
-export function turnErrorOf(failure: unknown, provider: string, model: string): TurnError {
-  const error = RetryError.isInstance(failure) ? failure.lastError : failure;
-  const card = (code: string, text: string, retryable: boolean): TurnError => ({
-    code,
-    message: `${CARD_MARKER} ${text}`,
-    retryable,
-    ...(retryable ? { suggested_action: 'retry' } : {}),
-  });
-  if (!APICallError.isInstance(error)) {
-    return card('provider_stream_failed', `The answer of ${provider} broke off.`, true);
-  }
+const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
+  unreachable: {
+    code: 'provider_unreachable',
+    card: true,
+    text: (provider) => `No network connection to ${provider}.`,
+    retryable: true,
+  },
+  'broken-off': {
+    code: 'provider_stream_failed',
+    card: true,
+    text: (provider) => `The connection to ${provider} broke off.`,
+    retryable: true,
+  },
+  silent: {
+    code: 'provider_stream_failed',
+    card: true,
+    text: (provider) => `The connection to ${provider} fell silent.`,
+    retryable: true,
+  },
+  overloaded: {
+    code: 'provider_overloaded',
+    text: (provider) => `${provider} could not take the request.`,
+    retryable: true,
+  },
+  'rate-limited': {
+    code: 'provider_rate_limited',
+    text: (provider) => `${provider} is limiting requests for this key.`,
+    retryable: true,
+  },
+  'spending-limit': {
+    code: 'provider_credit_limit',
+    text: (provider) => `The ${provider} account has reached its spending limit.`,
+  },
+  'invalid-key': {
+    code: 'provider_credentials_invalid',
+    card: true,
+    text: (provider) => `Invalid API key for ${provider}.`,
+  },
+  'too-long': {
+    code: 'provider_context_limit',
+    card: true,
+    text: () => 'This is too long for the context window.',
+  },
+  length: {
+    code: 'provider_answer_cut',
+    text: (provider) => `The answer is not complete: it reached the length limit of ${provider}.`,
+    advice: 'Say “Go on” to get the rest.',
+  },
+  empty: {
+    code: 'provider_answer_empty',
+    text: (provider) => `${provider} gave an empty answer.`,
+    advice: 'Try again, or choose another model.',
+    retryable: true,
+  },
+  filtered: {
+    code: 'provider_answer_stopped',
+    text: (provider) => `The answer is not complete: ${provider} stopped it by its own rules.`,
+  },
+  foreign: {
+    code: 'provider_answer_unreadable',
+    text: (provider) =>
+      `Something else answered in place of ${provider}: perhaps a sign-in page of your network, or a proxy.`,
+    advice: 'Check the network and try again.',
+    retryable: true,
+  },
+  refused: {
+    code: 'provider_refused',
+    text: (provider) => `${provider} refused the request.`,
+  },
+};
 
-  const status = error.statusCode;
-  const text = textOf(error);
-  if (status === undefined) {
-    return card('provider_unreachable', `No network connection to ${provider}.`, true);
-  }
-  if (status === 402 || text.includes('insufficient_quota') || text.includes('credit balance')) {
-    return {
-      code: 'provider_credit_limit',
-      message: `The ${provider} account has reached its spending limit.`,
-      retryable: false,
-    };
-  }
-  if (status === 429) {
-    return {
-      code: 'provider_rate_limited',
-      message: `${provider} is limiting requests for this key.`,
-      retryable: true,
-      suggested_action: 'retry',
-    };
-  }
-  if (status >= 500) {
-    return {
-      code: 'provider_overloaded',
-      message: `${provider} could not take the request.`,
-      retryable: true,
-      suggested_action: 'retry',
-    };
-  }
-  if (status === 401 || status === 403) {
-    return card('provider_credentials_invalid', `Invalid API key for ${provider}.`, false);
-  }
-  if (status === 413 || /context.{0,20}(length|window)|too long|too many tokens/.test(text)) {
-    return card('provider_context_limit', 'This is too long for the context window.', false);
-  }
-  if (status === 404) {
+/** What the user is told when a provider fails, with the provider's own sentence where it gave one. */
+export function turnErrorOf(failure: ProviderFailure, provider: string, model: string): TurnError {
+  const { kind, details } = failure;
+  if (kind === 'unknown-model') {
     return modelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
   }
-  return card('provider_refused', `${provider} refused the request (${status}).`, false);
-}
-
-export function missingKeyError(provider: string): TurnError {
+  const { code, card, text, advice, retryable = false } = WORDINGS[kind];
+  const sentence = card ? '' : details.sentence;
   return {
-    code: 'provider_credentials_invalid',
-    message: `${CARD_MARKER} Missing ${provider} API key.`,
-    retryable: false,
+    code,
+    message: [
+      card ? CARD_MARKER : '',
+      text(provider),
+      sentence ? `${provider} says: “${sentence}”` : '',
+      advice,
+    ]
+      .filter(Boolean)
+      .join(' '),
+    retryable,
+    ...(retryable ? { suggested_action: 'retry' } : {}),
   };
 }
 
-/** Shown as it stands: the card for failures without a kind of their own would only advise to retry. */
+function duration(milliseconds: number): string {
+  const seconds = Math.round(milliseconds / 1_000);
+  if (seconds < 120) return seconds === 1 ? 'a second' : `${seconds} seconds`;
+  return `${Math.round(seconds / 60)} minutes`;
+}
+
+/** What the user reads while the provider is given time. */
+export function pauseText(
+  { kind }: ProviderFailure,
+  provider: string,
+  milliseconds: number,
+): string {
+  const reason = kind === 'unknown-model' ? '' : WORDINGS[kind].text(provider);
+  return `${reason} Waiting ${duration(milliseconds)} before the next try.`;
+}
+
 export function modelUnavailableError(reason: string): TurnError {
   return {
     code: 'provider_model_unavailable',

@@ -1,5 +1,5 @@
-import type { ModelMessage } from 'ai';
-import type { AgentModel, ModelOutput, ModelRequest } from './model';
+import type { AssistantModelMessage, ModelMessage } from 'ai';
+import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
 import { REHEARSAL_PHRASES, readInstructions } from './rehearsal-instructions';
 
 const INTRODUCTION = [
@@ -26,12 +26,14 @@ function toolCallsOf(message: ModelMessage): number {
   return message.content.filter((part) => part.type === 'tool-call').length;
 }
 
-/** The messages since the last finished answer: what is being worked on now. */
+/** The messages since the last turn: what is being worked on now. */
 function currentWork(messages: ModelMessage[]): ModelMessage[] {
-  const answered = messages.findLastIndex(
-    (message) => message.role === 'assistant' && toolCallsOf(message) === 0,
+  const ended = messages.findLastIndex((message) =>
+    message.role === 'assistant'
+      ? toolCallsOf(message) === 0
+      : message.role === 'user' && textOf(message).startsWith(TURN_ENDED),
   );
-  return messages.slice(answered + 1);
+  return messages.slice(ended + 1);
 }
 
 function resultsOf(messages: ModelMessage[]): string[] {
@@ -64,6 +66,7 @@ export function createRehearsalModel(
   pause: (milliseconds: number, signal: AbortSignal) => Promise<void>,
 ): AgentModel {
   return {
+    window: Number.POSITIVE_INFINITY,
     async *step({ messages, signal }: ModelRequest): AsyncGenerator<ModelOutput> {
       const work = currentWork(messages);
       const instructions = readInstructions(
@@ -77,8 +80,8 @@ export function createRehearsalModel(
       if (next) {
         yield { type: 'text', text: next.says };
         const call = { id: `call_${crypto.randomUUID()}`, name: next.name, input: next.input };
-        yield { type: 'tool-call', call };
-        const spoken: ModelMessage = {
+        yield { type: 'call', call };
+        const spoken: AssistantModelMessage = {
           role: 'assistant',
           content: [
             { type: 'text', text: next.says },

@@ -37,6 +37,8 @@ export interface ToolCallView {
 }
 
 export interface AgentTool extends OfferedTool {
+  /** Changes nothing, so that several of its calls can run at once. */
+  onlyReads?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
   run(input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer>;
 }
@@ -45,6 +47,7 @@ interface ToolDefinition<Input> {
   name: string;
   description: string;
   input: z.ZodType<Input>;
+  onlyReads?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
   run(input: Input, use: ToolUse): Promise<ToolAnswer>;
 }
@@ -61,6 +64,7 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
     name: definition.name,
     description: definition.description,
     inputSchema,
+    onlyReads: definition.onlyReads ?? false,
     view: (input) => ({ reach: 'look', subject: definition.name, ...definition.view(read(input)) }),
     run: async (input, use) => await definition.run(read(input), use),
   };

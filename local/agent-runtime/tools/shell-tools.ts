@@ -103,6 +103,7 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
     defineTool({
       name: 'project_task_output',
       description: 'Read the output of a background task, or wait for its end first.',
+      onlyReads: true,
       input: z.object({
         task_id: z.string(),
         block: z.boolean().default(false).describe('Wait for the task to end.'),

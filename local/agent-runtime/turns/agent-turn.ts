@@ -1,184 +1,129 @@
-import type { ModelMessage, ToolResultPart } from 'ai';
+import type { AssistantModelMessage } from 'ai';
 import type { AgentModel, RequestedToolCall } from '../models/model';
-import { type AgentTool, shorten, type ToolAnswer, type ToolCallView } from '../tools/agent-tool';
-import type { ChangedFiles } from '../tools/changed-files';
-import { ToolRefusal } from '../tools/contained-path';
-import type { PermissionRequests } from './permission-requests';
-import type { ShownCall, TurnTimeline } from './turn-timeline';
+import { ProviderFailure } from '../models/provider-failure';
+import { IncomingCall } from './incoming-call';
+import type { ConversationMemory } from './memory/conversation-memory';
+import { type CallSurroundings, runCalls } from './tool-calls';
 
 const MOST_STEPS = 200;
-const EXCERPT = 2_000;
 
-export interface AgentTurn {
-  conversationId: string;
-  folder: string;
+export interface AgentTurn extends CallSurroundings {
   instructions: string;
-  messages: ModelMessage[];
+  memory: ConversationMemory;
   model: AgentModel;
-  tools: AgentTool[];
-  permissions: PermissionRequests;
-  timeline: TurnTimeline;
-  changes: ChangedFiles;
-  signal: AbortSignal;
   /** The messages with which the user steered since the last step. */
-  takeSteering(): { content: string; text: string }[];
+  takeSteering(): { commandId: string; content: string; text: string }[];
   onText(text: string): void;
-  /** The text so far was no answer but told of the step that begins. */
+  /** What was streamed so far is no answer: it told of a step, or is written anew. */
   onNarration(): void;
-  onCall(call: ShownCall): void;
+  /** The model cannot be asked for a while. */
+  describePause(failure: ProviderFailure, milliseconds: number): string;
   /** How much of the model's context the conversation fills now. */
   onContext(tokens: number): void;
-  onChange(): void;
 }
 
-/** Long texts cut one by one, so that the rest stays readable JSON. */
-function shortArguments(input: Record<string, unknown>): Record<string, unknown> {
-  return JSON.parse(
-    JSON.stringify(input, (_, value) =>
-      typeof value === 'string' && value.length > 1_000 ? `${value.slice(0, 1_000)}…` : value,
-    ),
-  );
+interface SpokenStep {
+  messages: AssistantModelMessage[];
+  calls: RequestedToolCall[];
+  cut?: 'length' | 'filtered';
 }
 
-function resultOf(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
-  const { text, failed, images = [] } = answer;
-  const output: ToolResultPart['output'] =
-    images.length > 0
-      ? {
-          type: 'content',
-          value: [
-            { type: 'text', text },
-            ...images.map((image) => ({ type: 'image-data' as const, ...image })),
-          ],
-        }
-      : { type: failed ? 'error-text' : 'text', value: text };
-  return { type: 'tool-result', toolCallId: call.id, toolName: call.name, output };
-}
-
-async function runWithPermission(
-  turn: AgentTurn,
-  tool: AgentTool,
-  call: RequestedToolCall,
-  view: ToolCallView,
-  shown: ShownCall,
-): Promise<ToolAnswer> {
-  const { conversationId, folder, signal, timeline, changes } = turn;
-  const waiting = setTimeout(() => {
-    shown.status_text = 'Waiting for permission';
-    turn.onChange();
-  }, 50);
-  const answer = await turn.permissions
-    .ask(
-      {
-        conversationId,
-        projectPath: folder,
-        toolName: tool.name,
-        toolInput: shortArguments(call.input),
-        description: `${view.verb} ${view.target}`.trim(),
-        command: view.command ?? '',
-        reach: view.reach,
-        subject: view.subject,
-      },
-      signal,
-    )
-    .finally(() => clearTimeout(waiting));
-  delete shown.status_text;
-  if (!answer.allowed) {
-    shown.status = 'canceled';
-    return { text: 'The user did not allow this.', summary: 'not allowed', failed: true };
-  }
-  const progress = (text: string) => {
-    shown.status_text = text;
-    turn.onChange();
-  };
-  const use = { conversationId, callId: call.id, folder, signal, timeline, changes, progress };
-  return await tool.run(call.input, use);
-}
-
-async function runCall(
-  turn: AgentTurn,
-  call: RequestedToolCall,
-  calls: ShownCall[],
-): Promise<ToolResultPart> {
-  const tool = turn.tools.find(({ name }) => name === call.name);
-  const shown: ShownCall = {
-    tool_call_id: call.id,
-    tool_name: call.name,
-    status: 'running',
-    display_verb: 'Use',
-    display_target: call.name,
-    raw_arguments_text: JSON.stringify(shortArguments(call.input)),
-  };
-  calls.push(shown);
-  let answer: ToolAnswer;
+/** Lets the model speak once, and shows it as it comes. What broke off is remembered as far as it came. */
+async function askModel(turn: AgentTurn): Promise<SpokenStep> {
+  const { timeline, model, memory, signal } = turn;
+  const calls: RequestedToolCall[] = [];
+  const incoming = new Map<string, IncomingCall>();
+  let said = '';
+  let beginsAnew = false;
+  const output = model.step({
+    instructions: turn.instructions,
+    messages: memory.messages(),
+    tools: turn.tools,
+    signal,
+    conversationId: turn.conversationId,
+  });
   try {
-    if (!tool) {
-      throw new ToolRefusal(
-        turn.folder
-          ? `There is no tool ${call.name}.`
-          : 'This chat has no project folder on this computer, so there are no file tools and no shell.',
-      );
+    for await (const part of output) {
+      signal.throwIfAborted();
+      // Until there is something new, the reader keeps what had come.
+      if (beginsAnew && part.type !== 'pause' && part.type !== 'again') {
+        timeline.restartStep();
+        turn.onNarration();
+        incoming.clear();
+        calls.length = 0;
+        said = '';
+        beginsAnew = false;
+      }
+      switch (part.type) {
+        case 'text':
+          said += part.text;
+          timeline.write(part.text);
+          if (incoming.size === 0) turn.onText(part.text);
+          break;
+        case 'progress':
+          timeline.tell(part.text);
+          break;
+        case 'call-input': {
+          let call = incoming.get(part.id);
+          if (!call) {
+            call = new IncomingCall(part.id, part.name, turn.tools);
+            incoming.set(part.id, call);
+            timeline.beginCalls().tool_calls.push(call.shown);
+            turn.onNarration();
+          }
+          await call.write(part.text);
+          break;
+        }
+        case 'call':
+          calls.push(part.call);
+          break;
+        case 'pause':
+          timeline.pause(turn.describePause(part.failure, part.milliseconds));
+          break;
+        case 'again':
+          timeline.pause(null);
+          beginsAnew = true;
+          break;
+        case 'end':
+          if (part.contextTokens) turn.onContext(part.contextTokens);
+          return { messages: part.messages, calls, ...(part.cut ? { cut: part.cut } : {}) };
+      }
+      turn.onChange();
     }
-    const view = tool.view(call.input);
-    shown.display_verb = view.verb;
-    shown.display_target = shorten(view.target, 300);
-    shown.activity_label = `${view.verb} ${shown.display_target}`.trim();
-    turn.onCall(shown);
-    answer = await runWithPermission(turn, tool, call, view, shown);
+    throw new ProviderFailure('broken-off');
   } catch (error) {
-    turn.signal.throwIfAborted();
-    if (error instanceof ToolRefusal) answer = { text: error.message, failed: true };
-    else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
+    if (said.trim()) {
+      await memory.add({ type: 'said', messages: [{ role: 'assistant', content: said }] });
+    }
+    throw error;
   }
-  delete shown.status_text;
-  if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
-  if (answer.summary) shown.summary = answer.summary;
-  if (answer.failed) shown.raw_error_excerpt = shorten(answer.text, EXCERPT);
-  else shown.raw_result_excerpt = shorten(answer.text, EXCERPT);
-  turn.onCall(shown);
-  return resultOf(call, answer);
 }
 
 /** Asks the model and runs what it calls, step by step, until it answers without calling anything. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
-  const { timeline, signal } = turn;
-  const messages = [...turn.messages];
+  const { timeline, memory, signal } = turn;
+  let wasCut = false;
   for (let step = 0; step < MOST_STEPS; step++) {
     signal.throwIfAborted();
-    const calls: RequestedToolCall[] = [];
-    const output = turn.model.step({
-      instructions: turn.instructions,
-      messages,
-      tools: turn.tools,
-      signal,
-    });
-    for await (const part of output) {
-      signal.throwIfAborted();
-      if (part.type === 'text') {
-        timeline.write(part.text);
-        turn.onText(part.text);
-      } else if (part.type === 'tool-call') calls.push(part.call);
-      else {
-        messages.push(...part.messages);
-        if (part.contextTokens) turn.onContext(part.contextTokens);
-      }
-      turn.onChange();
-    }
-
+    const { messages, calls, cut } = await askModel(turn);
+    // Before anything runs: whatever happens then, it does not run unseen a second time.
+    await memory.add({ type: 'said', messages });
     if (calls.length > 0) {
-      const group = timeline.beginCalls();
       turn.onNarration();
-      const results: ToolResultPart[] = [];
-      for (const call of calls) results.push(await runCall(turn, call, group.tool_calls));
-      messages.push({ role: 'tool', content: results });
+      await runCalls(turn, calls, (result) => memory.add({ type: 'result', result }));
     }
+    // A call that was cut off can be made again in smaller parts, but not for ever.
+    if (cut && (calls.length === 0 || wasCut)) throw new ProviderFailure(cut);
+    wasCut = cut !== undefined;
+    timeline.endStep();
 
     const steering = turn.takeSteering();
     if (calls.length === 0 && steering.length === 0) return;
-    for (const { content, text } of steering) {
+    for (const { commandId, content, text } of steering) {
       timeline.steer(content);
       turn.onNarration();
-      messages.push({ role: 'user', content: text });
+      const message = { role: 'user' as const, content: text };
+      await memory.add({ type: 'heard', command_id: commandId, message });
     }
     turn.onChange();
   }

@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ModelMessage } from 'ai';
 import type {
   ConversationCommand,
   RuntimeToService,
@@ -10,7 +9,7 @@ import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/clo
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
-import { readModelSelection } from '../models/model';
+import { readModelSelection, TURN_ENDED } from '../models/model';
 import type { AgentTool } from '../tools/agent-tool';
 import { ChangedFiles } from '../tools/changed-files';
 import type { ProjectPaths } from '../tools/project-paths';
@@ -19,6 +18,7 @@ import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
 import { readConversation } from './conversation-record';
 import { LiveAnswer } from './live-answer';
+import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
 import { promptText } from './prompt-text';
 import { TurnReporter } from './turn-reporter';
@@ -37,6 +37,7 @@ export interface TurnSurroundings {
   credentials: Credentials;
   permissions: PermissionRequests;
   paths: ProjectPaths;
+  memory: MemoryStore;
   /** The tools that work in the conversation's folder. */
   folderTools: AgentTool[];
   /** The tools that the desktop runs, as they are offered now. */
@@ -46,28 +47,11 @@ export interface TurnSurroundings {
 
 /** A tool that does not end at once when it is told to must not keep the user waiting. */
 const STOP_PATIENCE_MS = 2_000;
-const LONGEST_MEMORY = 400_000;
-/** Providers do not say how much a model holds; most hold at least this. */
-const USUAL_CONTEXT_WINDOW = 200_000;
 
 class StoppedTurn extends Error {
   constructor(readonly reason: StopReason) {
     super(`The turn was ${reason}.`);
   }
-}
-
-function pastMessages(history: TurnStart['history']): ModelMessage[] {
-  const messages: ModelMessage[] = [];
-  let length = 0;
-  for (const { prompt, answer } of history.toReversed()) {
-    length += prompt.length + answer.length;
-    if (length > LONGEST_MEMORY) break;
-    messages.unshift(
-      { role: 'user', content: prompt || '(no text)' },
-      { role: 'assistant', content: answer || '(no answer)' },
-    );
-  }
-  return messages;
 }
 
 function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
@@ -109,6 +93,7 @@ export class RunningTurn {
   readonly #runningCalls = new Set<string>();
   #folder: string | null = null;
   #chosen: ChosenModel | null = null;
+  #memory: ConversationMemory | null = null;
 
   constructor(start: TurnStart, around: TurnSurroundings) {
     const { command_id, conversation_id } = start.command;
@@ -169,6 +154,11 @@ export class RunningTurn {
   ): Promise<void> {
     this.#live.flush();
     this.#timeline.finish(status === 'interrupted' ? 'steered' : status);
+    if (status !== 'completed') {
+      const reason = error?.code ?? (status === 'canceled' ? 'the user stopped it' : status);
+      await this.#memory?.add({ type: 'remark', text: `${TURN_ENDED}: ${reason}]` });
+    }
+    await this.#memory?.close();
     const diffs = this.#folder ? await this.#changes.diffs(this.#folder) : [];
     if (diffs.length > 0) this.#timeline.show('diff', { file_diffs: diffs, undo_manifest: [] });
     this.reporter.finish(status, this.#timeline.units(error), error, {});
@@ -178,39 +168,45 @@ export class RunningTurn {
   async #work(checkoutState: unknown): Promise<TurnError | null> {
     const { requests, permissions, paths, folderTools, desktopTools } = this.#around;
     const { command, history } = this.#start;
+    const { command_id, conversation_id, metadata } = command;
     const { signal } = this.#controller;
-    const conversation = await readConversation(requests, command.conversation_id, signal);
-    permissions.setMode(command.conversation_id, conversation.permissionMode);
+    const names = metadata.attachment_filenames;
+    const selection = readModelSelection(metadata.model_selection);
+    const reading = readConversation(requests, conversation_id, signal);
+    const [conversation, chosen, memory, attachments] = await Promise.all([
+      reading,
+      selection
+        ? chooseModel(selection, this.#around, signal)
+        : reading.then(({ modelSelection }) => chooseModel(modelSelection, this.#around, signal)),
+      ConversationMemory.open(this.#around.memory, conversation_id),
+      readAttachments(
+        requests,
+        conversation_id,
+        Array.isArray(names) ? names.map(String) : [],
+        signal,
+      ),
+    ]);
+    permissions.setMode(conversation_id, conversation.permissionMode);
     this.#folder = conversation.folder ? await paths.find(conversation.folder) : null;
-
-    const selection = readModelSelection(command.metadata.model_selection);
-    const chosen = await chooseModel(
-      selection ?? conversation.modelSelection,
-      this.#around,
-      signal,
-    );
     if ('code' in chosen) return chosen;
     this.#chosen = chosen;
 
-    const names = command.metadata.attachment_filenames;
-    const attachments = await readAttachments(
-      requests,
-      command.conversation_id,
-      Array.isArray(names) ? names.map(String) : [],
-      signal,
-    );
+    this.#memory = memory;
+    await memory.fillIn(history);
     const text = promptText(command, chosen.rehearsal ? undefined : checkoutState);
+    const answer = await memory.hear(command_id, {
+      role: 'user',
+      content: [...(text ? [{ type: 'text' as const, text }] : []), ...attachments],
+    });
+    if (answer !== null) {
+      this.#timeline.write(answer);
+      return null;
+    }
     await runAgentTurn({
-      conversationId: command.conversation_id,
+      conversationId: conversation_id,
       folder: this.#folder ?? '',
       instructions: agentInstructions(this.#folder, new Date()),
-      messages: [
-        ...pastMessages(history),
-        {
-          role: 'user',
-          content: [...(text ? [{ type: 'text' as const, text }] : []), ...attachments],
-        },
-      ],
+      memory,
       model: chosen.model,
       tools: [...(this.#folder ? folderTools : []), ...desktopTools()],
       permissions,
@@ -220,14 +216,15 @@ export class RunningTurn {
       takeSteering: () => this.#takeSteering(),
       onText: (words) => this.#live.write(words),
       onNarration: () => this.#live.clear(),
+      describePause: chosen.describePause,
       onCall: (call) => this.#showCall(call),
-      onContext: (tokens) => this.#showContext(tokens),
+      onContext: (tokens) => this.#showContext(tokens, chosen.model.window),
       onChange: () => this.reporter.changed(),
     });
     return null;
   }
 
-  #takeSteering(): { content: string; text: string }[] {
+  #takeSteering(): { commandId: string; content: string; text: string }[] {
     // What is read unheard could run once more as a turn of its own; unread, it does so rightly.
     if (!this.#around.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
@@ -239,7 +236,11 @@ export class RunningTurn {
         command_id,
         steering_command_id: command.command_id,
       });
-      return { content: command.content, text: promptText(command) };
+      return {
+        commandId: command.command_id,
+        content: command.content,
+        text: promptText(command),
+      };
     });
   }
 
@@ -257,10 +258,10 @@ export class RunningTurn {
     this.reporter.changed();
   }
 
-  #showContext(tokens: number): void {
+  #showContext(tokens: number, window: number): void {
     this.#tell({
       type: 'context.usage',
-      estimate: { total_tokens: tokens, context_window_tokens: USUAL_CONTEXT_WINDOW },
+      estimate: { total_tokens: tokens, context_window_tokens: window },
       compacted: false,
       turn_revision: null,
     });

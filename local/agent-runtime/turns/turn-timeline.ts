@@ -1,7 +1,7 @@
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
-export type BlockStatus = 'running' | 'completed' | 'canceled' | 'steered' | 'failed';
+export type BlockStatus = 'running' | 'paused' | 'completed' | 'canceled' | 'steered' | 'failed';
 
 /** A tool call as the transcript shows it. */
 export interface ShownCall {
@@ -40,13 +40,17 @@ interface Block {
 
 /**
  * The assistant message while it is made. What the model writes is the answer until it calls a tool:
- * then it was the narration of that step.
+ * then it was the narration of that step. A step can begin anew, and nothing of it stands twice.
  */
 export class TurnTimeline {
   readonly #commandId: string;
   readonly #now: () => number;
   readonly #blocks: Block[] = [];
   #answer: Block | null = null;
+  /** Of the step in progress. */
+  #group: TraceGroup | null = null;
+  #calling = false;
+  #pause: Block | null = null;
   #opened = 0;
 
   constructor(commandId: string, now: () => number = Date.now) {
@@ -60,32 +64,80 @@ export class TurnTimeline {
   }
 
   write(text: string): void {
+    if (this.#calling && this.#group) {
+      this.#group.narration += text;
+      return;
+    }
     this.#answer ??= this.#open('markdown', 'final', { data: { content: '' } });
     this.#answer.data = { content: this.answer + text };
     this.#answer.revision++;
   }
 
-  /** Begins a step of tool calls, told by what the model wrote before them. */
+  /** What the model says of its progress, which is never the answer. */
+  tell(text: string): void {
+    this.#stepGroup().narration += text;
+  }
+
+  /** The step calls tools: what the model wrote before told of them. */
   beginCalls(): TraceGroup {
     const narration = this.answer.trim();
-    if (this.#answer) this.#blocks.splice(this.#blocks.indexOf(this.#answer), 1);
+    this.#remove(this.#answer);
     this.#answer = null;
-    let trace = this.#blocks.at(-1);
+    const group = this.#stepGroup();
+    group.narration = [group.narration.trim(), narration].filter(Boolean).join('\n\n');
+    this.#calling = true;
+    return group;
+  }
+
+  endStep(): void {
+    this.#group = null;
+    this.#calling = false;
+  }
+
+  /** Takes back what the step has said, since the model begins it anew. */
+  restartStep(): void {
+    this.#remove(this.#answer);
+    this.#answer = null;
+    for (const trace of this.#blocks) {
+      if (!this.#group || !trace.groups?.includes(this.#group)) continue;
+      trace.groups = trace.groups.filter((group) => group !== this.#group);
+      trace.revision++;
+      if (trace.groups.length === 0) this.#remove(trace);
+      break;
+    }
+    this.endStep();
+  }
+
+  /** Says why nothing goes on for a while; null when it does again. */
+  pause(reason: string | null): void {
+    this.#remove(this.#pause);
+    this.#pause = reason
+      ? this.#open('markdown', 'intermediate', { status: 'paused', data: { content: reason } })
+      : null;
+  }
+
+  #stepGroup(): TraceGroup {
+    if (this.#group) return this.#group;
+    let trace = this.#blocks.findLast((block) => block !== this.#answer);
     if (trace?.kind !== 'assistant_trace' || trace.status !== 'running') {
       for (const block of this.#blocks) {
-        if (block.status === 'running') this.#end(block, 'completed');
+        if (block.status === 'running' && block !== this.#answer) this.#end(block, 'completed');
       }
       trace = this.#open('assistant_trace', 'intermediate', { groups: [] });
     }
     const groups = trace.groups ?? [];
-    const group: TraceGroup = {
+    this.#group = {
       group_id: `${trace.block_id}:${groups.length + 1}`,
-      narration,
+      narration: '',
       tool_calls: [],
     };
-    trace.groups = [...groups, group];
+    trace.groups = [...groups, this.#group];
     trace.revision++;
-    return group;
+    return this.#group;
+  }
+
+  #remove(block: Block | null): void {
+    if (block) this.#blocks.splice(this.#blocks.indexOf(block), 1);
   }
 
   /** A finished answer that is followed by more work, because the user steered meanwhile. */
@@ -107,7 +159,8 @@ export class TurnTimeline {
     this.#end(this.#open(kind, 'final', { data }), 'completed');
   }
 
-  finish(status: Exclude<BlockStatus, 'running'>): void {
+  finish(status: Exclude<BlockStatus, 'running' | 'paused'>): void {
+    this.pause(null);
     for (const block of this.#blocks) {
       if (block.status !== 'running') continue;
       for (const call of (block.groups ?? []).flatMap((group) => group.tool_calls)) {

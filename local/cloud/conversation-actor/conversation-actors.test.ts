@@ -59,7 +59,7 @@ describe('conversation actors', () => {
 
     await postCommand(service, 'ann', 'c1', command('b'));
     expect((await runtime.next('turn.start')).history).toEqual([
-      { prompt: 'text of a', answer: 'done' },
+      { command_id: 'a', prompt: 'text of a', answer: 'done' },
     ]);
   });
 
@@ -182,8 +182,8 @@ describe('conversation actors', () => {
     let turn = await runtime.next('turn.start');
     while (turn.command.command_id !== 'b') turn = await runtime.next('turn.start');
     expect(turn.history).toEqual([
-      { prompt: 'text of earlier', answer: 'first' },
-      { prompt: 'text of a\n\ntext of i', answer: 'second' },
+      { command_id: 'earlier', prompt: 'text of earlier', answer: 'first' },
+      { command_id: 'a', prompt: 'text of a\n\ntext of i', answer: 'second' },
     ]);
   });
 

@@ -10,7 +10,7 @@ export function pastTurns(exchanges: Exchange[]): PastTurn[] {
   for (const { command_id, delivered_to, prompt, answer } of exchanges) {
     const turn = delivered_to ? turns.get(delivered_to) : undefined;
     if (turn) turn.prompt += `\n\n${prompt}`;
-    else if (!delivered_to) turns.set(command_id, { prompt, answer: answer ?? '' });
+    else if (!delivered_to) turns.set(command_id, { command_id, prompt, answer: answer ?? '' });
   }
   const remembered: PastTurn[] = [];
   let length = 0;

@@ -1,0 +1,126 @@
+import { APICallError } from 'ai';
+
+export type FailureKind =
+  /** No connection came about. */
+  | 'unreachable'
+  /** The answer ended before it was whole. */
+  | 'broken-off'
+  | 'silent'
+  | 'overloaded'
+  | 'rate-limited'
+  | 'empty'
+  /** The answer reached the most tokens that the model may write. */
+  | 'length'
+  /** The provider's own rules stopped the answer. */
+  | 'filtered'
+  /** Something else than the provider answered. */
+  | 'foreign'
+  | 'too-long'
+  | 'spending-limit'
+  | 'invalid-key'
+  | 'unknown-model'
+  | 'refused';
+
+interface FailureDetails {
+  status?: number;
+  /** The provider's own words. */
+  sentence?: string;
+  /** When the provider wants to be asked again. */
+  retryAfterMs?: number;
+  /** How many tokens the provider takes, where it says so. */
+  mostTokens?: number;
+}
+
+/** What came of a request to a model in place of an answer. */
+export class ProviderFailure extends Error {
+  override name = 'ProviderFailure';
+  constructor(
+    readonly kind: FailureKind,
+    readonly details: FailureDetails = {},
+  ) {
+    super([kind, details.status, details.sentence].filter(Boolean).join(' '));
+  }
+}
+
+type Fields = Record<string, unknown>;
+const fields = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {};
+
+function parsed(text: unknown): unknown {
+  try {
+    return JSON.parse(String(text));
+  } catch {
+    return null;
+  }
+}
+
+const LONGEST_SENTENCE = 500;
+
+/** The innermost words: a provider that asks others hands their answer on as a text. */
+function sentenceOf(body: unknown): string {
+  const record = fields(body);
+  const error = record.error === undefined ? record : fields(record.error);
+  const inner = fields(error.metadata).raw;
+  const words = (inner && (sentenceOf(parsed(inner)) || inner)) || error.message || record.error;
+  return typeof words === 'string'
+    ? words.replace(/\s+/g, ' ').trim().slice(0, LONGEST_SENTENCE)
+    : '';
+}
+
+function retryAfter(headers: Record<string, string> = {}, now = Date.now()): number | undefined {
+  const milliseconds = Number.parseFloat(headers['retry-after-ms'] ?? '');
+  if (milliseconds >= 0) return milliseconds;
+  const given = headers['retry-after'];
+  if (!given) return undefined;
+  const wait = /^\s*[\d.]+\s*$/.test(given) ? Number(given) * 1_000 : Date.parse(given) - now;
+  return wait >= 0 ? wait : undefined;
+}
+
+/** Providers say in their sentence how much they take: "210000 tokens > 200000 maximum". */
+function mostTokens(text: string): number | undefined {
+  const found =
+    /> (\d+) maximum/.exec(text) ??
+    /maximum context length (?:is|of) (\d+)/.exec(text) ??
+    /exceed context limit: .*> (\d+)/.exec(text) ??
+    /limit:? (\d+), requested/.exec(text);
+  return found ? Number(found[1]) : undefined;
+}
+
+function kindOf(status: number | undefined, text: string): FailureKind {
+  if (status === undefined) return 'unreachable';
+  if (status < 400) return 'broken-off';
+  if (status === 402 || text.includes('insufficient_quota') || text.includes('credit balance')) {
+    return 'spending-limit';
+  }
+  // One request that is larger than what the key may use in a minute never gets through.
+  if (
+    status === 413 ||
+    /context[ _](length|window|limit)|too long|too many tokens|request too large/.test(text)
+  ) {
+    return 'too-long';
+  }
+  if (status === 429) return 'rate-limited';
+  if (status === 408 || status === 409 || status >= 500) return 'overloaded';
+  if (status === 401) return 'invalid-key';
+  if (status === 404) return 'unknown-model';
+  return 'refused';
+}
+
+export function readFailure(error: unknown): ProviderFailure {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    if (cause instanceof ProviderFailure) return cause;
+  }
+  // What goes wrong in the middle of an answer comes as a plain record.
+  const { statusCode, responseBody, responseHeaders, code, data, message } = fields(error);
+  const isCall = APICallError.isInstance(error);
+  const status = Number(statusCode ?? code);
+  if (!isCall && !(status >= 400)) return new ProviderFailure('broken-off');
+  const sentence = sentenceOf(parsed(responseBody) ?? data) || (isCall ? '' : sentenceOf(error));
+  const text = `${message} ${responseBody ?? ''} ${sentence}`.toLowerCase();
+  return new ProviderFailure(kindOf(isCall ? (statusCode as number | undefined) : status, text), {
+    ...(status ? { status } : {}),
+    sentence,
+    retryAfterMs: retryAfter(responseHeaders as Record<string, string> | undefined),
+    mostTokens: mostTokens(text),
+  });
+}

@@ -1,0 +1,140 @@
+import { mkdtemp, readdir, readFile, rm, stat, truncate } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AssistantModelMessage, ModelMessage, ToolResultPart } from 'ai';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { ConversationMemory, type MemoryStore } from './conversation-memory';
+
+let store: MemoryStore;
+const logged: string[] = [];
+
+beforeEach(async () => {
+  store = {
+    folder: await mkdtemp(join(tmpdir(), 'memory-')),
+    redact: (text) => text.replaceAll('a-secret', '[redacted]'),
+    log: (message) => logged.push(message),
+  };
+});
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((memory) => memory.close()));
+  await rm(store.folder, { recursive: true, force: true });
+});
+
+const opened: ConversationMemory[] = [];
+async function open(place = store): Promise<ConversationMemory> {
+  const memory = await ConversationMemory.open(place, '../any/id');
+  opened.push(memory);
+  return memory;
+}
+const prompt = (content: string) => ({ role: 'user' as const, content });
+const says = (text: string, ...ids: string[]): AssistantModelMessage => ({
+  role: 'assistant',
+  content: [
+    { type: 'text', text },
+    ...ids.map((toolCallId) => ({
+      type: 'tool-call' as const,
+      toolCallId,
+      toolName: 'read_file',
+      input: { file_path: toolCallId },
+    })),
+  ],
+});
+const result = (toolCallId: string, value: string): ToolResultPart => ({
+  type: 'tool-result',
+  toolCallId,
+  toolName: 'read_file',
+  output: { type: 'text', value },
+});
+
+/** Two steps with calls, whose ids are the same as with some providers, and an answer. */
+async function work(memory: ConversationMemory): Promise<void> {
+  await memory.hear('m1', prompt('Compare them'));
+  await memory.add({ type: 'said', messages: [says('I read.', 'a', 'b')] });
+  await memory.add({ type: 'result', result: result('b', 'two\nlines') });
+  await memory.add({ type: 'result', result: result('a', 'a-secret') });
+  await memory.add({ type: 'said', messages: [says('Once more.', 'a')] });
+  await memory.add({ type: 'result', result: result('a', 'three') });
+  await memory.add({ type: 'said', messages: [says('They differ.')] });
+}
+
+function resultsIn(messages: ModelMessage[]): string[][] {
+  return messages.flatMap((message) =>
+    message.role === 'tool'
+      ? [
+          message.content.map((part) =>
+            part.type === 'tool-result' ? `${part.toolCallId} ${JSON.stringify(part.output)}` : '',
+          ),
+        ]
+      : [],
+  );
+}
+
+it('reminds a later runtime of every step, in the order in which the calls were made', async () => {
+  const memory = await open();
+  await work(memory);
+  await memory.close();
+  const messages = (await open()).messages();
+  expect(messages.map(({ role }) => role).join(' ')).toBe(
+    'user assistant tool assistant tool assistant',
+  );
+  expect(resultsIn(messages)).toEqual([
+    ['a {"type":"text","value":"[redacted]"}', 'b {"type":"text","value":"two\\nlines"}'],
+    ['a {"type":"text","value":"three"}'],
+  ]);
+  const [name = ''] = await readdir(store.folder);
+  expect((await stat(join(store.folder, name))).mode & 0o777).toBe(0o600);
+});
+
+it('is readable wherever its writing ended, and goes on from there', async () => {
+  await work(await open());
+  const path = join(store.folder, (await readdir(store.folder))[0] ?? '');
+  const whole = await readFile(path);
+  for (let length = whole.length; length >= 0; length -= 7) {
+    await truncate(path, length);
+    const cut = await open();
+    const calls = cut
+      .messages()
+      .flatMap(({ role, content }) =>
+        role === 'assistant' && typeof content !== 'string'
+          ? [content.filter(({ type }) => type === 'tool-call').length]
+          : [],
+      );
+    // Providers refuse a call without a result, and a result without a call.
+    const answered = resultsIn(cut.messages()).map((results) => results.length);
+    expect(answered).toEqual(calls.filter((count) => count > 0));
+    await cut.add({ type: 'remark', text: 'after the cut' });
+    expect((await open()).messages().at(-1)).toEqual(prompt('after the cut'));
+  }
+});
+
+it('hears each prompt once, and knows whether it was answered', async () => {
+  const begun = await open();
+  expect(await begun.hear('m1', prompt('Compare them'))).toBeNull();
+  await begun.add({ type: 'said', messages: [says('I read.', 'a')] });
+  const after = await open();
+  expect(await after.hear('m1', prompt('Compare them'))).toBeNull();
+  expect(resultsIn(after.messages()).flat().join()).toContain('interrupted');
+  await after.add({ type: 'said', messages: [says('They differ.')] });
+  const last = await open();
+  expect(await last.hear('m1', prompt('Compare them'))).toBe('They differ.');
+  expect(last.messages().filter(({ role }) => role === 'user')).toHaveLength(1);
+});
+
+it('takes from the service only the turns that it never saw', async () => {
+  const memory = await open();
+  const earlier = { command_id: 'm0', prompt: 'Hello', answer: 'Good day' };
+  await memory.fillIn([earlier]);
+  await work(memory);
+  const elsewhere = { command_id: 'm2', prompt: 'And now?', answer: '' };
+  const seen = { command_id: 'm1', prompt: 'Compare them', answer: 'They differ.' };
+  await memory.fillIn([earlier, seen, elsewhere]);
+  const users = memory.messages().filter(({ role }) => role === 'user');
+  expect(users.map(({ content }) => content)).toEqual(['Hello', 'Compare them', 'And now?']);
+});
+
+it('goes on where the disk refuses, and says so', async () => {
+  const memory = await open({ ...store, folder: join(import.meta.filename, 'below-a-file') });
+  await work(memory);
+  expect(memory.messages()).toHaveLength(6);
+  expect(logged.join()).toContain('memory not written');
+});

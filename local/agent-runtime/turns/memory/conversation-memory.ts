@@ -1,0 +1,124 @@
+import { createHash } from 'node:crypto';
+import { type FileHandle, open, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ModelMessage, UserModelMessage } from 'ai';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../../base/node/private-file';
+import type { PastTurn } from '../../../runtime-link';
+import {
+  commandsOf,
+  finalAnswer,
+  type MemoryEntry,
+  readEntry,
+  rememberedMessages,
+} from './memory-entries';
+
+/**
+ * Each entry is a line that begins with its line break: what a kill or a full disk left of the line
+ * before it spoils no other, and nothing has to be mended before writing on.
+ */
+const lineOf = (entry: MemoryEntry): string => `\n${JSON.stringify(entry)}`;
+
+export interface MemoryStore {
+  /** The folder of all conversations. */
+  folder: string;
+  /** Nothing secret may lie on the disk. */
+  redact(text: string): string;
+  log(message: string): void;
+}
+
+/** The runtime's own record of a conversation: a log that only grows, until a shorter one replaces it. */
+export class ConversationMemory {
+  readonly #store: MemoryStore;
+  readonly #path: string;
+  readonly #entries: MemoryEntry[];
+  #file: FileHandle | null = null;
+  #written: Promise<void> = Promise.resolve();
+  #closed = false;
+
+  private constructor(store: MemoryStore, path: string, entries: MemoryEntry[]) {
+    this.#store = store;
+    this.#path = path;
+    this.#entries = entries;
+  }
+
+  static async open(store: MemoryStore, conversationId: string): Promise<ConversationMemory> {
+    // Ids come from outside and may hold anything.
+    const name = createHash('sha256').update(conversationId).digest('hex');
+    const path = join(store.folder, `${name}.jsonl`);
+    const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') store.log(`memory not read: ${error.message}`);
+      return '';
+    });
+    const entries = text.split('\n').flatMap((line) => (line ? (readEntry(line) ?? []) : []));
+    return new ConversationMemory(store, path, entries);
+  }
+
+  get entries(): readonly MemoryEntry[] {
+    return this.#entries;
+  }
+
+  messages(): ModelMessage[] {
+    return rememberedMessages(this.#entries);
+  }
+
+  /** Takes in the turns of which this runtime knows nothing, since they ran elsewhere or before its time. */
+  async fillIn(history: PastTurn[]): Promise<void> {
+    const known = new Set(this.#entries.flatMap(commandsOf));
+    const missing = history.filter(({ command_id }) => !known.has(command_id));
+    await this.add(...missing.map((turn) => ({ type: 'told' as const, ...turn })));
+  }
+
+  /**
+   * Takes in the prompt of a turn. One that is there already was begun by a runtime that ended before
+   * anybody heard of it: then the work goes on where it stood, or here is its answer.
+   */
+  async hear(commandId: string, message: UserModelMessage): Promise<string | null> {
+    const last = this.#entries.findLast((entry) => entry.type === 'heard');
+    if (last?.command_id === commandId) return finalAnswer(this.#entries);
+    await this.add({ type: 'heard', command_id: commandId, message });
+    return null;
+  }
+
+  /** Returns when the entries are on their way to the disk, where the end of this process spares them. */
+  async add(...entries: MemoryEntry[]): Promise<void> {
+    if (this.#closed || entries.length === 0) return;
+    this.#entries.push(...entries);
+    const text = this.#store.redact(entries.map(lineOf).join(''));
+    await this.#write(async () => {
+      if (!this.#file) {
+        await ensurePrivateDirectory(this.#store.folder);
+        this.#file = await open(this.#path, 'a', 0o600);
+      }
+      await this.#file.appendFile(text);
+    });
+  }
+
+  async replace(entries: MemoryEntry[]): Promise<void> {
+    if (this.#closed) return;
+    this.#entries.splice(0, this.#entries.length, ...entries);
+    const text = this.#store.redact(entries.map(lineOf).join(''));
+    await this.#write(async () => {
+      await this.#file?.close();
+      this.#file = null;
+      await ensurePrivateDirectory(this.#store.folder);
+      await writePrivateFileAtomically(this.#path, text);
+    });
+  }
+
+  /** What an abandoned tool still has to say after the turn's end is not heard. */
+  async close(): Promise<void> {
+    this.#closed = true;
+    await this.#write(async () => this.#file?.close());
+  }
+
+  /** The work goes on with what is in memory where the disk refuses. */
+  #write(work: () => Promise<void>): Promise<void> {
+    this.#written = this.#written.then(work).catch((error: Error) => {
+      this.#store.log(`memory not written: ${error.message}`);
+    });
+    return this.#written;
+  }
+}

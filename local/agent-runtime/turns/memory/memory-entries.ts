@@ -1,0 +1,142 @@
+import {
+  type AssistantModelMessage,
+  type ModelMessage,
+  modelMessageSchema,
+  type ToolResultPart,
+  type UserModelMessage,
+} from 'ai';
+import { z } from 'zod';
+
+/** What the runtime keeps of a conversation, in the order in which it came about. */
+export type MemoryEntry =
+  /** A prompt, or a message with which the user steered the turn. */
+  | { type: 'heard'; command_id: string; message: UserModelMessage }
+  /** A turn that ran elsewhere, as the service tells of it. */
+  | { type: 'told'; command_id: string; prompt: string; answer: string }
+  /** One step of the model. */
+  | { type: 'said'; messages: AssistantModelMessage[] }
+  | { type: 'result'; result: ToolResultPart }
+  /** What the runtime itself has to say to the model. */
+  | { type: 'remark'; text: string }
+  /** Stands for all that came before it. */
+  | { type: 'summary'; command_ids: string[]; text: string };
+
+const messageOf = (role: ModelMessage['role']) =>
+  z.custom<never>((value) => {
+    const message = modelMessageSchema.safeParse(value);
+    return message.success && message.data.role === role;
+  });
+
+const entrySchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('heard'), command_id: z.string(), message: messageOf('user') }),
+  z.object({
+    type: z.literal('told'),
+    command_id: z.string(),
+    prompt: z.string(),
+    answer: z.string(),
+  }),
+  z.object({ type: z.literal('said'), messages: z.array(messageOf('assistant')) }),
+  z.object({
+    type: z.literal('result'),
+    result: z.custom<ToolResultPart>(
+      (part) => modelMessageSchema.safeParse({ role: 'tool', content: [part] }).success,
+    ),
+  }),
+  z.object({ type: z.literal('remark'), text: z.string() }),
+  z.object({ type: z.literal('summary'), command_ids: z.array(z.string()), text: z.string() }),
+]);
+
+/** A line of the log; null for one that was cut off or that no version of ours wrote. */
+export function readEntry(line: string): MemoryEntry | null {
+  try {
+    const entry = entrySchema.safeParse(JSON.parse(line));
+    return entry.success ? entry.data : null;
+  } catch {
+    return null;
+  }
+}
+
+export function commandsOf(entry: MemoryEntry): string[] {
+  if (entry.type === 'summary') return entry.command_ids;
+  return 'command_id' in entry ? [entry.command_id] : [];
+}
+
+interface OpenCall {
+  toolCallId: string;
+  toolName: string;
+  result?: ToolResultPart;
+}
+
+function callsOf(messages: AssistantModelMessage[]): OpenCall[] {
+  return messages.flatMap(({ content }) =>
+    typeof content === 'string'
+      ? []
+      : content.flatMap((part) =>
+          part.type === 'tool-call' && !part.providerExecuted
+            ? [{ toolCallId: part.toolCallId, toolName: part.toolName }]
+            : [],
+        ),
+  );
+}
+
+const INTERRUPTED =
+  'This call was interrupted. It may have done a part of its work: look before you repeat it.';
+
+function resultOf({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
+  return (
+    result ?? {
+      type: 'tool-result',
+      toolCallId,
+      toolName,
+      output: { type: 'error-text', value: INTERRUPTED },
+    }
+  );
+}
+
+/**
+ * The conversation as a model is reminded of it. However the log ended, every call has one result,
+ * which providers insist on.
+ */
+export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessage[] {
+  const messages: ModelMessage[] = [];
+  let calls: OpenCall[] = [];
+  const closeCalls = () => {
+    if (calls.length > 0) messages.push({ role: 'tool', content: calls.map(resultOf) });
+    calls = [];
+  };
+  for (const entry of entries) {
+    if (entry.type === 'result') {
+      const { result } = entry;
+      // Some providers count their ids anew in every step.
+      const call = calls.find((open) => open.toolCallId === result.toolCallId && !open.result);
+      if (call) call.result = result;
+      continue;
+    }
+    closeCalls();
+    if (entry.type === 'said') {
+      messages.push(...entry.messages);
+      calls = callsOf(entry.messages);
+    } else if (entry.type === 'told') {
+      messages.push(
+        { role: 'user', content: entry.prompt || '(no text)' },
+        { role: 'assistant', content: entry.answer || '(no answer)' },
+      );
+    } else if (entry.type === 'heard') messages.push(entry.message);
+    else messages.push({ role: 'user', content: entry.text });
+  }
+  closeCalls();
+  return messages;
+}
+
+/** The answer with which the record ends; null while there is still something to do. */
+export function finalAnswer(entries: readonly MemoryEntry[]): string | null {
+  const last = entries.at(-1);
+  if (last?.type !== 'said' || callsOf(last.messages).length > 0) return null;
+  return last.messages
+    .map(({ content }) =>
+      typeof content === 'string'
+        ? content
+        : content.map((part) => (part.type === 'text' ? part.text : '')).join(''),
+    )
+    .join('');
+}

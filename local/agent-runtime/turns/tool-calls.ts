@@ -1,0 +1,182 @@
+import type { ToolResultPart } from 'ai';
+import type { RequestedToolCall } from '../models/model';
+import { type AgentTool, shorten, type ToolAnswer, type ToolCallView } from '../tools/agent-tool';
+import type { ChangedFiles } from '../tools/changed-files';
+import { ToolRefusal } from '../tools/contained-path';
+import type { PermissionRequests } from './permission-requests';
+import type { ShownCall, TurnTimeline } from './turn-timeline';
+
+const EXCERPT = 2_000;
+const MOST_SIDE_BY_SIDE = 10;
+
+/** What tool calls work with. */
+export interface CallSurroundings {
+  conversationId: string;
+  folder: string;
+  tools: AgentTool[];
+  permissions: PermissionRequests;
+  timeline: TurnTimeline;
+  changes: ChangedFiles;
+  signal: AbortSignal;
+  onCall(call: ShownCall): void;
+  onChange(): void;
+}
+
+/** Long texts cut one by one, so that the rest stays readable JSON. */
+function shortArguments(input: Record<string, unknown>): Record<string, unknown> {
+  return JSON.parse(
+    JSON.stringify(input, (_, value) =>
+      typeof value === 'string' && value.length > 1_000 ? `${value.slice(0, 1_000)}…` : value,
+    ),
+  );
+}
+
+function resultOf(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
+  const { text, failed, images = [] } = answer;
+  const output: ToolResultPart['output'] =
+    images.length > 0
+      ? {
+          type: 'content',
+          value: [
+            { type: 'text', text },
+            ...images.map((image) => ({ type: 'image-data' as const, ...image })),
+          ],
+        }
+      : { type: failed ? 'error-text' : 'text', value: text };
+  return { type: 'tool-result', toolCallId: call.id, toolName: call.name, output };
+}
+
+export function showView(shown: ShownCall, view: ToolCallView): void {
+  shown.display_verb = view.verb;
+  shown.display_target = shorten(view.target, 300);
+  shown.activity_label = `${view.verb} ${shown.display_target}`.trim();
+}
+
+export function newShownCall(id: string, name: string): ShownCall {
+  return {
+    tool_call_id: id,
+    tool_name: name,
+    status: 'running',
+    display_verb: 'Use',
+    display_target: name,
+  };
+}
+
+async function runWithPermission(
+  around: CallSurroundings,
+  tool: AgentTool,
+  call: RequestedToolCall,
+  view: ToolCallView,
+  shown: ShownCall,
+): Promise<ToolAnswer> {
+  const { conversationId, folder, signal, timeline, changes } = around;
+  const waiting = setTimeout(() => {
+    shown.status_text = 'Waiting for permission';
+    around.onChange();
+  }, 50);
+  const answer = await around.permissions
+    .ask(
+      {
+        conversationId,
+        projectPath: folder,
+        toolName: tool.name,
+        toolInput: shortArguments(call.input),
+        description: `${view.verb} ${view.target}`.trim(),
+        command: view.command ?? '',
+        reach: view.reach,
+        subject: view.subject,
+      },
+      signal,
+    )
+    .finally(() => clearTimeout(waiting));
+  delete shown.status_text;
+  if (!answer.allowed) {
+    shown.status = 'canceled';
+    return { text: 'The user did not allow this.', summary: 'not allowed', failed: true };
+  }
+  const progress = (text: string) => {
+    shown.status_text = text;
+    around.onChange();
+  };
+  const use = { conversationId, callId: call.id, folder, signal, timeline, changes, progress };
+  return await tool.run(call.input, use);
+}
+
+async function runCall(
+  around: CallSurroundings,
+  call: RequestedToolCall,
+  shown: ShownCall,
+): Promise<ToolResultPart> {
+  const tool = around.tools.find(({ name }) => name === call.name);
+  let answer: ToolAnswer;
+  try {
+    if (!tool) {
+      throw new ToolRefusal(
+        around.folder
+          ? `There is no tool ${call.name}.`
+          : 'This chat has no project folder on this computer, so there are no file tools and no shell.',
+      );
+    }
+    if (call.unreadable) {
+      throw new ToolRefusal(
+        'Nothing was done: the arguments of this call are no JSON, or they were cut off. Write less at once.',
+      );
+    }
+    const view = tool.view(call.input);
+    showView(shown, view);
+    around.onCall(shown);
+    answer = await runWithPermission(around, tool, call, view, shown);
+  } catch (error) {
+    around.signal.throwIfAborted();
+    if (error instanceof ToolRefusal) answer = { text: error.message, failed: true };
+    else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
+  }
+  delete shown.status_text;
+  if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
+  if (answer.summary) shown.summary = answer.summary;
+  if (answer.failed) shown.raw_error_excerpt = shorten(answer.text, EXCERPT);
+  else shown.raw_result_excerpt = shorten(answer.text, EXCERPT);
+  around.onCall(shown);
+  return resultOf(call, answer);
+}
+
+/** Calls that only read run together; any other has the project to itself. */
+export function callsTogether<Call extends { name: string }>(
+  calls: readonly Call[],
+  tools: readonly Pick<AgentTool, 'name' | 'onlyReads'>[],
+): Call[][] {
+  const onlyReads = (call: Call) =>
+    tools.find(({ name }) => name === call.name)?.onlyReads === true;
+  const groups: Call[][] = [];
+  for (const call of calls) {
+    const group = groups.at(-1);
+    const [first] = group ?? [];
+    const joins = group && first && onlyReads(first) && onlyReads(call);
+    if (joins && group.length < MOST_SIDE_BY_SIDE) group.push(call);
+    else groups.push([call]);
+  }
+  return groups;
+}
+
+/** Runs the calls of one step, and tells each result as soon as it is there. */
+export async function runCalls(
+  around: CallSurroundings,
+  calls: readonly RequestedToolCall[],
+  onResult: (result: ToolResultPart) => Promise<void>,
+): Promise<void> {
+  const { tool_calls: shownCalls } = around.timeline.beginCalls();
+  const begun = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
+  for (const group of callsTogether(calls, around.tools)) {
+    await Promise.all(
+      group.map(async (call) => {
+        let shown = begun.get(call.id);
+        if (!shown) {
+          shown = newShownCall(call.id, call.name);
+          shownCalls.push(shown);
+        }
+        shown.raw_arguments_text = JSON.stringify(shortArguments(call.input));
+        await onResult(await runCall(around, call, shown));
+      }),
+    );
+  }
+}

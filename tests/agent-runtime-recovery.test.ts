@@ -1,0 +1,205 @@
+import { access, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { eventually } from './eventually';
+import {
+  LoopbackProviders,
+  type ModelStep,
+  type Script,
+  type StepFault,
+} from './loopback-providers';
+
+const KEY = 'sk-a-provider-key-that-nobody-may-see';
+
+let service: LoopbackService;
+let project: string;
+let state: string;
+let providers: LoopbackProviders;
+let addresses: Record<string, string>;
+let runtime: StartedRuntime;
+
+beforeEach(async () => {
+  project = await realpath(await mkdtemp(join(tmpdir(), 'agent-project-')));
+  state = await realpath(await mkdtemp(join(tmpdir(), 'agent-state-')));
+  service = new LoopbackService();
+  await service.start();
+  service.conversations.set('c1', { folder: project });
+});
+afterEach(async () => {
+  await runtime.stop();
+  await service.stop();
+  providers.stop();
+  await Promise.all([project, state].map((folder) => rm(folder, { recursive: true, force: true })));
+});
+
+async function startRuntime(): Promise<void> {
+  runtime = await StartedRuntime.start({
+    ...addresses,
+    VOSTREL_USER_DATA_PATH: state,
+    VOSTREL_PROVIDER_SILENCE_MS: '500',
+  });
+  const providerSecrets = { anthropic: KEY, openai: KEY, openrouter: KEY };
+  await runtime.configure(service, { paths: [project], providerSecrets });
+}
+
+async function start(script: Script): Promise<void> {
+  providers = new LoopbackProviders(script);
+  addresses = await providers.start();
+  await startRuntime();
+}
+
+const ask = (commandId: string, message: string, provider = 'anthropic', conversationId = 'c1') =>
+  runtime.submit(conversationId, commandId, message, {
+    modelSelection: { provider, model_id: 'a_model' },
+  });
+
+const runs = (command: string): ModelStep => ({
+  text: `I run ${command}.`,
+  calls: [{ name: 'project_shell', arguments: { command } }],
+});
+const writes = (line: string) => runs(`echo ${line} >> log.txt`);
+const written = async (name = 'log.txt') =>
+  (await readFile(join(project, name), 'utf8').catch(() => '')).trim().split('\n');
+
+describe('“Go on” sends the model what it had done', () => {
+  it.each([
+    [
+      'a stop',
+      runs('touch begun; sleep 60'),
+      async () => {
+        await eventually(() => access(join(project, 'begun')));
+        await runtime.call('cancelConversation', { conversationId: 'c1', targetCommandId: '' });
+        await service.ending('m1');
+      },
+    ],
+    [
+      'a failure',
+      { fault: { status: 400, message: 'No such luck.' } },
+      async () => {
+        const { error } = await service.ending('m1');
+        expect(error?.message).toContain('“No such luck.”');
+      },
+    ],
+    [
+      'a restart',
+      runs('touch begun; sleep 60'),
+      async () => {
+        await eventually(() => access(join(project, 'begun')));
+        await runtime.stop();
+        await startRuntime();
+      },
+    ],
+  ] satisfies [string, ModelStep, () => Promise<void>][])('after %s', async (_, second, end) => {
+    await start([writes('one'), second, { text: 'Done.' }]);
+    await ask('m1', 'Write the log.');
+    await end();
+    await ask('m2', 'Go on');
+    expect((await service.ending('m2')).status).toBe('completed');
+    const { messages } = JSON.parse(providers.requests.at(-1)?.body ?? '');
+    const told = JSON.stringify(messages);
+    expect(told).toContain('Write the log.');
+    expect(told).toContain('echo one >> log.txt');
+    expect(told).toContain('Exit code 0.');
+    expect(JSON.stringify(messages.at(-1))).toContain('Go on');
+    expect(await written()).toEqual(['one']);
+  });
+});
+
+describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider) => {
+  it('goes on whatever happens to an answer, and says nothing twice', async () => {
+    const faults: StepFault[] = [
+      'cut',
+      'short',
+      'silence',
+      { status: 429, headers: { 'retry-after': '1' } },
+      { status: 503 },
+    ];
+    const lines = faults.map((_, index) => `line${index}`);
+    await start([
+      ...faults.flatMap((fault, index) => {
+        const step = writes(`line${index}`);
+        return [{ ...step, fault }, step];
+      }),
+      { text: 'All are written.' },
+    ]);
+    await ask('m1', 'Write the lines.', provider);
+    const report = await service.ending('m1');
+    expect(report).toMatchObject({ status: 'completed', error: null });
+    expect(await written()).toEqual(lines);
+    const shown = JSON.stringify(report.units);
+    expect(shown.match(/I run echo/g)).toHaveLength(lines.length);
+    expect(shown.match(/"tool_call_id"/g)).toHaveLength(lines.length);
+    expect(shown).not.toContain('next try');
+    const pauses = service.reports.flatMap(({ units }) =>
+      units.flatMap(({ data }) =>
+        data.status === 'paused' ? (data.data as { content: string }).content : [],
+      ),
+    );
+    expect(new Set(pauses).size).toBe(4);
+    expect(pauses[0]).toMatch(/broke off\. Waiting a second before the next try\.$/);
+  });
+
+  it('is no success without a whole answer, and says why', async () => {
+    await start([
+      { text: 'The half of it', fault: 'length' },
+      { fault: 'web-page' },
+      { text: '' },
+      { text: '' },
+    ]);
+    const ends = [];
+    for (const id of ['m1', 'm2', 'm3']) {
+      await ask(id, 'Hello', provider);
+      ends.push(await service.ending(id));
+    }
+    expect(ends.map(({ status }) => status)).toEqual(['failed', 'failed', 'failed']);
+    expect(ends.map(({ error }) => error?.message)).toEqual([
+      expect.stringContaining('reached the length limit'),
+      expect.stringContaining('Something else answered in place of'),
+      expect.stringContaining('gave an empty answer'),
+    ]);
+    expect(JSON.stringify(ends[0]?.units)).toContain('The half of it');
+    expect(providers.requests).toHaveLength(4);
+  });
+
+  it('makes a call that was cut off again in smaller parts', async () => {
+    await start([
+      { ...writes('a very long line'), fault: 'length' },
+      writes('short'),
+      { text: 'Done.' },
+    ]);
+    await ask('m1', 'Write.', provider);
+    expect((await service.ending('m1')).status).toBe('completed');
+    expect(await written()).toEqual(['short']);
+    expect(providers.requests[1]?.body).toContain('Write less at once');
+  });
+});
+
+it('neither loses a prompt nor runs anything twice, whenever the runtime is killed', async () => {
+  // A model that goes by what it is told: each result brings the next line.
+  await start(({ body }) => {
+    const { messages } = JSON.parse(body);
+    const done = JSON.stringify(messages).match(/"type":"tool_result"/g)?.length ?? 0;
+    return done < 4 ? runs(`echo ${done} >> log.txt; sleep 0.08`) : { text: 'Done.' };
+  });
+  for (let delay = 0; delay < 400; delay += 50) {
+    const id = `c${delay}`;
+    await rm(join(project, 'log.txt'), { force: true });
+    service.conversations.set(id, { folder: project });
+    await ask(`${id}-m1`, `Write the log of ${id}.`, 'anthropic', id);
+    await sleep(delay);
+    runtime.child.kill('SIGKILL');
+    await runtime.stop();
+    await startRuntime();
+    // As if no report had come through: the service has the turn begun once more.
+    service.send(service.startOf(`${id}-m1`));
+    expect((await service.ending(`${id}-m1`)).status).toBe('completed');
+    const lines = await written();
+    expect(lines).toEqual([...new Set(lines)]);
+    expect(lines.length).toBeGreaterThanOrEqual(3);
+    const last = providers.requests.at(-1)?.body ?? '';
+    expect(last.match(new RegExp(`Write the log of ${id}`, 'g'))).toHaveLength(1);
+  }
+});
