@@ -121,8 +121,9 @@ it('gives the model what came with the prompt', async () => {
     ],
   });
   await runtime.configure(service, { paths: [project], providerSecrets: { anthropic: KEY } });
+  const modelSelection = { provider: 'anthropic', model_id: 'a_model' };
   await runtime.submit('c1', 'm1', '', {
-    modelSelection: { provider: 'anthropic', model_id: 'a_model' },
+    modelSelection,
     attachmentFilenames: ['att_1', 'att_2', 'att_gone'],
     contextPills: [{ kind: 'selected_text', client_context_id: 'p1', text: 'the selected words' }],
   });
@@ -133,6 +134,9 @@ it('gives the model what came with the prompt', async () => {
   expect(content).toContain('a.csv:\\nx,y');
   expect(content).toContain(picture.toString('base64'));
   expect(content).toContain('att_gone is not available');
+  await runtime.submit('c1', 'm2', 'What was in the picture?', { modelSelection });
+  await service.ending('m2');
+  expect(providers.requests.at(-1)?.body).toContain(picture.toString('base64'));
 });
 
 it('drafts texts with the named model, and without one from the changes alone', async () => {

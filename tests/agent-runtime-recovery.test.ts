@@ -1,4 +1,4 @@
-import { access, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
+import { access, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -162,6 +162,40 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     ]);
     expect(JSON.stringify(ends[0]?.units)).toContain('The half of it');
     expect(providers.requests).toHaveLength(4);
+  });
+
+  it('reads more than its model holds', async () => {
+    const names = Array.from({ length: 60 }, (_, index) => `file${index}.ts`);
+    const source = 'export const someName = someFunction(someArgument);\n'.repeat(160);
+    await Promise.all(names.map((name) => writeFile(join(project, name), `// ${name}\n${source}`)));
+    let step = 0;
+    await start(({ body }) => {
+      // Who sums up has no tools.
+      if (!JSON.parse(body).tools) return { text: 'All files so far are alike.' };
+      const read = names.slice(step * 4, ++step * 4);
+      return read.length > 0
+        ? {
+            text: `Step ${step}.`,
+            calls: read.map((name) => ({ name: 'read_file', arguments: { file_path: name } })),
+          }
+        : { text: 'I have read all of them.' };
+    });
+    providers.window = 24_000;
+    await ask('m1', 'Read all 60 files, and tell what they have in common.', provider);
+    const report = await service.ending('m1');
+    expect(report).toMatchObject({ status: 'completed', error: null });
+    expect(
+      JSON.stringify(report.units).match(/"status":"completed","display_verb":"Read"/g),
+    ).toHaveLength(60);
+    expect(service.events).toContainEqual(
+      expect.objectContaining({ type: 'context.usage', compacted: true, turn_revision: 1 }),
+    );
+    expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
+    const bodies = providers.requests.map(({ body }) => body);
+    expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
+    // Of a provider that tells its window, none is refused.
+    const refused = bodies.filter((body) => body.length / 4 > providers.window);
+    expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });
 
   it('makes a call that was cut off again in smaller parts', async () => {

@@ -245,9 +245,14 @@ export class LoopbackProviders {
       ([name, { path }]) => url === `/${name}${path}`,
     );
     if (provider) this.requests.push({ url, headers: request.headers, body });
-    if (this.refusal || !provider) {
-      const { status, body: refusal } = this.refusal ?? { status: 404, body: {} };
-      answerJson(response, status, refusal);
+    if (this.refusal) {
+      answerJson(response, this.refusal.status, this.refusal.body);
+      return;
+    }
+    if (!provider) {
+      const isKnown = /^\/openrouter\/models\/.+\/endpoints$/.test(url) && this.window < Infinity;
+      const endpoints = [{ context_length: this.window }];
+      answerJson(response, isKnown ? 200 : 404, isKnown ? { data: { endpoints } } : {});
       return;
     }
     await sleep(this.answersAfterMs);

@@ -5,6 +5,7 @@ import type {
   ModelSelection,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { RuntimeFailure } from '../runtime-failure';
+import { askForText } from './ask-for-text';
 import { chooseModel, type ModelAccess } from './choose-model';
 import { readModelSelection } from './model';
 
@@ -34,21 +35,9 @@ async function ask(
   });
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
   if (chosen.rehearsal) return null;
-  let text = '';
-  try {
-    const output = chosen.model.step({
-      instructions,
-      messages: [{ role: 'user', content: material }],
-      tools: [],
-      signal,
-    });
-    for await (const part of output) {
-      if (part.type === 'text') text += part.text;
-      else if (part.type === 'again') text = '';
-    }
-  } catch {
+  const text = await askForText(chosen.model, instructions, material, signal).catch(() => {
     throw unavailable();
-  }
+  });
   const clean = text.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim();
   if (!clean) throw unavailable();
   return clean;

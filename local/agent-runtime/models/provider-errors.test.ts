@@ -3,29 +3,69 @@ import { expect, it } from 'vitest';
 import { turnErrorOf } from './provider-errors';
 import { readFailure } from './provider-failure';
 
-function refusal(statusCode: number | undefined, responseBody = '') {
+function refusal(statusCode: number | undefined, error?: unknown) {
   return new APICallError({
     message: 'Bad key sk-secret',
     url: 'http://localhost',
     requestBodyValues: {},
     statusCode,
-    responseBody,
+    responseBody: JSON.stringify({ error }),
   });
 }
 
+const tooLarge = 'Request too large for some-model: Limit 30000, Requested 45000.';
+
 it.each([
-  [refusal(undefined), 'provider_unreachable', true],
-  [refusal(401), 'provider_credentials_invalid', false],
-  [refusal(402), 'provider_credit_limit', false],
-  [refusal(429), 'provider_rate_limited', true],
-  [refusal(429, '{"error":{"code":"insufficient_quota"}}'), 'provider_credit_limit', false],
-  [refusal(400, 'maximum context length is 8192 tokens'), 'provider_context_limit', false],
-  [refusal(404), 'provider_model_unavailable', false],
-  [refusal(529), 'provider_overloaded', true],
-  [refusal(418), 'provider_refused', false],
-  [new Error('socket hang up'), 'provider_stream_failed', true],
-])('%s: %s', (failure, code, retryable) => {
+  [refusal(undefined), 'provider_unreachable', true, 'No network connection to OpenAI.'],
+  [refusal(401), 'provider_credentials_invalid', false, 'Invalid API key for OpenAI.'],
+  [refusal(402), 'provider_credit_limit', false, 'spending limit'],
+  [refusal(429), 'provider_rate_limited', true, 'limiting requests'],
+  [refusal(429, { code: 'insufficient_quota' }), 'provider_credit_limit', false, ''],
+  [refusal(429, { message: tooLarge }), 'provider_context_limit', false, 'context window'],
+  [
+    refusal(400, { message: 'prompt is too long: 9 tokens > 8 maximum' }),
+    'provider_context_limit',
+    false,
+    '',
+  ],
+  [refusal(404), 'provider_model_unavailable', false, 'does not offer the model “a-model”'],
+  [refusal(529), 'provider_overloaded', true, ''],
+  [
+    refusal(418, { message: 'I am a\n teapot.' }),
+    'provider_refused',
+    false,
+    'says: “I am a teapot.”',
+  ],
+  [
+    refusal(400, {
+      message: 'Provider error',
+      metadata: { raw: '{"error":{"message":"No images."}}' },
+    }),
+    'provider_refused',
+    false,
+    '“No images.”',
+  ],
+  [new TypeError('terminated'), 'provider_stream_failed', true, 'broke off'],
+  // What goes wrong in the middle of a stream.
+  [{ type: 'overloaded_error', message: 'Overloaded' }, 'provider_stream_failed', true, ''],
+  [{ code: 502, message: 'Upstream is gone' }, 'provider_overloaded', true, 'Upstream is gone'],
+])('%s: %s', (failure, code, retryable, words) => {
   const error = turnErrorOf(readFailure(failure), 'OpenAI', 'a-model');
-  expect(error).toMatchObject({ code, retryable });
+  expect(error).toMatchObject({ code, retryable, message: expect.stringContaining(words) });
   expect(error.message).not.toContain('sk-secret');
+});
+
+it.each([
+  ['prompt is too long: 210000 tokens > 200000 maximum', 200_000],
+  ["This endpoint's maximum context length is 8192 tokens.", 8_192],
+  [
+    'input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000, decrease',
+    200_000,
+  ],
+  [tooLarge, 30_000],
+])('reads from “%s” how much the provider takes', (message, mostTokens) => {
+  expect(readFailure(refusal(400, { message }))).toMatchObject({
+    kind: 'too-long',
+    details: { mostTokens },
+  });
 });

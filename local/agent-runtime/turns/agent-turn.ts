@@ -2,6 +2,7 @@ import type { AssistantModelMessage } from 'ai';
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import { ProviderFailure } from '../models/provider-failure';
 import { IncomingCall } from './incoming-call';
+import type { ContextRoom } from './memory/context-room';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { type CallSurroundings, runCalls } from './tool-calls';
 
@@ -10,6 +11,7 @@ const MOST_STEPS = 200;
 export interface AgentTurn extends CallSurroundings {
   instructions: string;
   memory: ConversationMemory;
+  room: ContextRoom;
   model: AgentModel;
   /** The messages with which the user steered since the last step. */
   takeSteering(): { commandId: string; content: string; text: string }[];
@@ -25,6 +27,7 @@ export interface AgentTurn extends CallSurroundings {
 interface SpokenStep {
   messages: AssistantModelMessage[];
   calls: RequestedToolCall[];
+  contextTokens?: number;
   cut?: 'length' | 'filtered';
 }
 
@@ -84,9 +87,10 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
           timeline.pause(null);
           beginsAnew = true;
           break;
-        case 'end':
-          if (part.contextTokens) turn.onContext(part.contextTokens);
-          return { messages: part.messages, calls, ...(part.cut ? { cut: part.cut } : {}) };
+        case 'end': {
+          const { type: _, ...end } = part;
+          return { ...end, calls };
+        }
       }
       turn.onChange();
     }
@@ -99,15 +103,32 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
   }
 }
 
+/** What is too long for the model is shortened once; a second refusal is the user's to know. */
+async function askWithRoom(turn: AgentTurn): Promise<SpokenStep> {
+  const { room } = turn;
+  await room.keep();
+  try {
+    return await askModel(turn);
+  } catch (error) {
+    if (!(error instanceof ProviderFailure) || error.kind !== 'too-long') throw error;
+    await room.makeAfterRefusal();
+    return await askModel(turn);
+  }
+}
+
 /** Asks the model and runs what it calls, step by step, until it answers without calling anything. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   const { timeline, memory, signal } = turn;
   let wasCut = false;
   for (let step = 0; step < MOST_STEPS; step++) {
     signal.throwIfAborted();
-    const { messages, calls, cut } = await askModel(turn);
+    const { messages, calls, contextTokens, cut } = await askWithRoom(turn);
     // Before anything runs: whatever happens then, it does not run unseen a second time.
     await memory.add({ type: 'said', messages });
+    if (contextTokens) {
+      turn.room.count(contextTokens);
+      turn.onContext(contextTokens);
+    }
     if (calls.length > 0) {
       turn.onNarration();
       await runCalls(turn, calls, (result) => memory.add({ type: 'result', result }));

@@ -35,9 +35,11 @@ export async function readAttachments(
     total += bytes.length;
     if (total > LARGEST_TOGETHER) throw new AttachmentsTooLarge();
     const mediaType = String(record.mime_type ?? 'application/octet-stream');
-    if (mediaType.startsWith('image/')) parts.push({ type: 'image', image: bytes, mediaType });
+    // As a text, since it is kept with the conversation.
+    const data = () => Buffer.from(bytes).toString('base64');
+    if (mediaType.startsWith('image/')) parts.push({ type: 'image', image: data(), mediaType });
     else if (mediaType === 'application/pdf') {
-      parts.push({ type: 'file', data: bytes, mediaType, filename });
+      parts.push({ type: 'file', data: data(), mediaType, filename });
     } else if (TEXT_TYPES.test(mediaType) || !bytes.subarray(0, 8_000).includes(0)) {
       const text = new TextDecoder().decode(bytes);
       parts.push({ type: 'text', text: `Attached file ${filename}:\n${text}` });

@@ -18,6 +18,7 @@ import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
 import { readConversation } from './conversation-record';
 import { LiveAnswer } from './live-answer';
+import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
 import { promptText } from './prompt-text';
@@ -202,13 +203,24 @@ export class RunningTurn {
       this.#timeline.write(answer);
       return null;
     }
+    const instructions = agentInstructions(this.#folder, new Date());
+    const tools = [...(this.#folder ? folderTools : []), ...desktopTools()];
+    const room = new ContextRoom({
+      memory,
+      model: chosen.model,
+      turnId: command_id,
+      overhead: [instructions, tools],
+      signal,
+      onCompacted: (tokens) => this.#showContext(tokens, chosen.model.window, true),
+    });
     await runAgentTurn({
       conversationId: conversation_id,
       folder: this.#folder ?? '',
-      instructions: agentInstructions(this.#folder, new Date()),
+      instructions,
       memory,
+      room,
       model: chosen.model,
-      tools: [...(this.#folder ? folderTools : []), ...desktopTools()],
+      tools,
       permissions,
       timeline: this.#timeline,
       changes: this.#changes,
@@ -258,12 +270,13 @@ export class RunningTurn {
     this.reporter.changed();
   }
 
-  #showContext(tokens: number, window: number): void {
+  #showContext(tokens: number, window: number, compacted = false): void {
     this.#tell({
       type: 'context.usage',
       estimate: { total_tokens: tokens, context_window_tokens: window },
-      compacted: false,
-      turn_revision: null,
+      compacted,
+      // It rises from turn to turn, and only a newer one is told to the user.
+      turn_revision: compacted ? this.#start.execution_sequence : null,
     });
   }
 

@@ -1,0 +1,100 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { AgentModel } from '../../models/model';
+import { ContextRoom } from './context-room';
+import { ConversationMemory } from './conversation-memory';
+
+const WINDOW = 10_000;
+
+let folder: string;
+let memory: ConversationMemory;
+let asked: string[];
+let compacted: number[];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'memory-'));
+  memory = await ConversationMemory.open({ folder, redact: (text) => text, log: () => {} }, 'c1');
+  asked = [];
+  compacted = [];
+});
+afterEach(async () => {
+  await memory.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const model: AgentModel = {
+  window: WINDOW,
+  async *step({ messages }) {
+    asked.push(JSON.stringify(messages));
+    yield { type: 'text', text: `Summary ${asked.length}.` };
+  },
+};
+
+function roomFor(turnId: string): ContextRoom {
+  return new ContextRoom({
+    memory,
+    model,
+    turnId,
+    overhead: 'instructions',
+    signal: new AbortController().signal,
+    onCompacted: (tokens) => compacted.push(tokens),
+  });
+}
+
+/** A turn with one call, each part of the given length. */
+async function addTurn(id: string, textLength: number, resultLength: number): Promise<void> {
+  await memory.hear(id, { role: 'user', content: `Prompt ${id}.` });
+  const call = { type: 'tool-call' as const, toolCallId: id, toolName: 'read_file', input: {} };
+  const text = { type: 'text' as const, text: `Text ${id} ${'t'.repeat(textLength)}` };
+  await memory.add({ type: 'said', messages: [{ role: 'assistant', content: [text, call] }] });
+  const output = { type: 'text' as const, value: `Result ${id} ${'r'.repeat(resultLength)}` };
+  const result = { type: 'tool-result' as const, toolCallId: id, toolName: 'read_file', output };
+  await memory.add({ type: 'result', result });
+}
+
+const told = () => JSON.stringify(memory.messages());
+
+it('leaves everything as it is while there is room', async () => {
+  await addTurn('a', 100, 20_000);
+  await roomFor('a').keep();
+  expect(compacted).toEqual([]);
+  expect(told()).toContain('Result a');
+});
+
+it('leaves out old results first, and none that the model has yet to read', async () => {
+  for (const id of ['a', 'b', 'c', 'd']) await addTurn(id, 100, 7_000);
+  await roomFor('d').keep();
+  expect(asked).toEqual([]);
+  expect(['a', 'b', 'c', 'd'].filter((id) => told().includes(`Result ${id}`))).toEqual(['c', 'd']);
+  expect(told()).toContain('Call the tool again');
+  expect(compacted[0]).toBeLessThan(0.8 * WINDOW);
+  // The log is the shorter one, too.
+  const store = { folder, redact: (text: string) => text, log: () => {} };
+  expect(JSON.stringify((await ConversationMemory.open(store, 'c1')).messages())).toBe(told());
+});
+
+it('sums up older turns where that is not enough, but for the prompts of this one', async () => {
+  for (const id of ['a', 'b', 'c', 'd', 'e']) await addTurn(id, 6_000, 10);
+  await roomFor('d').keep();
+  expect(asked.join()).toMatch(/Text a.*Text b/);
+  expect(
+    memory
+      .messages()
+      .map(({ role }) => role)
+      .join(' '),
+  ).toBe('user user user assistant tool');
+  expect(told()).toMatch(/Summary \d\..*Prompt d\..*Prompt e\..*Text e/);
+  expect(compacted[0]).toBeLessThan(WINDOW / 2);
+  // Whatever the summary tells of was seen.
+  await memory.fillIn([{ command_id: 'a', prompt: 'Prompt a.', answer: '' }]);
+  expect(told()).not.toContain('Prompt a.');
+});
+
+it('shortens new results that are larger than the model itself', async () => {
+  await addTurn('a', 100, 90_000);
+  await roomFor('a').keep();
+  expect(told()).toContain('characters left out');
+  expect(compacted[0]).toBeLessThan(0.8 * WINDOW);
+});

@@ -1,0 +1,130 @@
+import type { ModelMessage, ToolResultPart } from 'ai';
+import { shorten } from '../../tools/agent-tool';
+import { commandsOf, type MemoryEntry, rememberedMessages } from './memory-entries';
+
+/** Pictures cost the same, however many bytes they have. */
+const PICTURE = 'x'.repeat(4_500);
+const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]';
+const SHOWN_CALL = 500;
+const SHOWN_RESULT = 1_500;
+
+export function charactersOf(value: unknown): number {
+  const text = JSON.stringify(value, (key, part) =>
+    (key === 'image' || key === 'data') && typeof part === 'string' ? PICTURE : part,
+  );
+  return text.length;
+}
+
+function withText(result: ToolResultPart, value: string): MemoryEntry {
+  return { type: 'result', result: { ...result, output: { type: 'text', value } } };
+}
+
+/** Where the results begin that the model has yet to read. */
+export function firstUnread(entries: readonly MemoryEntry[]): number {
+  return entries.findLastIndex(({ type }) => type === 'said') + 1;
+}
+
+/** Leaves out the oldest results that the model has read, until so many characters are free. */
+export function withoutOldResults(
+  entries: readonly MemoryEntry[],
+  characters: number,
+): MemoryEntry[] {
+  const unread = firstUnread(entries);
+  let missing = characters;
+  return entries.map((entry, index) => {
+    if (entry.type !== 'result' || index >= unread || missing <= 0) return entry;
+    const shorter = withText(entry.result, LEFT_OUT);
+    const freed = charactersOf(entry) - charactersOf(shorter);
+    if (freed <= 0) return entry;
+    missing -= freed;
+    return shorter;
+  });
+}
+
+/** Of the results that the model has yet to read, those that fit into so many characters. */
+export function withFittingResults(
+  entries: readonly MemoryEntry[],
+  characters: number,
+): MemoryEntry[] {
+  const unread = firstUnread(entries);
+  let room = characters;
+  return entries.map((entry, index) => {
+    if (entry.type !== 'result' || index < unread) return entry;
+    const { output } = entry.result;
+    const size = charactersOf(entry);
+    // The first is shortened, so that there is always something to go on with.
+    const isFirst = room === characters;
+    if (size <= room) {
+      room -= size;
+      return entry;
+    }
+    if (!isFirst || (output.type !== 'text' && output.type !== 'error-text')) {
+      return withText(entry.result, LEFT_OUT);
+    }
+    room = 0;
+    return withText(entry.result, shorten(output.value, Math.floor(characters / 2)));
+  });
+}
+
+/** Where the newest steps begin that fit into so many characters; the last one always does. */
+export function newestSteps(entries: readonly MemoryEntry[], keptCharacters: number): number {
+  let begin = entries.length;
+  let size = 0;
+  for (let index = entries.length - 1; index >= 0; index--) {
+    const entry = entries[index];
+    size += charactersOf(entry);
+    if (size > keptCharacters && begin < entries.length) break;
+    // A result stands behind the call that it answers.
+    if (entry?.type !== 'result') begin = index;
+  }
+  return begin;
+}
+
+/** A summary in place of all that came before the given entry, but for the prompts of the turn in progress. */
+export function withSummary(
+  entries: readonly MemoryEntry[],
+  begin: number,
+  turnId: string,
+  text: string,
+): MemoryEntry[] {
+  const older = entries.slice(0, begin);
+  const turn = older.findIndex((entry) => entry.type === 'heard' && entry.command_id === turnId);
+  const prompts = turn < 0 ? [] : older.slice(turn).filter(({ type }) => type === 'heard');
+  return [
+    { type: 'summary', command_ids: [...new Set(older.flatMap(commandsOf))], text },
+    ...prompts,
+    ...entries.slice(begin),
+  ];
+}
+
+function lineOf({ role, content }: ModelMessage): string[] {
+  if (typeof content === 'string') return [`${role}: ${content}`];
+  return content.flatMap((part) => {
+    switch (part.type) {
+      case 'text':
+        return `${role}: ${part.text}`;
+      case 'tool-call':
+        return `called ${part.toolName} ${shorten(JSON.stringify(part.input), SHOWN_CALL)}`;
+      case 'tool-result': {
+        const { output } = part;
+        const text = 'value' in output ? output.value : '';
+        const shown = typeof text === 'string' ? text : JSON.stringify(text);
+        return `result of ${part.toolName}: ${shorten(shown, SHOWN_RESULT)}`;
+      }
+      default:
+        return [];
+    }
+  });
+}
+
+/** The conversation as a text to sum up, in pieces of at most so many characters. */
+export function transcriptOf(entries: readonly MemoryEntry[], longestPiece: number): string[] {
+  const pieces = [''];
+  for (const line of rememberedMessages(entries).flatMap(lineOf)) {
+    const text = shorten(line, longestPiece);
+    const last = pieces.at(-1) ?? '';
+    if (last && last.length + text.length > longestPiece) pieces.push(text);
+    else pieces[pieces.length - 1] = last ? `${last}\n\n${text}` : text;
+  }
+  return pieces;
+}
