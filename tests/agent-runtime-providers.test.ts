@@ -83,6 +83,9 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
     expect(JSON.parse(providers.requests[0]?.body ?? '')).toMatchObject({ model: 'some-model' });
     expect(providers.requests[1]?.body).toContain('Hello, you.');
     expect(providers.requests[3]?.body).toContain('1 file changed');
+    // Instructions, the end of the request before, and the end of this one.
+    const marks = providers.requests[3]?.body.match(/"cache_control"/g) ?? [];
+    expect(marks).toHaveLength(provider === 'anthropic' ? 3 : 0);
     expect(service.events.map(({ type }) => type)).toContain('context.usage');
     expect(everythingTold()).not.toContain(KEY);
   });

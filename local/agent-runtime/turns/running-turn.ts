@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   ConversationCommand,
@@ -98,6 +99,8 @@ export class RunningTurn {
 
   constructor(start: TurnStart, around: TurnSurroundings) {
     const { command_id, conversation_id } = start.command;
+    // Calls that run side by side all listen for the stop.
+    setMaxListeners(0, this.#controller.signal);
     this.commandId = command_id;
     this.#start = start;
     this.#around = around;

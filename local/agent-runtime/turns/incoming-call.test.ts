@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest';
+import { fileTools } from '../tools/file-tools';
+import { IncomingCall } from './incoming-call';
+
+it('names the file as soon as it is known, and counts the lines of a long one', async () => {
+  const call = new IncomingCall('a', 'write_file', fileTools);
+  await call.write('{"file_');
+  expect(call.shown).toMatchObject({ display_verb: 'Use', display_target: 'write_file' });
+  await call.write('path": "src/a.ts", "content": "one\\n');
+  expect(call.shown).toMatchObject({ display_verb: 'Write', display_target: 'src/a.ts' });
+  expect(call.shown.status_text).toBeUndefined();
+  for (let line = 0; line < 300; line++) await call.write('another line\\n');
+  expect(call.shown.status_text).toBe('Write src/a.ts: 301 lines so far');
+});

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest';
+import { newShownCall } from './tool-calls';
+import { TurnTimeline } from './turn-timeline';
+
+interface ShownBlock {
+  kind: string;
+  status: string;
+  data?: { content: string };
+  groups?: { narration: string; tool_calls: unknown[] }[];
+}
+
+/** Each block in a few words, as its reader meets them. */
+function shown(timeline: TurnTimeline): string[] {
+  return timeline.units().map(({ data }) => {
+    const { kind, status, data: content, groups } = data as unknown as ShownBlock;
+    const steps = groups?.map(({ narration, tool_calls }) => `${narration} (${tool_calls.length})`);
+    return `${kind} ${status}: ${content?.content ?? steps?.join(' | ')}`;
+  });
+}
+
+it('tells of a step by all that was written around its calls, and keeps the answer apart', () => {
+  const timeline = new TurnTimeline('m1');
+  timeline.tell('Looking at the tests. ');
+  timeline.write('I read them.');
+  timeline.beginCalls().tool_calls.push(newShownCall('a', 'read_file'));
+  timeline.write(' And more.');
+  timeline.endStep();
+  timeline.tell('Nearly done.');
+  timeline.write('All is well.');
+  timeline.finish('completed');
+  expect(shown(timeline)).toEqual([
+    'assistant_trace completed: Looking at the tests.\n\nI read them. And more. (1) | Nearly done. (0)',
+    'markdown completed: All is well.',
+  ]);
+});
+
+it('forgets a step that begins anew, and nothing else', () => {
+  const timeline = new TurnTimeline('m1');
+  timeline.write('First.');
+  timeline.beginCalls().tool_calls.push(newShownCall('a', 'read_file'));
+  timeline.endStep();
+  const before = shown(timeline);
+  timeline.write('Second');
+  timeline.beginCalls().tool_calls.push(newShownCall('b', 'read_file'));
+  timeline.pause('The connection broke off.');
+  expect(shown(timeline)).toHaveLength(2);
+  timeline.pause(null);
+  timeline.restartStep();
+  expect(shown(timeline)).toEqual(before);
+  timeline.write('Half an ans');
+  timeline.restartStep();
+  timeline.write('Answer.');
+  timeline.pause('The connection broke off.');
+  timeline.finish('canceled');
+  expect(shown(timeline)).toEqual([
+    'assistant_trace canceled: First. (1)',
+    'markdown canceled: Answer.',
+  ]);
+});

@@ -1,0 +1,240 @@
+/** `npm run bench:agent`: measures the built agent runtime, with the built cloud service and a model of its own. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { credentials } from '@grpc/grpc-js';
+import { Centrifuge, type Subscription } from 'centrifuge';
+import {
+  ConfigureRuntimeRequest,
+  LocalRuntimeServiceClient,
+  type RuntimeStatusResponse,
+  SubmitPromptRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import WebSocket from 'ws';
+import { LoopbackProviders, type ModelStep } from './loopback-providers';
+
+const ANSWERS_AFTER_MS = 300;
+const ROUNDS = 15;
+const CALLS = 10;
+const CALL_MS = 1_000;
+
+const programs = join('dist', 'release', 'local');
+const median = (values: number[]): number =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+
+/** What the model says next; each measurement sets its own. */
+let play: (body: string) => ModelStep = () => ({ text: 'Good day.' });
+const providers = new LoopbackProviders(({ body }) => play(body));
+const addresses = await providers.start();
+const folder = await realpath(await mkdtemp(join(tmpdir(), 'vostrel-bench-')));
+const project = join(folder, 'project');
+await mkdir(project);
+
+const cloud = spawn(
+  process.execPath,
+  [join(programs, 'cloud.js'), '--data', join(folder, 'data'), '--mode', 'test'],
+  { stdio: ['ignore', 'pipe', 'inherit'] },
+);
+const [line] = await once(createInterface({ input: cloud.stdout }), 'line');
+const { address } = JSON.parse(line) as { address: string };
+
+let token = '';
+async function request<Answer>(method: string, path: string, body?: unknown): Promise<Answer> {
+  const response = await fetch(address + path, {
+    method,
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+    ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+  });
+  if (!response.ok) throw new Error(`${path}: ${response.status} ${await response.text()}`);
+  return (await response.json()) as Answer;
+}
+
+const socketPath = join(folder, 'runtime.sock');
+const runtime = spawn(join(programs, 'agent-runtime.js'), ['--socket-path', socketPath], {
+  stdio: ['ignore', 'ignore', 'inherit'],
+  env: { ...process.env, ...addresses, VOSTREL_USER_DATA_PATH: folder },
+});
+const client = new LocalRuntimeServiceClient(`unix:${socketPath}`, credentials.createInsecure(), {
+  'grpc.max_reconnect_backoff_ms': 100,
+});
+
+function call<Request, Answer>(
+  method: (request: Request, callback: (error: Error | null, answer: Answer) => void) => unknown,
+  message: Request,
+): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    method.call(client, message, (error, answer) => (error ? reject(error) : resolve(answer)));
+  });
+}
+
+const status = () => call<object, RuntimeStatusResponse>(client.getRuntimeStatus, {});
+
+async function configure(): Promise<void> {
+  const session = await request<{ access_token: string; user: { id: string } }>(
+    'POST',
+    '/auth/dev-login',
+    { profile: 'host' },
+  );
+  token = session.access_token;
+  await new Promise<void>((resolve, reject) => {
+    client.waitForReady(Date.now() + 20_000, (error) => (error ? reject(error) : resolve()));
+  });
+  await call(
+    client.configureRuntime,
+    ConfigureRuntimeRequest.fromPartial({
+      apiBaseUrl: address,
+      accessToken: token,
+      accountId: session.user.id,
+      originRuntimeId: 'bench',
+      credentialVersion: 1,
+      providerSecrets: { anthropic: 'sk-bench-key' },
+    }),
+  );
+  await call(client.replaceProjectPaths, { projectPaths: [project], generation: 1 });
+  while ((await status()).backendSessionPhase !== 5) await sleep(20);
+}
+
+async function newConversation(): Promise<string> {
+  const { runtimeGeneration } = await status();
+  await request('PUT', '/projects/devices/bench', {
+    suggested_name: 'Bench',
+    platform: 'linux',
+    origin_runtime_id: 'bench',
+    runtime_generation: runtimeGeneration,
+  });
+  const opened = await request<{ id: string; checkout_binding_id: string }>('POST', '/projects', {
+    name: 'Project',
+    checkout: {
+      device_id: 'bench',
+      local_path: project,
+      realpath_key: `path:${project}`,
+      git_remote_fingerprint: 'none',
+      git_root_fingerprint: 'none',
+      checkout_kind: 'primary',
+      origin_runtime_id: 'bench',
+    },
+    repository: null,
+  });
+  const { id } = await request<{ id: string }>('POST', '/chat/conversations', {
+    project_id: opened.id,
+    checkout_binding_id: opened.checkout_binding_id,
+    model_selection: { provider: 'anthropic', model_id: 'anthropic_claude_haiku_5_5' },
+    permission_mode: 'full_access',
+  });
+  return id;
+}
+
+type LiveEvent = { type: string } & Record<string, unknown>;
+
+/** The conversation as a window watches it. */
+async function watch(conversationId: string): Promise<Subscription> {
+  const centrifuge = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
+    websocket: WebSocket,
+    getToken: async () =>
+      (await request<{ token: string }>('POST', '/auth/centrifugo-token')).token,
+  });
+  centrifuge.connect();
+  const channel = centrifuge.newSubscription(`chat:conversation:${conversationId}`);
+  channel.subscribe();
+  await channel.ready(5_000);
+  return channel;
+}
+
+const event = (channel: Subscription, matches: (event: LiveEvent) => boolean) =>
+  new Promise<void>((resolve) => {
+    const check = ({ data }: { data: LiveEvent }) => {
+      if (!matches(data)) return;
+      channel.off('publication', check);
+      resolve();
+    };
+    channel.on('publication', check);
+  });
+
+const isIdle = ({ projection }: LiveEvent) =>
+  (projection as { control: { phase: string } } | undefined)?.control.phase === 'idle';
+
+const submit = (conversationId: string, message: string) =>
+  call(
+    client.submitPrompt,
+    SubmitPromptRequest.fromPartial({
+      conversationId,
+      clientMessageId: crypto.randomUUID(),
+      message,
+    }),
+  );
+
+async function bareRequest(): Promise<number> {
+  const start = performance.now();
+  const response = await fetch(`${addresses.VOSTREL_ANTHROPIC_URL}/messages`, {
+    method: 'POST',
+    body: '{}',
+  });
+  const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
+  for (let text = ''; !text.includes('text_delta'); ) text += (await reader?.read())?.value ?? '';
+  const time = performance.now() - start;
+  await reader?.cancel();
+  return time;
+}
+
+/** From the submitted prompt to the first words in the window, against a bare request to the provider. */
+async function firstTokenRatio(): Promise<number> {
+  providers.answersAfterMs = ANSWERS_AFTER_MS;
+  const conversationId = await newConversation();
+  const channel = await watch(conversationId);
+  const bare: number[] = [];
+  const whole: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    bare.push(await bareRequest());
+    const ended = event(channel, isIdle);
+    const answered = event(channel, ({ type }) => type === 'answer.delta');
+    const start = performance.now();
+    await submit(conversationId, 'Hello');
+    await answered;
+    whole.push(performance.now() - start);
+    await ended;
+  }
+  providers.answersAfterMs = 0;
+  return median(whole) / median(bare);
+}
+
+/** How long the calls of one step take that wait for output: from the model's step to its next request. */
+async function waitingCalls(conversationId: string, count: number): Promise<number> {
+  const channel = await watch(conversationId);
+  const ended = event(channel, isIdle);
+  const asked: number[] = [];
+  play = (body) => {
+    asked.push(performance.now());
+    if (asked.length === 1) {
+      const input = { command: 'sleep 60', run_in_background: true };
+      return { calls: [{ name: 'project_shell', arguments: input }] };
+    }
+    if (asked.length > 2) return { text: 'Done.' };
+    const task_id = [...body.matchAll(/background task ([\w-]+)\./g)].at(-1)?.[1];
+    const input = { task_id, block: true, timeout_ms: CALL_MS };
+    const waits = { name: 'project_task_output', arguments: input };
+    return { calls: Array.from({ length: count }, () => waits) };
+  };
+  await submit(conversationId, 'Wait.');
+  await ended;
+  return (asked[2] ?? Number.NaN) - (asked[1] ?? Number.NaN);
+}
+
+try {
+  await configure();
+  const print = (name: string, value: number) => console.log(`${name}\t${value.toFixed(2)}`);
+  print('first-token-ratio', await firstTokenRatio());
+  const conversationId = await newConversation();
+  const one = await waitingCalls(conversationId, 1);
+  print('read-side-by-side', (await waitingCalls(conversationId, CALLS)) / one);
+} finally {
+  const ended = Promise.all([once(cloud, 'exit'), once(runtime, 'exit')]);
+  runtime.kill();
+  cloud.kill();
+  await ended;
+  await rm(folder, { recursive: true, force: true });
+}
+process.exit();
