@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -159,10 +160,17 @@ it('drafts texts with the named model, and without one from the changes alone', 
 });
 
 it('does not ask one provider for the model of another', async () => {
-  await runtime.configure(service, { paths: [project], providerSecrets: { openai: KEY } });
+  await runtime.configure(service, {
+    paths: [project],
+    providerSecrets: { openai: KEY },
+    machineState: { claude: { provider: 'claude', detected: true, valid: true } },
+  });
   const modelSelection = { provider: 'anthropic', model_id: 'a_model' };
-  await runtime.submit('c1', 'm1', 'Hello', { modelSelection });
+  await runtime.submit('c1', 'm1', 'write a.txt: never', { modelSelection });
   const { error } = await service.ending('m1');
-  expect(error?.message).toMatch(/^Sorry, I encountered an error: Missing Anthropic API key\./);
+  expect(error?.message).toMatch(
+    /^Sorry, I encountered an error: Missing Anthropic API key\..*cannot use the sign-in of Claude Code/,
+  );
+  expect(existsSync(join(project, 'a.txt'))).toBe(false);
   expect(providers.requests).toEqual([]);
 });

@@ -116,6 +116,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
       'silence',
       { status: 429, headers: { 'retry-after': '1' } },
       { status: 503 },
+      // What a model thought before its instructions or tools changed; it goes on without.
+      { status: 400, message: 'The thinking block is bound to a different conversation.' },
     ];
     const lines = faults.map((_, index) => `line${index}`);
     await start([

@@ -109,6 +109,8 @@ function kindOf(status: number | undefined, text: string): FailureKind {
 export function readFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;
+    // Whoever opens encrypted connections on the way has a certificate of his own.
+    if (/CERT|SELF_SIGNED/.test(String(fields(cause).code))) return new ProviderFailure('foreign');
   }
   // What goes wrong in the middle of an answer comes as a plain record.
   const { statusCode, responseBody, responseHeaders, code, data, message } = fields(error);

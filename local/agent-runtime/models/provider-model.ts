@@ -17,6 +17,9 @@ import { watchedFetch } from './provider-connection';
 import { ProviderFailure, readFailure } from './provider-failure';
 import { type ProviderName, providerUrl } from './providers';
 
+// The client would print remarks on each request into the log.
+globalThis.AI_SDK_LOG_WARNINGS = false;
+
 /** A model by the name that its provider gave it. */
 interface NamedModel {
   name: string;
@@ -30,6 +33,8 @@ interface ProviderRequest {
   options: ProviderOptions;
   /** Whether it keeps what it has read only where the request says so. */
   wantsCacheMarks: boolean;
+  /** For a provider that wants to be told; of models that it does not know, the client asks for little. */
+  maxOutputTokens?: number;
 }
 
 /** Two of them send signs of life while a model thinks; the third is silent meanwhile. */
@@ -65,6 +70,7 @@ function providerRequest(
           },
         },
         wantsCacheMarks: true,
+        maxOutputTokens: 64_000,
       };
     }
     case 'openai':
@@ -106,7 +112,15 @@ function spokenMessages(
   messages: { role: string }[],
   calls: Map<string, RequestedToolCall>,
 ): AssistantModelMessage[] {
-  const spoken = messages.filter(({ role }) => role === 'assistant') as AssistantModelMessage[];
+  const spoken = (messages as ModelMessage[]).flatMap((message): AssistantModelMessage[] => {
+    if (message.role !== 'assistant') return [];
+    if (typeof message.content === 'string') return [message];
+    // Providers refuse to hear a blank text again, though it was their model that wrote it.
+    const content = message.content.filter(
+      (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
+    );
+    return content.length > 0 ? [{ ...message, content }] : [];
+  });
   const told = new Set(
     spoken.flatMap(({ content }) =>
       typeof content === 'string'
@@ -131,7 +145,8 @@ export function createProviderModel(
   named: NamedModel,
   apiKey: string,
 ): AgentModel {
-  const { model, options, wantsCacheMarks } = providerRequest(provider, named, apiKey);
+  const access = providerRequest(provider, named, apiKey);
+  const { model, options, wantsCacheMarks, maxOutputTokens } = access;
   const tellsProgress = TELLS_PROGRESS.test(named.name);
   const window = new ContextWindow(provider, named.name);
   void window.ask(apiKey);
@@ -155,6 +170,7 @@ export function createProviderModel(
         provider === 'openai' && conversationId
           ? { openai: { ...options.openai, promptCacheKey: conversationId } }
           : options,
+      ...(maxOutputTokens ? { maxOutputTokens } : {}),
       abortSignal: signal,
       maxRetries: 0,
       // Errors arrive in the stream; the default would print them, request and all.
@@ -163,6 +179,7 @@ export function createProviderModel(
     const calls = new Map<string, RequestedToolCall>();
     let finish: { finishReason: string; rawFinishReason?: string } | null = null;
     let hasText = false;
+    let note = '';
     for await (const part of result.fullStream) {
       switch (part.type) {
         case 'text-delta':
@@ -170,7 +187,12 @@ export function createProviderModel(
           yield { type: 'text', text: part.text };
           break;
         case 'reasoning-delta':
-          if (tellsProgress) yield { type: 'progress', text: part.text };
+          if (!tellsProgress || !part.text) break;
+          yield {
+            type: 'progress',
+            text: note && note !== part.id ? `\n\n${part.text}` : part.text,
+          };
+          note = part.id;
           break;
         case 'tool-input-start':
           calls.set(part.id, { id: part.id, name: part.toolName, input: {}, unreadable: true });

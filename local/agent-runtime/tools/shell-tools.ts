@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { stripVTControlCharacters } from 'node:util';
 import { z } from 'zod';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from './agent-tool';
 import { ToolRefusal } from './contained-path';
@@ -8,8 +9,11 @@ const DEFAULT_TIMEOUT_MS = 120_000;
 const LONGEST_TIMEOUT_MS = 1_800_000;
 const PROGRESS_EVERY_MS = 500;
 
+/** Colours mean nothing to a model, and their codes spoil the transcript. */
+const readable = (text: string): string => stripVTControlCharacters(text).trimEnd();
+
 function lastLine(text: string): string {
-  return text.slice(-1_000).trimEnd().split('\n').at(-1)?.trim().slice(0, 120) ?? '';
+  return readable(text.slice(-1_000)).split('\n').at(-1)?.trim().slice(0, 120) ?? '';
 }
 
 function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
@@ -20,7 +24,7 @@ function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
       : `Exit code ${task.exitCode}.`;
   const failed = timedOut || task.exitCode !== 0;
   return {
-    text: [shorten(task.output.text.trimEnd()), end].filter(Boolean).join('\n'),
+    text: [shorten(readable(task.output.text)), end].filter(Boolean).join('\n'),
     summary: task.exitCode === null ? end : `exit=${task.exitCode}`,
     // A command that ends with another code than 0 often says just what was asked.
     failed: failed && task.exitCode === null,
@@ -115,7 +119,7 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
         if (block) await waitForEnd(task, timeout_ms, signal);
         signal.throwIfAborted();
         return {
-          text: `${describeTask(task)}\n${shorten(task.output.text)}`,
+          text: `${describeTask(task)}\n${shorten(readable(task.output.text))}`,
           summary: task.status,
         };
       },

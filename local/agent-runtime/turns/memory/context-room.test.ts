@@ -92,6 +92,16 @@ it('sums up older turns where that is not enough, but for the prompts of this on
   expect(told()).not.toContain('Prompt a.');
 });
 
+it('sums up what the service told of turns that ran elsewhere', async () => {
+  const ids = ['a', 'b', 'c', 'd', 'e'];
+  const answer = 'w'.repeat(6_000);
+  await memory.fillIn(ids.map((id) => ({ command_id: id, prompt: `Prompt ${id}.`, answer })));
+  await memory.hear('f', { role: 'user', content: 'Prompt f.' });
+  await roomFor('f').keep();
+  expect(compacted[0]).toBeLessThan(WINDOW / 2);
+  expect(told()).toMatch(/Summary \d\..*Prompt e\..*Prompt f\./);
+});
+
 it('shortens new results that are larger than the model itself', async () => {
   await addTurn('a', 100, 90_000);
   await roomFor('a').keep();

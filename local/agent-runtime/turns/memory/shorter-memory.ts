@@ -19,9 +19,9 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
   return { type: 'result', result: { ...result, output: { type: 'text', value } } };
 }
 
-/** Where the results begin that the model has yet to read. */
+/** Where that begins which came after the model's last words. */
 export function firstUnread(entries: readonly MemoryEntry[]): number {
-  return entries.findLastIndex(({ type }) => type === 'said') + 1;
+  return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
 
 /** Leaves out the oldest results that the model has read, until so many characters are free. */
