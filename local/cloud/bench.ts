@@ -7,8 +7,12 @@ import { createInterface } from 'node:readline';
 import { Centrifuge } from 'centrifuge';
 import WebSocket from 'ws';
 import { RUNTIME_LINK_PATH, type RuntimeToService, type ServiceToRuntime } from '../runtime-link';
+import { FIRST_TABLES } from './tables/first-tables';
+import { openDatabase } from './tables/open-database';
 
 const TURNS = 100;
+const CHATS = 2_000;
+const TURNS_OF_CHAT = 200;
 const COMMANDS = 3_000;
 /** Requests under way at a time while commands are counted. */
 const SENDERS = 32;
@@ -208,13 +212,95 @@ async function measureCommands(session: Session): Promise<number> {
   return COMMANDS / ((performance.now() - start) / 1000);
 }
 
+const CONSONANTS = 'bdfgklmnprstvzßшЖ';
+const VOWELS = 'aeiouÄя';
+
+/** Text whose words are as often or rare as in a language; the same at every call for a number. */
+function proseOf(number: number, words: number): string {
+  let seed = number + 1;
+  const next = (range: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % range;
+  };
+  const word = (rank: number): string =>
+    (CONSONANTS[rank % 17] ?? '') +
+    (VOWELS[rank % 7] ?? '') +
+    (rank < 119 ? '' : word(Math.floor(rank / 119)));
+  return Array.from({ length: words }, () => word(next(next(20_000) + 1))).join(' ');
+}
+
+/** Chats as the first builds left them, written at once: through the service they would take an hour. */
+function fillChats(folder: string): void {
+  const database = openDatabase(join(folder, 'cloud.db'), [FIRST_TABLES]);
+  database.exec(`BEGIN;
+    INSERT INTO accounts (id, profile, primary_email) VALUES ('bench', 'host', 'host@vostrel.localhost')`);
+  const addChat = database.prepare(
+    `INSERT INTO conversations (id, host_id, title, status, permission_mode, metadata, created_at, updated_at)
+     VALUES (?, 'bench', ?, 'active', 'ask_first', '{}', '2026-01-01T00:00:00Z', '2026-01-01T00:00:00Z')`,
+  );
+  const addTurn = database.prepare(
+    `INSERT INTO conversation_commands (conversation_id, command_id, actor_sequence, execution_sequence, state,
+       published, user_message_id, assistant_message_id, prompt, answer, record)
+     VALUES (?, ?, ?, ?, 'processed', 1, 'asked', 'answered', ?, ?, '{}')`,
+  );
+  for (let chat = 0; chat < CHATS; chat += 1) addChat.run(`chat-${chat}`, proseOf(chat, 5));
+  for (let turn = 0; turn < TURNS_OF_CHAT; turn += 1) {
+    for (let chat = 0; chat < CHATS; chat += 1) {
+      const number = turn * CHATS + chat;
+      const [prompt, answer] = [proseOf(2 * number, 15), proseOf(2 * number + 1, 100)];
+      addTurn.run(`chat-${chat}`, `turn-${turn}`, turn, turn, prompt, answer);
+    }
+  }
+  database.exec('COMMIT');
+  database.close();
+}
+
+/** How long searches take, and the longest that somebody else waited for an answer meanwhile. */
+async function measureSearch(session: Session): Promise<{ times: number[]; others: number }> {
+  const times: number[] = [];
+  let others = 0;
+  for (const query of ['leki', 'ßÄ', 'zebra crossing', 'Жя po', 'de fi go la ni', 'ЖЯLE']) {
+    const start = performance.now();
+    let searching = true;
+    const search = session.call('POST', '/chat/search', { query }).then(() => {
+      searching = false;
+      times.push(performance.now() - start);
+    });
+    while (searching) {
+      const asked = performance.now();
+      await session.call('GET', '/health');
+      others = Math.max(others, performance.now() - asked);
+    }
+    await search;
+  }
+  return { times, others };
+}
+
+const print = (name: string, value: number, unit: string) =>
+  console.log([name, value.toFixed(1), unit].join('\t'));
+
+async function benchSearch(): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'vostrel-bench-'));
+  try {
+    fillChats(folder);
+    const start = performance.now();
+    const service = await startService(folder);
+    print('first-start-with-old-chats', (performance.now() - start) / 1000, 's');
+    const { times, others } = await measureSearch(await signIn(service.address));
+    print(`search-${CHATS}-chats-of-${TURNS_OF_CHAT}`, median(times), 'ms');
+    print('slowest-search', Math.max(...times), 'ms');
+    print('answer-while-searching', others, 'ms');
+    await service.stop();
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
 const folder = await mkdtemp(join(tmpdir(), 'vostrel-bench-'));
 const service = await startService(folder);
 try {
   const session = await signIn(service.address);
   const runtime = await connectRuntime(session);
-  const print = (name: string, value: number, unit: string) =>
-    console.log([name, value.toFixed(1), unit].join('\t'));
   print(`projection-${TURNS}-turns`, await measureProjection(session, runtime), 'ms');
   runtime.answers = false;
   print('frame-latency', await measureFrames(session), 'ms');
@@ -224,3 +310,4 @@ try {
   await service.stop();
   await rm(folder, { recursive: true, force: true });
 }
+await benchSearch();

@@ -21,6 +21,7 @@ import { createPersonas } from './personas/personas';
 import { createProjectStore } from './projects/project-store';
 import { createProjects } from './projects/projects';
 import { createRealtime } from './realtime';
+import { createSearch } from './search/search';
 import { createAccounts } from './sign-in/accounts';
 import { createSessions } from './sign-in/sessions';
 import { createSignIn } from './sign-in/sign-in';
@@ -105,6 +106,7 @@ export function createServiceAreas(options: AreaOptions) {
     createInvitePage(options.applicationScheme),
     realtime.area,
     chats.area,
+    createSearch(context, conversations, records),
     createSharing({ ...services, records }),
     attachments.area,
     actors.area,

@@ -38,14 +38,6 @@ interface NotedActivity {
   last_message_at: string | null;
 }
 
-interface MessageRow {
-  conversation_id: string;
-  user_message_id: string;
-  assistant_message_id: string;
-  prompt: string;
-  answer: string | null;
-}
-
 export const toRecord = (row: StoredCommand): CommandRecord => ({
   ...(JSON.parse(row.record) as CommandRecord),
   snapshot: row.snapshot === null ? null : JSON.parse(row.snapshot),
@@ -127,12 +119,6 @@ export function createActorStore(database: Database.Database) {
     `SELECT ${columns} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
   );
-  const search = all<MessageRow>(
-    `SELECT conversation_id, user_message_id, assistant_message_id, prompt, answer FROM conversation_commands
-     WHERE conversation_id IN (SELECT value FROM json_each(?)) AND execution_sequence IS NOT NULL
-       AND (prompt LIKE ? ESCAPE '\\' OR answer LIKE ? ESCAPE '\\')
-     ORDER BY rowid DESC LIMIT ?`,
-  );
   const forgetActor = run('DELETE FROM conversation_actors WHERE conversation_id = ?');
   const forgetCommands = run('DELETE FROM conversation_commands WHERE conversation_id = ?');
 
@@ -210,11 +196,6 @@ export function createActorStore(database: Database.Database) {
 
     byMessage: (conversationId: string, messageId: string) =>
       byMessage(conversationId, messageId, messageId),
-
-    search(conversationIds: string[], text: string, limit: number): MessageRow[] {
-      const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;
-      return search(JSON.stringify(conversationIds), pattern, pattern, limit);
-    },
 
     activity: (conversationId: string): NotedActivity =>
       readActivity(conversationId) ?? { last_prompt: null, last_message_at: null },

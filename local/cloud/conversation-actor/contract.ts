@@ -22,20 +22,13 @@ export interface ConversationDirectory {
   ): { projectId: string; projectPath: string; checkoutId: string } | null;
 }
 
-/** What the sidebar, the conversation record and the search show of a conversation's work. */
+/** What the sidebar and the conversation record show of a conversation's work. */
 export interface ConversationActivity {
   running: boolean;
   actorRevision: number;
   lastPromptPreview: string | null;
   /** ISO 8601; null before the first prompt. */
   lastMessageAt: string | null;
-}
-
-export interface TranscriptMatch {
-  conversationId: string;
-  messageId: string;
-  /** The whole text of the message that holds the words. */
-  text: string;
 }
 
 /** One live connection of an agent runtime; a later one of the same desktop replaces it. */
@@ -51,8 +44,6 @@ export interface ConversationActors {
   /** Takes the runtimes' websocket; false when the request is for somebody else. */
   handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
   activity(conversationId: string): ConversationActivity;
-  /** Messages that hold the text, newest first, in the given conversations only. */
-  searchTranscripts(conversationIds: string[], text: string, limit: number): TranscriptMatch[];
   /**
    * Deletes the conversation's record, inside the caller's transaction. The function that it answers stops
    * the turn, to be called once that is stored.

@@ -152,10 +152,6 @@ describe('conversation actors', () => {
       'a4',
       'a5',
     ]);
-    expect(service.actors.searchTranscripts(['c1'], 'ANSWER 3', 5)).toMatchObject([
-      { conversationId: 'c1', messageId: message, text: 'answer 3' },
-    ]);
-    expect(service.actors.searchTranscripts(['c2'], 'answer', 5)).toEqual([]);
   });
 
   it('keep an interruption on the page of the turn that took it in', async () => {

@@ -15,7 +15,6 @@ import type {
   ConversationActors,
   ConversationDirectory,
   ConversationHost,
-  TranscriptMatch,
 } from './contract';
 import { pastTurns } from './past-turns';
 import { frameMessage } from './projections';
@@ -451,17 +450,6 @@ export function createConversationActors(
     },
     handleUpgrade: runtimes.handleUpgrade,
     activity,
-    searchTranscripts(conversationIds, text, limit): TranscriptMatch[] {
-      const needle = text.toLowerCase();
-      return store.search(conversationIds, text, limit).map((row) => {
-        const inPrompt = row.prompt.toLowerCase().includes(needle);
-        return {
-          conversationId: row.conversation_id,
-          messageId: inPrompt ? row.user_message_id : row.assistant_message_id,
-          text: inPrompt ? row.prompt : (row.answer ?? ''),
-        };
-      });
-    },
     forget(conversationId) {
       const turnId = stateOf(conversationId).active?.command.command_id;
       const runtime = runtimeOf(conversationId);

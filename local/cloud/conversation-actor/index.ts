@@ -4,6 +4,5 @@ export type {
   ConversationDirectory,
   ConversationHost,
   RuntimeSession,
-  TranscriptMatch,
 } from './contract';
 export { createConversationActors } from './conversation-actors';

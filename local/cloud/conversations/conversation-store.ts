@@ -99,7 +99,10 @@ export function createConversationStore(database: Database.Database, now: () => 
   const countList = one<{ total: number }>(
     `SELECT count(*) AS total FROM conversations c WHERE ${LIST}`,
   );
-  const idsOf = all<{ id: string }>(`SELECT c.id FROM conversations c WHERE ${VISIBLE}`);
+  const titles = all<{ id: string; title: string }>(
+    `SELECT c.id, c.title FROM conversations c WHERE ${VISIBLE} AND c.title IS NOT NULL
+     ORDER BY ${ACTIVE_AT} DESC, c.id DESC`,
+  );
   const byProject = all<ConversationRow>('SELECT * FROM conversations WHERE project_id = ?');
   const pin = run(
     'INSERT INTO conversation_pins (account_id, conversation_id, scope) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
@@ -199,7 +202,8 @@ export function createConversationStore(database: Database.Database, now: () => 
       };
     },
 
-    visibleIds: (accountId: string) => idsOf(accountId).map((row) => row.id),
+    /** Of all the chats that have one, newest first. */
+    titles: (accountId: string) => titles(accountId),
     ofProject: (projectId: string) => byProject(projectId),
 
     pin(accountId: string, conversationId: string, scope: string): void {

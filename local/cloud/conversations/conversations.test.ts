@@ -13,7 +13,6 @@ import {
   type TestService,
 } from '../test-service';
 import { titleFromPrompt } from './conversation-title';
-import { snippetAround } from './search-snippet';
 
 let service: TestService;
 let host: TestCaller;
@@ -152,27 +151,6 @@ describe('a conversation', () => {
     // Six characters each, as the desktops count them.
     expect((await patch({ worktrees: 'ä'.repeat(2700) })).status).toBe(200);
     expect((await patch({ worktrees: 'ä'.repeat(2800) })).status).toBe(422);
-  });
-
-  it('is found by its title and by what was said, with the words marked', async () => {
-    const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
-    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
-    await say(host, id, 'search', 'Please look for the Quokka exhibit');
-    runtime.close();
-    await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Quokka plans' });
-    const find = (caller: TestCaller, query: string) =>
-      caller.request('POST', '/chat/search', { query });
-    const { results } = (await (await find(host, ' quokka ')).json()) as {
-      results: { match: { kind: string; snippet: string; highlights: unknown[] } }[];
-    };
-    expect(results.map(({ match }) => match.kind)).toEqual(['title', 'message']);
-    expect(results[1]?.match).toMatchObject({
-      snippet: 'Please look for the Quokka exhibit',
-      highlights: [{ start: 20, end: 26 }],
-    });
-    expect(await (await find(guest, 'quokka')).json()).toEqual({ results: [] });
-    expect((await find(host, 'q')).status).toBe(422);
-    expect((await find(host, 'q'.repeat(257))).status).toBe(422);
   });
 
   it('is shared by address or link, and only until that is taken back', async () => {
@@ -333,22 +311,6 @@ describe('an invitation', () => {
       collaborators: [],
     });
     expect(await host.json('GET', `${base}/invitation-notifications`)).toEqual([]);
-  });
-});
-
-describe('snippets', () => {
-  it('mark the words in code points, whatever their case and width', () => {
-    const marked = (text: string, words: string) => {
-      const { snippet, highlights } = snippetAround(text, words);
-      const points = [...snippet];
-      return highlights.map(({ start, end }) => points.slice(start, end).join(''));
-    };
-    expect(marked('😀😀 Straße und STRASSE', 'straße')).toEqual(['Straße']);
-    expect(marked('İstanbul, then istanbul', 'istanbul')).toEqual(['istanbul']);
-    expect(marked(`${'x '.repeat(300)}a+b (c) ${'y '.repeat(300)}`, 'A+B (c)')).toEqual([
-      'a+b (c)',
-    ]);
-    expect(snippetAround('plain', 'missing')).toEqual({ snippet: 'plain', highlights: [] });
   });
 });
 

@@ -11,11 +11,9 @@ import { optional } from '../request-fields';
 import type { ConversationRecords, RecordServices } from './conversation-records';
 import type { ConversationRow } from './conversation-store';
 import { titleFromPrompt } from './conversation-title';
-import { snippetAround } from './search-snippet';
 import { createSidebar } from './sidebar';
 
 const LARGEST_METADATA = 16_384;
-const MOST_HITS = 50;
 
 const permissionMode = z.enum(PERMISSION_MODES);
 
@@ -53,7 +51,6 @@ const madeFolder = z.object({
     }),
   }),
 });
-const searchBody = z.object({ query: z.string() });
 
 const whole = (fallback: number, largest: number) =>
   z.coerce
@@ -173,34 +170,6 @@ export function createConversations(services: ConversationServices) {
     }
   }
 
-  function search(readerId: string, words: string) {
-    const visible = conversations.visibleIds(readerId);
-    const hit = (id: string, match: Record<string, unknown>) => {
-      const row = conversations.conversation(id);
-      if (!row) return [];
-      const { title, project_id, updated_at } = records.record(row, readerId);
-      return [{ conversation_id: id, title, project_id, updated_at, match }];
-    };
-    const folded = words.toLowerCase();
-    const titled = visible
-      .filter((id) => conversations.conversation(id)?.title?.toLowerCase().includes(folded))
-      .slice(0, MOST_HITS);
-    return [
-      ...titled.flatMap((id) =>
-        hit(id, { kind: 'title', message_id: null, snippet: null, highlights: [] }),
-      ),
-      ...actors
-        .searchTranscripts(visible, words, MOST_HITS)
-        .flatMap(({ conversationId, messageId, text }) =>
-          hit(conversationId, {
-            kind: 'message',
-            message_id: messageId,
-            ...snippetAround(text, words),
-          }),
-        ),
-    ];
-  }
-
   const area: CloudArea = {
     name: 'conversations',
     routes(app) {
@@ -247,15 +216,6 @@ export function createConversations(services: ConversationServices) {
             limit: pageSize,
           }),
         );
-      });
-
-      app.post('/chat/search', (c) => {
-        const { query } = readBody(c, searchBody);
-        const words = query.normalize('NFKC').replace(/\s+/g, ' ').trim();
-        if (words.length < 2 || words.length > 256) {
-          throw new CloudError(422, 'invalid_query', 'Use 2–256 characters to search.');
-        }
-        return c.json({ results: search(c.get('caller').userId, words) });
       });
 
       app.get('/chat/conversations/:id', (c) => answer(c, conversationOf(c)));

@@ -1,4 +1,5 @@
 import { FIRST_TABLES } from './first-tables';
+import { MESSAGE_INDEX } from './message-index';
 
 /**
  * How the tables became what they are. To change them, add your SQL at the end: every database takes the
@@ -10,4 +11,5 @@ export const STEPS: string[] = [
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
      WHERE status <> 'pending';`,
+  MESSAGE_INDEX,
 ];

@@ -7,13 +7,20 @@ export interface Snippet {
   highlights: { start: number; end: number }[];
 }
 
+/**
+ * Finds words in capitals or not. It reads the text itself, not a lower-cased copy of another length, which
+ * keeps the places right.
+ */
+export const patternOf = (words: string) =>
+  new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'giu');
+
+export const holds = (text: string, pattern: RegExp) => text.search(pattern) >= 0;
+
 const codePoints = (text: string) => [...text].length;
 
-/** The part of a message around the first place that holds the words, on one line. */
-export function snippetAround(message: string, words: string): Snippet {
+/** The part of a message around the first place that holds the pattern, on one line. */
+export function snippetAround(message: string, pattern: RegExp): Snippet {
   const text = message.replace(/\s+/gu, ' ').trim();
-  // Comparing the original text, not a lower-cased copy of another length, keeps the places right.
-  const pattern = new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'giu');
   const points = [...text];
   const first = codePoints(text.slice(0, Math.max(0, text.search(pattern))));
   const from = first > LENGTH - LEAD ? first - LEAD : 0;

@@ -1,0 +1,84 @@
+import type Database from 'libsql';
+import { createStatements } from '../statements';
+
+/** Enough to tell most messages apart; each further one only makes the question longer. */
+const MOST_RUNS = 32;
+const RUN = 3;
+/** Most searches find enough at once; the others ask the index seldom, each time for more. */
+const FIRST_PAGE = 100;
+const PAGE = 1000;
+
+export interface Message {
+  /** Later ones have higher places. */
+  place: number;
+  conversation_id: string;
+  user_message_id: string;
+  assistant_message_id: string;
+  prompt: string;
+  answer: string | null;
+}
+
+const quoted = (run: string) => `"${run.replaceAll('"', '""')}"`;
+
+/** What the index may have made of a letter, which it keeps in one case. */
+const casesOf = (letter: string) =>
+  new Set(
+    [letter.toLowerCase(), letter.toUpperCase().toLowerCase()].map((text) => [...text][0] ?? ''),
+  );
+
+/**
+ * The messages that may hold a text, newest first. The index knows the runs of three letters in a message,
+ * not their places, so what it answers still has to be read.
+ */
+export function createCandidateMessages(database: Database.Database) {
+  const { all } = createStatements(database);
+  const columns =
+    'm.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer';
+  // The index takes a message in when its turn ends. The plus sign has the few sorted here, where the
+  // database would otherwise read all messages in their order.
+  const underWay = all<Message>(
+    `SELECT ${columns} FROM conversation_commands m
+     WHERE state IN ('pending', 'processing') AND execution_sequence IS NOT NULL ORDER BY +m.rowid DESC`,
+  );
+  const readPage = all<Message>(
+    `SELECT ${columns} FROM message_index JOIN conversation_commands m ON m.rowid = message_index.rowid
+     WHERE message_index MATCH ? AND message_index.rowid < ? ORDER BY message_index.rowid DESC LIMIT ?`,
+  );
+  const runsBetween = all<{ term: string }>(
+    'SELECT term FROM message_index_runs WHERE term >= ? AND term < ?',
+  );
+
+  /** A shorter text is looked up by all the runs that begin with it. */
+  function runsFrom(letters: string[]): string[] {
+    let beginnings = [''];
+    for (const letter of letters) {
+      const cases = [...casesOf(letter)];
+      beginnings = beginnings.flatMap((beginning) => cases.map((one) => beginning + one));
+    }
+    return beginnings.flatMap((beginning) =>
+      runsBetween(beginning, `${beginning}\u{10ffff}`).map((row) => row.term),
+    );
+  }
+
+  function questionFor(text: string): string {
+    const letters = [...text];
+    const runs = letters.slice(RUN - 1).map((_, n) => letters.slice(n, n + RUN).join(''));
+    return runs.length > 0
+      ? [...new Set(runs)].slice(0, MOST_RUNS).map(quoted).join(' AND ')
+      : runsFrom(letters).map(quoted).join(' OR ');
+  }
+
+  return {
+    /** Each page is read when it is asked for. */
+    *pages(text: string): Generator<Message[]> {
+      yield underWay();
+      const question = questionFor(text);
+      if (question === '') return;
+      let page = readPage(question, Number.MAX_SAFE_INTEGER, FIRST_PAGE);
+      for (let last = page.at(-1); last; last = page.at(-1)) {
+        yield page;
+        page = readPage(question, last.place, PAGE);
+      }
+    },
+  };
+}

@@ -1,0 +1,93 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'libsql';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import {
+  connectRuntime,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../test-service';
+
+// The host's "Größere Schrift", which the guest has joined, and a chat of his own that is older.
+const CHATS = readFileSync(join(import.meta.dirname, '../tables/earlier-build.sql'), 'utf8');
+const MORE_TEA = `
+  WITH RECURSIVE n (n) AS (SELECT 10 UNION ALL SELECT n + 1 FROM n WHERE n < 500)
+  INSERT INTO conversation_commands SELECT conversation_id, 'tea-' || n, n, n, state, published, NULL,
+    'asked-' || n, 'answered-' || n, 'More tea', answer, record, snapshot
+  FROM n, conversation_commands WHERE command_id = 'first'`;
+
+let service: TestService;
+let host: TestCaller;
+let guest: TestCaller;
+
+beforeAll(async () => {
+  service = await startTestService((folder) => {
+    const database = new Database(join(folder, 'cloud.db'));
+    database.exec(CHATS);
+    database.exec(MORE_TEA);
+    database.close();
+  });
+  host = await service.signIn('host');
+  guest = await service.signIn('collaborator');
+});
+afterAll(() => service.close());
+
+interface Hit {
+  conversation_id: string;
+  title: string;
+  match: { kind: string; snippet: string | null; highlights: unknown[] };
+}
+
+const search = async (caller: TestCaller, query: string) =>
+  (await caller.json<{ results: Hit[] }>('POST', '/chat/search', { query })).results;
+const texts = (hits: Hit[]) => hits.map(({ title, match }) => match.snippet ?? title);
+
+describe('the search', () => {
+  it('finds parts of words in titles and messages, in capitals or not', async () => {
+    const cases = [
+      [' übersicht ', ['Wie groß ist die Übersicht?', 'Wie groß ist die Übersicht?']],
+      ['GRÖSSERE', []],
+      ['GRÖßER', ['Größere Schrift']],
+      ['ПЕТРО', ['Нина Петрова']],
+      ['ВА', ['Нина Петрова']],
+      ['r m', ['Name the harbour master']],
+      ['100%_', []],
+      ['"harbour" OR', []],
+      ['harbour\0master', ['Name the harbour master']],
+    ] as const;
+    for (const [query, found] of cases) {
+      expect([query, texts(await search(host, query))]).toEqual([query, found]);
+    }
+    const [title, message] = await search(host, 'übersicht');
+    expect(title?.match).toMatchObject({ kind: 'title', highlights: [] });
+    expect(message?.match).toMatchObject({ kind: 'message', highlights: [{ start: 17, end: 26 }] });
+    for (const query of ['q', 'q'.repeat(257)]) {
+      expect((await host.request('POST', '/chat/search', { query })).status).toBe(422);
+    }
+  });
+
+  it('shows only what its reader may see, however much else there is', async () => {
+    expect(await search(host, 'tea')).toHaveLength(50);
+    expect(texts(await search(guest, 'tea'))).toEqual(['Ask for tea']);
+  });
+
+  it('knows what is said from its first word until its chat is deleted', async () => {
+    const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+    await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Animals' });
+    const runtime = await connectRuntime(service, host, 'runtime-of-desk');
+    await host.json('POST', `/agents/conversation-actors/${id}/commands`, {
+      command: { command_id: 'animal', kind: 'send', content: 'Look for an animal' },
+    });
+    await runtime.next('turn.start');
+    runtime.report(id, 'animal', 1, 'streaming', 'A quok');
+    await runtime.next('turn.stored');
+    expect(texts(await search(host, 'quok'))).toEqual(['A quok']);
+    runtime.report(id, 'animal', 2, 'completed', 'A quokka');
+    await runtime.next('turn.stored');
+    runtime.close();
+    expect(texts(await search(host, 'KA'))).toEqual(['A quokka']);
+    await host.json('DELETE', `/chat/conversations/${id}`);
+    expect(await search(host, 'quokka')).toEqual([]);
+  });
+});

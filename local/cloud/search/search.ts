@@ -1,0 +1,99 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { z } from 'zod';
+import { type CloudArea, type CloudContext, CloudError } from '../area';
+import type { ConversationRecords } from '../conversations/conversation-records';
+import type { ConversationStore } from '../conversations/conversation-store';
+import { readBody } from '../request-body';
+import { createCandidateMessages, type Message } from './candidate-messages';
+import { holds, patternOf, snippetAround } from './text-match';
+
+const MOST_HITS = 50;
+
+const searchBody = z.object({ query: z.string() });
+
+interface Found {
+  conversationId: string;
+  messageId: string;
+  text: string;
+}
+
+function findIn(message: Message, pattern: RegExp): Found | null {
+  const { conversation_id: conversationId, prompt, answer } = message;
+  if (holds(prompt, pattern)) {
+    return { conversationId, messageId: message.user_message_id, text: prompt };
+  }
+  return answer !== null && holds(answer, pattern)
+    ? { conversationId, messageId: message.assistant_message_id, text: answer }
+    : null;
+}
+
+/** Finds chats by their titles and by what was said in them. */
+export function createSearch(
+  context: CloudContext,
+  conversations: ConversationStore,
+  records: ConversationRecords,
+): CloudArea {
+  const messages = createCandidateMessages(context.database);
+
+  async function findMessages(readerId: string, words: string, pattern: RegExp): Promise<Found[]> {
+    const sees = ({ conversationId }: Found) =>
+      context.conversationRole(readerId, conversationId) !== null;
+    // A turn that ends meanwhile comes twice.
+    const found = new Map<number, Found>();
+    for (const page of messages.pages(words)) {
+      for (const message of page) {
+        const hit = findIn(message, pattern);
+        if (hit && sees(hit)) found.set(message.place, hit);
+      }
+      if (found.size >= MOST_HITS) break;
+      // Everybody else is served between two pages.
+      await nextTurn();
+    }
+    // Who could see a chat at the first page may have been removed from it by the last.
+    return [...found.values()].slice(0, MOST_HITS).filter(sees);
+  }
+
+  async function search(readerId: string, words: string) {
+    const pattern = patternOf(words);
+    const said = await findMessages(readerId, words, pattern);
+    const titled = conversations
+      .titles(readerId)
+      .filter(({ title }) => holds(title, pattern))
+      .slice(0, MOST_HITS);
+    const hit = (id: string, match: Record<string, unknown>) => {
+      const row = conversations.conversation(id);
+      if (!row) return [];
+      const { title, project_id, updated_at } = records.record(row, readerId);
+      return [{ conversation_id: id, title, project_id, updated_at, match }];
+    };
+    return [
+      ...titled.flatMap(({ id }) =>
+        hit(id, { kind: 'title', message_id: null, snippet: null, highlights: [] }),
+      ),
+      ...said.flatMap(({ conversationId, messageId, text }) =>
+        hit(conversationId, {
+          kind: 'message',
+          message_id: messageId,
+          ...snippetAround(text, pattern),
+        }),
+      ),
+    ];
+  }
+
+  return {
+    name: 'search',
+    routes(app) {
+      app.post('/chat/search', async (c) => {
+        const { query } = readBody(c, searchBody);
+        const words = query
+          .normalize('NFKC')
+          .replace(/[\s\0]+/g, ' ')
+          .trim();
+        if (words.length < 2 || words.length > 256) {
+          throw new CloudError(422, 'invalid_query', 'Use 2–256 characters to search.');
+        }
+        return c.json({ results: await search(c.get('caller').userId, words) });
+      });
+    },
+  };
+}

@@ -1,0 +1,21 @@
+import { describe, expect, it } from 'vitest';
+import { patternOf, snippetAround } from './text-match';
+
+describe('a snippet', () => {
+  it('marks the words in code points, whatever their case and width', () => {
+    const marked = (text: string, words: string) => {
+      const { snippet, highlights } = snippetAround(text, patternOf(words));
+      const points = [...snippet];
+      return highlights.map(({ start, end }) => points.slice(start, end).join(''));
+    };
+    expect(marked('😀😀 Straße und STRASSE', 'straße')).toEqual(['Straße']);
+    expect(marked('İstanbul, then istanbul', 'istanbul')).toEqual(['istanbul']);
+    expect(marked(`${'x '.repeat(300)}a+b (c) ${'y '.repeat(300)}`, 'A+B (c)')).toEqual([
+      'a+b (c)',
+    ]);
+    expect(snippetAround('plain', patternOf('missing'))).toEqual({
+      snippet: 'plain',
+      highlights: [],
+    });
+  });
+});

@@ -1,0 +1,29 @@
+// The line ends make runs of three letters also of a text's last two.
+const text = (row: string) =>
+  `${row}prompt || char(10, 10) || coalesce(${row}answer, '') || char(10, 10)`;
+
+/**
+ * Which runs of three letters the messages hold, for the search. Turns are taken in when they end: while they
+ * run, their texts change several times a second.
+ */
+export const MESSAGE_INDEX = `
+  CREATE VIRTUAL TABLE message_index
+    USING fts5(message, content = '', contentless_delete = 1, detail = none, tokenize = 'trigram');
+  CREATE VIRTUAL TABLE message_index_runs USING fts5vocab(message_index, row);
+
+  INSERT INTO message_index (rowid, message)
+    SELECT rowid, ${text('')} FROM conversation_commands
+    WHERE execution_sequence IS NOT NULL AND state NOT IN ('pending', 'processing');
+
+  CREATE TRIGGER message_ended AFTER UPDATE ON conversation_commands
+    WHEN new.execution_sequence IS NOT NULL AND new.state NOT IN ('pending', 'processing')
+      AND (old.state IN ('pending', 'processing') OR old.answer IS NOT new.answer)
+  BEGIN
+    DELETE FROM message_index WHERE rowid = new.rowid;
+    INSERT INTO message_index (rowid, message) VALUES (new.rowid, ${text('new.')});
+  END;
+  CREATE TRIGGER message_deleted AFTER DELETE ON conversation_commands
+  BEGIN
+    DELETE FROM message_index WHERE rowid = old.rowid;
+  END;
+`;
