@@ -18,6 +18,7 @@ import {
 import { openDataFolder, ownerProof, storedPort, storePort } from './data-folder';
 import { failureAnswer } from './failure-answer';
 import { createFaults } from './faults';
+import { waitWhileLocked } from './locked-database';
 import { receiveBody } from './request-body';
 import { createServiceAreas } from './service-areas';
 
@@ -98,6 +99,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     return c.json({});
   });
   leases.routes(app);
+  app.use(waitWhileLocked(data.database));
   for (const area of areas) area.openRoutes?.(app);
   app.use(requireCaller(context));
   for (const area of areas) area.routes?.(app);

@@ -2,6 +2,7 @@ import type { Context } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { CloudError } from './area';
+import { databaseLocked, isLocked } from './locked-database';
 
 const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not do this.', true);
 
@@ -10,6 +11,7 @@ function asCloudError(error: unknown): CloudError {
   if (error instanceof HTTPException) {
     return new CloudError(error.status, 'request_refused', error.message || 'Request refused.');
   }
+  if (isLocked(error)) return databaseLocked();
   console.error('[cloud] request failed', error);
   return UNEXPECTED;
 }

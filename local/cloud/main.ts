@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, ownerProof, storedPort } from './data-folder';
+import { isLocked } from './locked-database';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
@@ -126,6 +127,9 @@ async function run() {
 function explain(error: unknown): string {
   if (error instanceof DataFolderInUse) {
     return 'Another process of the cloud service holds its data folder and does not answer.';
+  }
+  if (isLocked(error)) {
+    return 'Another program has locked the data of the cloud service. End it, or start again later.';
   }
   const { code, port, message } = error as NodeJS.ErrnoException & { port?: number };
   return code === 'EADDRINUSE'

@@ -1,10 +1,14 @@
 import Database from 'libsql';
 import { STEPS } from './steps';
 
+const START_WAITS_MS = 5_000;
+
 /** Opens the service's database, and first brings the data of an earlier build forward. */
 export function openDatabase(path: string, steps = STEPS): Database.Database {
   const database = new Database(path);
   try {
+    // Nobody is kept waiting yet.
+    database.pragma(`busy_timeout = ${START_WAITS_MS}`);
     const [{ user_version: taken }] = database.pragma('user_version') as [{ user_version: number }];
     if (taken > steps.length) {
       throw new Error(

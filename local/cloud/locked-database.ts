@@ -1,0 +1,57 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { MiddlewareHandler } from 'hono';
+import type Database from 'libsql';
+import { ForcedSingleFlight } from '../../base/common/single-flight';
+import { CloudError } from './area';
+
+/** A write has the whole service wait, so it gives up soon and requests wait before they begin. */
+const WRITE_WAITS_MS = 25;
+const PAUSE_MS = 75;
+const REQUEST_WAITS_MS = 5_000;
+
+const READS = ['GET', 'HEAD', 'OPTIONS'];
+
+/** Another program writes into the database, such as one that makes copies of it. */
+export const isLocked = (error: unknown): boolean =>
+  String((error as { code?: unknown } | null)?.code).startsWith('SQLITE_BUSY');
+
+export const databaseLocked = () =>
+  new CloudError(
+    503,
+    'database_locked',
+    'Another program is using the service’s data. Please try again in a moment.',
+    true,
+  );
+
+/** Lets requests that may write begin once no other program has locked the database. */
+export function waitWhileLocked(
+  database: Database.Database,
+  longestMs = REQUEST_WAITS_MS,
+): MiddlewareHandler {
+  database.pragma(`busy_timeout = ${WRITE_WAITS_MS}`);
+  const waiting = new ForcedSingleFlight<void>();
+
+  function isFree(): boolean {
+    try {
+      database.exec('BEGIN IMMEDIATE');
+      database.exec('ROLLBACK');
+      return true;
+    } catch (error) {
+      if (isLocked(error)) return false;
+      throw error;
+    }
+  }
+
+  async function untilFree(): Promise<void> {
+    const deadline = performance.now() + longestMs;
+    while (!isFree()) {
+      if (performance.now() > deadline) throw databaseLocked();
+      await delay(PAUSE_MS);
+    }
+  }
+
+  return async (c, next) => {
+    if (!READS.includes(c.req.method)) await waiting.run(false, untilFree);
+    await next();
+  };
+}
