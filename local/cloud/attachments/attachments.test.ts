@@ -1,13 +1,18 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
 
 let service: TestService;
 let host: TestCaller;
 let base: string;
+let folder: string;
 
 beforeAll(async () => {
-  service = await startTestService();
+  service = await startTestService((dataFolder) => {
+    folder = join(dataFolder, 'attachments');
+  });
   host = await service.signIn('host');
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
   base = `/chat/conversations/${id}/attachments`;
@@ -80,5 +85,37 @@ describe('an attachment', () => {
     forged.searchParams.set('expires', String(Date.now() + 1e9));
     expect((await send(bytes, forged.href)).status).toBe(403);
     expect((await announce(bytes, 10 * 1024 * 1024 + 1)).status).toBe(413);
+  });
+
+  it('may be sent twice at once', async () => {
+    const bytes = new Uint8Array(1024 * 1024).fill(8);
+    const { complete, send } = await announce(bytes);
+    const answers = await Promise.all([send(bytes), send(bytes), send(bytes)]);
+    expect(answers.map(({ status }) => status)).toEqual([204, 204, 204]);
+    expect((await complete()).status).toBe(200);
+    expect((await send(bytes)).status).toBe(204);
+  });
+
+  it('leaves nothing on the disk once its upload is given up or its chat deleted', async () => {
+    const bytes = new TextEncoder().encode('hello');
+    const kept = await announce(bytes);
+    await kept.send(bytes);
+    await kept.complete();
+    const broken = await announce(bytes);
+    await broken.send(bytes);
+    const files = () => readdirSync(folder);
+    expect(files()).toContain(broken.ticket.attachment_id);
+    writeFileSync(join(folder, `${kept.ticket.attachment_id}.tmp-of-a-killed-service`), 'hel');
+
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 25 * 60 * 60_000 });
+    await service.restart().finally(() => vi.useRealTimers());
+    await service.restart();
+    const stays = expect.stringMatching(/^att_[0-9a-f]{32}$/);
+    await vi.waitFor(() => expect(files()).toEqual(files().map(() => stays)));
+    await vi.waitFor(() => expect(files()).not.toContain(broken.ticket.attachment_id));
+    expect(files()).toContain(kept.ticket.attachment_id);
+
+    await host.json('DELETE', base.replace('/attachments', ''));
+    await vi.waitFor(() => expect(files()).toEqual([]));
   });
 });

@@ -1,16 +1,16 @@
 import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
-import { open, readFile, rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import { createStatements } from '../statements';
+import { createAttachmentFiles } from './attachment-files';
 
 export const LARGEST_ATTACHMENT = 10 * 1024 * 1024;
 const TICKET_LASTS = 15 * 60_000;
+/** After this an upload that nobody has completed is given up. */
+const UPLOAD_LASTS = 24 * 60 * 60_000;
 
 interface AttachmentRow {
   id: string;
@@ -64,8 +64,6 @@ export function createAttachments(
   forgetConversation(conversationId: string): () => void;
 } {
   const { database } = context;
-  const folder = join(dataFolder, 'attachments');
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const key = context.keyFor('attachment-uploads');
   const { one, all, run } = createStatements(database);
   const insert = run(
@@ -78,7 +76,16 @@ export function createAttachments(
   const listOf = all<AttachmentRow>(
     'SELECT * FROM attachments WHERE conversation_id = ? ORDER BY uploaded_at, id',
   );
-  const fileOf = (id: string) => join(folder, id);
+  const removeBrokenUploads = all<{ id: string }>(
+    "DELETE FROM attachments WHERE status = 'announced' AND uploaded_at < ? RETURNING id",
+  );
+  const files = createAttachmentFiles(dataFolder, (id) => read(id) !== null);
+
+  function giveUpBrokenUploads(): void {
+    const before = new Date(context.now() - UPLOAD_LASTS).toISOString();
+    for (const { id } of removeBrokenUploads(before)) void files.discard(id);
+  }
+  giveUpBrokenUploads();
 
   const signature = (id: string, expires: number) =>
     createHmac('sha256', key).update(`${id}:${expires}`).digest('base64url');
@@ -100,18 +107,6 @@ export function createAttachments(
     return row;
   }
 
-  async function store(row: AttachmentRow, bytes: Buffer): Promise<void> {
-    const partial = `${fileOf(row.id)}.part`;
-    const file = await open(partial, 'w', 0o600);
-    try {
-      await file.writeFile(bytes);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-    await rename(partial, fileOf(row.id));
-  }
-
   const area: CloudArea = {
     name: 'attachments',
     openRoutes(app) {
@@ -123,7 +118,7 @@ export function createAttachments(
           throw new CloudError(403, 'upload_expired', 'This upload is no longer allowed.');
         }
         const row = read(id);
-        if (row?.status !== 'announced') throw gone();
+        if (!row) throw gone();
         const bytes = Buffer.from(c.get('body'));
         const hash = createHash('sha256').update(bytes).digest('hex');
         if (bytes.length !== row.size || hash !== row.content_hash) {
@@ -134,7 +129,7 @@ export function createAttachments(
             true,
           );
         }
-        await store(row, bytes);
+        if (row.status === 'announced') await files.write(id, bytes);
         return c.body(null, 204);
       });
     },
@@ -176,6 +171,7 @@ export function createAttachments(
         if (body.size > LARGEST_ATTACHMENT) {
           throw new CloudError(413, 'attachment_too_large', 'File exceeds 10 MB limit');
         }
+        giveUpBrokenUploads();
         const { userId } = c.get('caller');
         const time = new Date(context.now()).toISOString();
         const { filename, size, mime_type, content_hash } = body;
@@ -202,18 +198,16 @@ export function createAttachments(
         });
       });
 
-      app.post(`${base}/uploads/:attachment/complete`, async (c) => {
+      app.post(`${base}/uploads/:attachment/complete`, (c) => {
         const row = attachmentOf(c);
         const body = readBody(c, completeBody);
         if (body.attachment_id !== row.id || body.content_hash !== row.content_hash) {
           throw new CloudError(409, 'content_mismatch', 'This is another file than announced.');
         }
         if (row.status === 'announced') {
-          const arrived = await open(fileOf(row.id)).catch(() => null);
-          if (!arrived) {
+          if (!files.has(row.id)) {
             throw new CloudError(409, 'upload_incomplete', 'The file has not arrived yet.', true);
           }
-          await arrived.close();
           ready(row.id);
         }
         return c.json(record({ ...row, status: 'ready' }));
@@ -222,7 +216,7 @@ export function createAttachments(
       app.get(`${base}/by-id/:attachment/content`, async (c) => {
         const row = attachmentOf(c);
         if (row.status !== 'ready') throw gone();
-        return c.body(new Uint8Array(await readFile(fileOf(row.id))), 200, {
+        return c.body(new Uint8Array(await files.read(row.id)), 200, {
           'Content-Type': 'application/octet-stream',
           'X-Content-Type-Options': 'nosniff',
           'Content-Disposition': 'attachment',
@@ -237,7 +231,7 @@ export function createAttachments(
           throw new CloudError(403, 'not_yours', 'Only its sender and the host can remove it.');
         }
         remove(row.id);
-        await rm(fileOf(row.id), { force: true });
+        await files.discard(row.id);
         return c.body(null, 204);
       });
     },
@@ -249,11 +243,7 @@ export function createAttachments(
       const rows = listOf(id);
       for (const row of rows) remove(row.id);
       return () => {
-        for (const row of rows) {
-          rm(fileOf(row.id), { force: true }).catch((error) =>
-            console.warn('[cloud] An attachment could not be removed:', error),
-          );
-        }
+        for (const row of rows) void files.discard(row.id);
       };
     },
   };
