@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto';
 import type { CloudContext } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
-import type { Account, Accounts } from '../sign-in/accounts';
+import type { Accounts, PublicProfile } from '../sign-in/accounts';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 export interface RecordServices {
@@ -16,10 +15,8 @@ export interface RecordServices {
 const parsed = (text: string | null) => (text === null ? null : JSON.parse(text));
 
 /** An address that changes with the picture; the picture itself comes from the chat's own endpoint. */
-const avatarAddress = (address: string, account: Account) =>
-  account.avatar_url
-    ? `${address}/avatars/${account.id}/${createHash('sha256').update(account.avatar_url).digest('hex').slice(0, 16)}`
-    : null;
+const avatarAddress = (address: string, { id, avatar_version }: PublicProfile) =>
+  avatar_version === null ? null : `${address}/avatars/${id}/${avatar_version}`;
 
 interface GitMetadata {
   mode?: string;
@@ -65,7 +62,7 @@ export function createConversationRecords(services: RecordServices) {
       const metadata = JSON.parse(row.metadata);
       const shared = participants(row).length > 1;
       const hosts = row.host_id === readerId;
-      const host = hosts ? null : accounts.byId(row.host_id);
+      const host = hosts ? null : accounts.publicProfile(row.host_id);
       const { lastMessageAt } = activity;
       return {
         id: row.id,
@@ -78,7 +75,7 @@ export function createConversationRecords(services: RecordServices) {
         shared_with_others: shared,
         host_profile: host && {
           user_id: host.id,
-          display_name: host.display_name ?? host.primary_email,
+          display_name: host.name,
           avatar_url: avatarAddress(context.address(), host),
         },
         host_runtime: hostRuntime(row, metadata.git),

@@ -22,6 +22,14 @@ export interface Account {
   profession: string | null;
 }
 
+/** What others see of an account, which is read often: without the picture, which can be large. */
+export interface PublicProfile {
+  id: string;
+  name: string;
+  /** Another one for each picture; null without any. */
+  avatar_version: number | null;
+}
+
 export function createAccounts(database: Database.Database, now: () => number) {
   const { one, all, run } = createStatements(database);
   const insert = run(
@@ -37,8 +45,13 @@ export function createAccounts(database: Database.Database, now: () => number) {
   const byEmail = one<Account>(
     `SELECT ${columns} FROM accounts WHERE primary_email = lower(trim(?))`,
   );
+  const publicProfile = one<PublicProfile>(
+    `SELECT id, coalesce(display_name, primary_email) AS name,
+       iif(avatar_url IS NULL, NULL, avatar_version) AS avatar_version FROM accounts WHERE id = ?`,
+  );
   const update = run(
-    'UPDATE accounts SET display_name = ?, avatar_url = ?, profession = ? WHERE id = ?',
+    `UPDATE accounts SET display_name = ?1, avatar_url = ?2, profession = ?3,
+       avatar_version = avatar_version + (avatar_url IS NOT ?2) WHERE id = ?4`,
   );
   const addMethod = run(
     'INSERT INTO login_methods (account_id, provider, linked_at) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
@@ -49,6 +62,7 @@ export function createAccounts(database: Database.Database, now: () => number) {
 
   return {
     byId: (id: string) => byId(id),
+    publicProfile: (id: string) => publicProfile(id),
     byProfile: (profile: Profile) => byProfile(profile) as Account,
     byEmail: (email: string) => byEmail(email),
     update(

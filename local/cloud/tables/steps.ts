@@ -12,4 +12,5 @@ export const STEPS: string[] = [
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
      WHERE status <> 'pending';`,
   MESSAGE_INDEX,
+  'ALTER TABLE accounts ADD COLUMN avatar_version INTEGER NOT NULL DEFAULT 1',
 ];

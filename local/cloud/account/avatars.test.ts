@@ -1,0 +1,35 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startTestService, type TestCaller, type TestService } from '../test-service';
+
+let service: TestService;
+let host: TestCaller;
+let guest: TestCaller;
+
+beforeAll(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+  guest = await service.signIn('collaborator');
+});
+afterAll(() => service.close());
+
+it('the address of a host’s picture changes with the picture, and with nothing else', async () => {
+  const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+  await host.json('POST', `/chat/conversations/${id}/invite-allowlist`, {
+    emails: ['collaborator@vostrel.localhost'],
+  });
+  const addressAfter = async (change: Record<string, unknown>) => {
+    await host.json('PATCH', '/auth/me', change);
+    const chat = await guest.json<{ host_profile: { avatar_url: string | null } }>(
+      'GET',
+      `/chat/conversations/${id}`,
+    );
+    return chat.host_profile.avatar_url;
+  };
+  const picture = (data: string) => `data:image/png;base64,${data}`;
+  expect(await addressAfter({ profession: 'Baker' })).toBeNull();
+  const first = await addressAfter({ avatar_url: picture('AAAA') });
+  expect(first).toContain(host.id);
+  expect(await addressAfter({ display_name: 'Jo' })).toBe(first);
+  expect(await addressAfter({ avatar_url: picture('BBBB') })).not.toBe(first);
+  expect(await addressAfter({ avatar_url: null })).toBeNull();
+});
