@@ -17,7 +17,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
-const START_WITHIN_MS = 30_000;
+const USUAL_START_MS = 15_000;
 const LARGEST_LOG = 4 * 1024 * 1024;
 
 /** What the service writes, and which build of it runs. */
@@ -63,17 +63,23 @@ async function start(program, runMode) {
   closeSync(state.file);
   service.unref();
   const ended = once(service, 'exit').catch((error) => [error.message]);
-  const deadline = Date.now() + START_WITHIN_MS;
-  while (Date.now() < deadline) {
+  const slow = setTimeout(() => {
+    console.log(
+      'The local cloud service is still starting. A new version can need minutes to bring many chats forward.',
+    );
+  }, USUAL_START_MS);
+  for (;;) {
     const end = await Promise.race([ended, delay(30)]);
     const [line] = /^\{"address":.*\}$/m.exec(state.newText()) ?? [];
     if (line) {
+      clearTimeout(slow);
       const answer = JSON.parse(line);
       compareBuild(program, state.build, answer.already_running);
       return answer.address;
     }
     if (end) break;
   }
+  clearTimeout(slow);
   const said = state.newText().trim();
   throw new Error(`The local cloud service does not start. ${said || `See ${state.log}.`}`);
 }
