@@ -8,6 +8,11 @@ export const SETTING = {
   developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
   userDataPath: 'VOSTREL_USER_DATA_PATH',
 
+  /** Programs and data that the main process finds for the agent runtime; absent when not found. */
+  gitPath: 'VOSTREL_GIT_BIN',
+  ripgrepPath: 'VOSTREL_RIPGREP_BIN',
+  stackCatalogPath: 'VOSTREL_STACK_CATALOG_PATH',
+
   apiUrl: 'VOSTREL_API_URL',
   websocketUrl: 'VOSTREL_WS_URL',
   centrifugoWebsocketUrl: 'VOSTREL_CENTRIFUGO_WS_URL',

@@ -21,13 +21,15 @@ export const draftSuffix = (): string =>
 
 /**
  * Replaces the file as a whole: a crash, a power cut or a full disk leaves the old content or the
- * new one, never a part. The file has exactly the given mode.
+ * new one, never a part. The file has exactly the given mode. `mayReplace` is asked at the last
+ * moment, and can still refuse by an error.
  */
 export async function writeFileAtomically(
   path: string,
   content: string | Uint8Array,
   mode: number,
   draft = path + draftSuffix(),
+  mayReplace: () => Promise<void> = async () => {},
 ): Promise<void> {
   try {
     const file = await open(draft, 'wx', mode);
@@ -39,6 +41,7 @@ export async function writeFileAtomically(
     } finally {
       await file.close();
     }
+    await mayReplace();
     await rename(draft, path);
   } catch (error) {
     await rm(draft, { force: true });

@@ -6,13 +6,17 @@ import { PromptSubmission } from './cloud/prompt-submission';
 import { RuntimeProof } from './cloud/runtime-proof';
 import { Credentials } from './credentials';
 import { EventStream } from './event-stream';
+import type { AgentTool } from './tools/agent-tool';
 import { DesktopTools } from './tools/desktop-tools';
-import { fileTools } from './tools/file-tools';
+import { createFileTools } from './tools/file-tools';
+import { FormerContents } from './tools/former-contents';
+import { listTool } from './tools/list-tool';
 import { ProjectPaths } from './tools/project-paths';
 import { ProjectTasks } from './tools/project-tasks';
 import { searchTool } from './tools/search-tool';
+import { SeenFiles } from './tools/seen-files';
 import { createShellTools } from './tools/shell-tools';
-import { wireframeTools } from './tools/wireframe-tools';
+import { createWireframeTools } from './tools/wireframe-tools';
 import { ConversationTurns } from './turns/conversation-turns';
 import { forgetUnused } from './turns/memory/forget-unused';
 import { PermissionRequests } from './turns/permission-requests';
@@ -29,12 +33,7 @@ export class AgentRuntime {
   readonly session: CloudSession;
   readonly turns: ConversationTurns;
   readonly submission: PromptSubmission;
-  readonly folderTools = [
-    ...fileTools,
-    searchTool,
-    ...createShellTools(this.tasks),
-    ...wireframeTools,
-  ];
+  readonly folderTools: AgentTool[];
   readonly proof = new RuntimeProof();
   originRuntimeId = '';
   #requestedVersion = -1;
@@ -52,7 +51,17 @@ export class AgentRuntime {
       requestCredentials,
     });
     const memoryFolder = join(stateFolder, 'conversations');
-    void forgetUnused(memoryFolder);
+    const formerFolder = join(stateFolder, 'former-contents');
+    for (const folder of [memoryFolder, formerFolder]) void forgetUnused(folder);
+    const redact = (text: string) => this.credentials.redact(text);
+    const seen = new SeenFiles();
+    this.folderTools = [
+      ...createFileTools(seen, new FormerContents(formerFolder, redact)),
+      listTool,
+      searchTool,
+      ...createShellTools(this.tasks),
+      ...createWireframeTools(seen),
+    ];
     this.turns = new ConversationTurns({
       linked: () => this.session.ready,
       send: (message) => this.session.send(message),
@@ -63,7 +72,7 @@ export class AgentRuntime {
       paths: this.paths,
       memory: {
         folder: memoryFolder,
-        redact: (text) => this.credentials.redact(text),
+        redact,
         log: (message) => this.log(message),
       },
       folderTools: this.folderTools,

@@ -41,6 +41,11 @@ const PROGRAMS = [
     packages: { apt: 'git', dnf: 'git', pacman: 'git', brew: 'git' },
   },
   {
+    title: 'ripgrep',
+    names: ['rg'],
+    packages: { apt: 'ripgrep', dnf: 'ripgrep', pacman: 'ripgrep', brew: 'ripgrep' },
+  },
+  {
     title: 'nats-server',
     names: ['nats-server'],
     packages: { apt: 'nats-server', pacman: 'nats-server', brew: 'nats-server' },

@@ -65,7 +65,7 @@ echo "$@" > "$folder/asked"
 for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$name"; done`;
 
   it('are installed where that is allowed', async () => {
-    await provide(['chromium'], ['nats-server'], ['apt-get', INSTALLER]);
+    await provide(['chromium'], ['nats-server'], ['rg'], ['apt-get', INSTALLER]);
     vi.spyOn(process, 'getuid').mockReturnValue(0);
     const log = vi.spyOn(console, 'log').mockImplementation(() => {});
     const missing = missingPrograms(options);
@@ -77,7 +77,13 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
   });
 
   it('are named with the command that brings them where it is not', async () => {
-    await provide(['chromium'], ['nats-server'], ['apt-get', INSTALLER], ['sudo', 'exit 1']);
+    await provide(
+      ['chromium'],
+      ['nats-server'],
+      ['rg'],
+      ['apt-get', INSTALLER],
+      ['sudo', 'exit 1'],
+    );
     vi.spyOn(process, 'getuid').mockReturnValue(1000);
     expect(() => installPrograms(missingPrograms(options), options)).toThrow(
       /^Missing: git\.\nInstall with: sudo apt-get install .*git$/,
@@ -85,7 +91,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
   });
 
   it('may lie anywhere when a setting names them', async () => {
-    await provide(['git'], ['nats-server']);
+    await provide(['git'], ['nats-server'], ['rg']);
     vi.stubEnv('VOSTREL_CHROMIUM', '/opt/browser');
     expect(missingPrograms(options)).toEqual([]);
   });

@@ -11,7 +11,6 @@ it('tells what changed', () => {
     deletions: 1,
     patch: expect.stringContaining('@@ -1,2 +1,3 @@\n one\n-two\n+2\n+three\n'),
   });
-  expect(diffOf('a.txt', 'same', 'same')).toBeNull();
 });
 
 it('keeps only the counts of a change that is too large', () => {

@@ -1,5 +1,7 @@
 import { formatPatch, structuredPatch } from 'diff';
-import { readText } from './file-tools';
+import { readBytes } from './project-files';
+import { versionOf } from './seen-files';
+import { readStoredText } from './text-form';
 
 export interface FileDiff {
   path: string;
@@ -19,8 +21,7 @@ function lineCount(text: string): number {
   return text === '' ? 0 : text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
 
-export function diffOf(path: string, before: string, after: string): FileDiff | null {
-  if (before === after) return null;
+export function diffOf(path: string, before: string, after: string): FileDiff {
   const patch = structuredPatch(path, path, before, after, undefined, undefined, {
     context: 3,
     timeout: DIFF_TIME_MS,
@@ -39,25 +40,60 @@ export function diffOf(path: string, before: string, after: string): FileDiff | 
   };
 }
 
+/** How to restore a file: its content before and right after the turn, by their hashes. */
+interface UndoEntry {
+  path: string;
+  baseline: 'captured' | 'did_not_exist' | 'unknown';
+  before_blob: string;
+  post_execution_blob: string;
+}
+
+interface FormerFile {
+  content: Buffer | null;
+  isKept: boolean;
+}
+
+const textOf = (content: Buffer | null): string | undefined =>
+  content ? readStoredText(content)?.text : '';
+
 /** What the file tools of one turn changed, from the first touch of each file to the end. */
 export class ChangedFiles {
-  readonly #before = new Map<string, string>();
+  readonly #before = new Map<string, FormerFile>();
 
-  note(path: string, before: string): void {
-    if (!this.#before.has(path)) this.#before.set(path, before);
+  has(path: string): boolean {
+    return this.#before.has(path);
   }
 
-  async diffs(folder: string): Promise<FileDiff[]> {
-    const diffs: FileDiff[] = [];
+  /** `content` is null where there was no file; `isKept` tells whether it can be had again. */
+  note(path: string, content: Buffer | null, isKept: boolean): void {
+    if (!this.#before.has(path)) this.#before.set(path, { content, isKept });
+  }
+
+  /** The turn's changes as its message shows them; null when everything is as it was. */
+  async summary(
+    folder: string,
+  ): Promise<{ file_diffs: FileDiff[]; undo_manifest: UndoEntry[] } | null> {
+    const file_diffs: FileDiff[] = [];
+    const undo_manifest: UndoEntry[] = [];
     let room = PATCHES_TOGETHER;
-    for (const [path, before] of this.#before) {
-      const after = await readText(folder, path).catch(() => '');
-      const diff = diffOf(path, before, after);
-      if (!diff) continue;
+    for (const [path, { content, isKept }] of this.#before) {
+      const now = await readBytes(folder, path).catch(() => null);
+      if (content === now || (content && now?.equals(content))) continue;
+      const [before, after] = [textOf(content), textOf(now)];
+      const diff =
+        before === undefined || after === undefined
+          ? { path, additions: 0, deletions: 0, patch_omitted: true }
+          : diffOf(path, before, after);
       const { patch = '', ...counts } = diff;
       room -= patch.length;
-      diffs.push(room < 0 ? { ...counts, patch_omitted: true } : diff);
+      file_diffs.push(room < 0 ? { ...counts, patch_omitted: true } : diff);
+      undo_manifest.push({
+        path,
+        baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',
+        before_blob: content && isKept ? versionOf(content) : '',
+        post_execution_blob: now ? versionOf(now) : '',
+      });
     }
-    return diffs;
+    return file_diffs.length > 0 ? { file_diffs, undo_manifest } : null;
   }
 }

@@ -1,145 +1,200 @@
-import { lstat, mkdir, readdir, realpath } from 'node:fs/promises';
-import { basename, dirname, join, relative } from 'node:path';
 import { z } from 'zod';
-import { draftSuffix, writeFileAtomically } from '../../../base/node/atomic-file';
-import { type AgentTool, defineTool, shorten } from './agent-tool';
-import { openInside, resolveInside, resolveWritable, ToolRefusal } from './contained-path';
+import { type AgentTool, defineTool, type ToolUse } from './agent-tool';
+import { openInside, ToolRefusal } from './contained-path';
+import type { FormerContents } from './former-contents';
+import { LARGEST_FILE, readBytes, readReplaced, writeProjectFile } from './project-files';
+import type { SeenFiles } from './seen-files';
+import {
+  changeStoredText,
+  type Encoding,
+  readStoredText,
+  textReader,
+  withPlainLineEnds,
+} from './text-form';
+import { readWindow } from './text-window';
 
-const LARGEST_FILE = 10 * 1024 * 1024;
 const DEFAULT_LINES = 2_000;
-const LISTED_ENTRIES = 500;
+const PIECE_BYTES = 256 * 1024;
 
-export async function readText(folder: string, path: string): Promise<string> {
-  const file = await openInside(folder, path);
-  try {
-    const { size } = await file.stat();
-    if (size > LARGEST_FILE) throw new ToolRefusal(`${path} is larger than 10 MB.`);
-    const bytes = await file.readFile();
-    if (bytes.includes(0)) throw new ToolRefusal(`${path} is not a text file.`);
-    return bytes.toString('utf8');
-  } finally {
-    await file.close();
-  }
-}
-
-/** Replaces the file as a whole, so that a full disk or a crash leaves the old content. */
-export async function writeText(folder: string, path: string, content: string): Promise<string> {
-  const place = await resolveWritable(folder, path);
-  const existing = await lstat(place).catch(() => null);
-  if (existing && !existing.isFile()) throw new ToolRefusal(`${path} is not a file.`);
-  await mkdir(dirname(place), { recursive: true });
-  const mode = existing ? existing.mode & 0o7777 : 0o666 & ~process.umask();
-  // Hidden from programs that watch the project.
-  const draft = join(dirname(place), `.${basename(place)}${draftSuffix()}`);
-  await writeFileAtomically(place, content, mode, draft);
-  return relative(await realpath(folder), place);
-}
+const filePath = z.string().min(1).describe('Relative to the project.');
+const change = { reach: 'project', subject: 'Changes to files of this project' } as const;
 
 function countLines(text: string): number {
   if (text === '') return 0;
   return text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
 
-const listFiles = defineTool({
-  name: 'list_files',
-  description: 'List the files and folders directly in a folder of the project.',
-  input: z.object({
-    path: z.string().default('.').describe('The folder, relative to the project.'),
-  }),
-  view: ({ path }) => ({ verb: 'List', target: path }),
-  async run({ path }, { folder }) {
-    const place = await resolveInside(folder, path);
-    const entries = await readdir(place, { withFileTypes: true }).catch((error: unknown) => {
-      const { code } = error as NodeJS.ErrnoException;
-      if (code === 'ENOENT') throw new ToolRefusal(`${path} does not exist.`);
-      if (code === 'ENOTDIR') throw new ToolRefusal(`${path} is not a folder.`);
-      throw error;
-    });
-    const names = entries
-      .filter(({ name }) => name !== '.git')
-      .map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name))
-      .sort();
-    const shown = names.slice(0, LISTED_ENTRIES);
-    if (names.length > shown.length) shown.push(`[${names.length - shown.length} more]`);
-    return { text: shown.join('\n') || 'The folder is empty.', summary: `${names.length} items` };
-  },
-});
+const notText = (path: string) => new ToolRefusal(`${path} is not a text file.`);
 
-const readFile = defineTool({
-  name: 'read_file',
-  description: 'Read a text file of the project, whole or a window of its lines.',
-  input: z.object({
-    file_path: z.string().min(1).describe('Relative to the project.'),
-    offset: z.int().min(1).optional().describe('First line to read, counted from 1.'),
-    limit: z.int().min(1).optional().describe(`Most lines to read; ${DEFAULT_LINES} if left out.`),
-  }),
-  view: ({ file_path }) => ({ verb: 'Read', target: file_path }),
-  async run({ file_path, offset = 1, limit = DEFAULT_LINES }, { folder }) {
-    const text = await readText(folder, file_path);
-    const total = countLines(text);
-    const lines = text.split('\n').slice(offset - 1, offset - 1 + limit);
-    const whole = offset === 1 && total <= limit;
-    const note = whole ? '' : `\n[Lines ${offset} to ${offset + lines.length - 1} of ${total}]`;
-    return {
-      text: text === '' ? 'The file is empty.' : shorten(whole ? text : lines.join('\n')) + note,
-      summary: `${whole ? total : lines.length} lines`,
-    };
-  },
-});
+/** For files that are too large to be held. */
+async function* readPieces(
+  folder: string,
+  path: string,
+  signal: AbortSignal,
+): AsyncGenerator<string> {
+  const file = await openInside(folder, path);
+  let read: ((piece: Buffer) => string) | undefined;
+  for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES, signal })) {
+    read ??= textReader(piece).read;
+    const text = read(piece);
+    if (text.includes('\0')) throw notText(path);
+    yield text;
+  }
+}
 
-const writeFile = defineTool({
-  name: 'write_file',
-  description: 'Write a text file of the project. An existing file is replaced.',
-  input: z.object({
-    file_path: z.string().min(1).describe('Relative to the project.'),
-    content: z.string(),
-  }),
-  view: ({ file_path }) => ({
-    verb: 'Write',
-    target: file_path,
-    reach: 'project',
-    subject: 'Changes to files of this project',
-  }),
-  async run({ file_path, content }, { folder, changes }) {
-    const before = await readText(folder, file_path).catch(() => '');
-    const path = await writeText(folder, file_path, content);
-    changes.note(path, before);
-    return { text: `Wrote ${path}.`, summary: `${countLines(content)} lines` };
-  },
-});
+async function sizeOf(folder: string, path: string): Promise<number> {
+  const file = await openInside(folder, path);
+  try {
+    return (await file.stat()).size;
+  } finally {
+    await file.close();
+  }
+}
 
-const editFile = defineTool({
-  name: 'edit_file',
-  description:
-    'Replace a passage of a text file. The old text must stand in the file exactly once, unless all are to be replaced.',
-  input: z.object({
-    file_path: z.string().min(1).describe('Relative to the project.'),
-    old_text: z.string().min(1),
-    new_text: z.string(),
-    replace_all: z.boolean().default(false),
-  }),
-  view: ({ file_path }) => ({
-    verb: 'Edit',
-    target: file_path,
-    reach: 'project',
-    subject: 'Changes to files of this project',
-  }),
-  async run({ file_path, old_text, new_text, replace_all }, { folder, changes }) {
-    const text = await readText(folder, file_path);
-    const parts = text.split(old_text);
-    const found = parts.length - 1;
-    if (found === 0) throw new ToolRefusal(`${file_path} does not hold the old text.`);
-    if (found > 1 && !replace_all) {
-      throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
+function encodingNote(encoding: Encoding | undefined): string {
+  if (encoding === 'windows-1252') return '\n[The file is in the old encoding windows-1252.]';
+  if (encoding !== 'unknown') return '';
+  return '\n[The file is in an old encoding that cannot be told for sure: letters beyond ASCII may show wrong. They can be kept, but not written.]';
+}
+
+export function createFileTools(seen: SeenFiles, former: FormerContents): AgentTool[] {
+  /** What the agent is about to change; null when the file is new. */
+  async function readBefore(path: string, use: ToolUse): Promise<Buffer | null> {
+    const before = await readReplaced(use.folder, path);
+    if (before && (await seen.compare(use, path, before)) === 'outdated') {
+      throw new ToolRefusal(
+        `${path} has changed since you read it. Nothing was written. Read it again, then make your change.`,
+      );
     }
-    const path = await writeText(folder, file_path, parts.join(new_text));
-    changes.note(path, text);
-    const added = countLines(new_text) * found;
-    return {
-      text: `Replaced ${found} ${found === 1 ? 'passage' : 'passages'} in ${path}.`,
-      summary: `+${added} -${countLines(old_text) * found}`,
-    };
-  },
-});
+    return before;
+  }
 
-export const fileTools: AgentTool[] = [listFiles, readFile, writeFile, editFile];
+  async function replace(
+    path: string,
+    before: Buffer | null,
+    content: Buffer,
+    use: ToolUse,
+  ): Promise<string> {
+    const isKept = before !== null && (await former.keep(before));
+    const written = await writeProjectFile(use.folder, path, before, content);
+    use.changes.note(written, before, isKept);
+    await seen.note(use, path, content);
+    return written;
+  }
+
+  return [
+    defineTool({
+      name: 'read_file',
+      description: 'Read a text file of the project, whole or a window of its lines.',
+      onlyReads: true,
+      input: z.object({
+        file_path: filePath,
+        offset: z.int().min(1).default(1).describe('First line to read, counted from 1.'),
+        limit: z.int().min(1).default(DEFAULT_LINES).describe('Most lines to read.'),
+      }),
+      view: ({ file_path }) => ({ verb: 'Read', target: file_path }),
+      async run({ file_path, offset, limit }, use) {
+        const { folder, signal } = use;
+        let pieces: Iterable<string> | AsyncIterable<string>;
+        let total: number | undefined;
+        let encoding: Encoding | undefined;
+        let end = '';
+        if ((await sizeOf(folder, file_path)) > LARGEST_FILE) {
+          pieces = readPieces(folder, file_path, signal);
+        } else {
+          const bytes = await readBytes(folder, file_path);
+          await seen.note(use, file_path, bytes);
+          const stored = readStoredText(bytes);
+          if (!stored) throw notText(file_path);
+          pieces = [stored.text];
+          total = countLines(stored.text);
+          encoding = stored.encoding;
+          // An agent that writes the file anew shall know how it ended.
+          if (offset === 1 && stored.text.endsWith('\n')) end = '\n';
+        }
+        if (total === 0) return { text: 'The file is empty.', summary: '0 lines' };
+        const { lines, hasMore, isCut } = await readWindow(pieces, offset, limit);
+        if (lines.length === 0) throw new ToolRefusal(`${file_path} has no line ${offset}.`);
+
+        const last = offset + lines.length - 1;
+        const notes = [
+          isCut && `Line ${offset} is too long to be shown whole; a command can cut out the rest.`,
+          (hasMore || offset > 1) &&
+            `Lines ${offset} to ${last}${total ? ` of ${total}` : hasMore ? '; more follow' : ''}`,
+        ];
+        return {
+          text:
+            lines.join('\n') +
+            (hasMore ? '' : end) +
+            notes.map((note) => (note ? `\n[${note}]` : '')).join('') +
+            encodingNote(encoding),
+          summary: `${lines.length} lines`,
+        };
+      },
+    }),
+    defineTool({
+      name: 'write_file',
+      description:
+        'Write a file of the project. An existing file is replaced, which you must have read; its encoding and line ends stay.',
+      input: z.object({
+        file_path: filePath,
+        content: z.string(),
+        content_encoding: z
+          .enum(['utf-8', 'base64'])
+          .default('utf-8')
+          .describe('How the content is given; base64 for bytes that are no text.'),
+        fail_if_exists: z.boolean().default(false).describe('Only write a new file.'),
+      }),
+      view: ({ file_path }) => ({ verb: 'Write', target: file_path, ...change }),
+      async run({ file_path, content, content_encoding, fail_if_exists }, use) {
+        const before = await readBefore(file_path, use);
+        if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
+        if (before?.length && (await seen.compare(use, file_path, before)) === 'never-read') {
+          throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
+        }
+        const stored = before && readStoredText(before);
+        let bytes: Buffer;
+        if (content_encoding === 'base64') {
+          if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
+          bytes = Buffer.from(content, 'base64');
+        } else {
+          bytes = stored ? changeStoredText(stored, content) : Buffer.from(content);
+        }
+        const path = await replace(file_path, before, bytes, use);
+        const size = content_encoding === 'base64' ? `${bytes.length} bytes` : undefined;
+        return { text: `Wrote ${path}.`, summary: size ?? `${countLines(content)} lines` };
+      },
+    }),
+    defineTool({
+      name: 'edit_file',
+      description:
+        'Replace a passage of a text file. The old text must stand in the file exactly once, unless all are to be replaced.',
+      input: z.object({
+        file_path: filePath,
+        old_text: z.string().min(1),
+        new_text: z.string(),
+        replace_all: z.boolean().default(false),
+      }),
+      view: ({ file_path }) => ({ verb: 'Edit', target: file_path, ...change }),
+      async run({ file_path, old_text, new_text, replace_all }, use) {
+        const before = await readBefore(file_path, use);
+        if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
+        const stored = readStoredText(before);
+        if (!stored) throw notText(file_path);
+        const parts = withPlainLineEnds(stored.text).split(withPlainLineEnds(old_text));
+        const found = parts.length - 1;
+        if (found === 0) throw new ToolRefusal(`${file_path} does not hold the old text.`);
+        if (found > 1 && !replace_all) {
+          throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
+        }
+        const changed = changeStoredText(stored, parts.join(withPlainLineEnds(new_text)));
+        const path = await replace(file_path, before, changed, use);
+        const added = countLines(new_text) * found;
+        return {
+          text: `Replaced ${found} ${found === 1 ? 'passage' : 'passages'} in ${path}.`,
+          summary: `+${added} -${countLines(old_text) * found}`,
+        };
+      },
+    }),
+  ];
+}

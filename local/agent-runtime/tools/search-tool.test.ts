@@ -10,9 +10,15 @@ let base = '';
 
 async function fill(folder: string): Promise<void> {
   await mkdir(join(folder, 'src/[id]'), { recursive: true });
+  await mkdir(join(folder, 'notes'));
+  await writeFile(join(folder, 'notes/größe ✓.txt'), 'Größe\n');
+  await writeFile(
+    join(folder, 'notes/long.txt'),
+    `${'x'.repeat(99_999)} haystack ${'y'.repeat(9_999)}`,
+  );
   await writeFile(join(folder, '.gitignore'), 'built\n');
   await writeFile(join(folder, 'built'), 'needle\n');
-  await writeFile(join(folder, 'src/a.ts'), 'one\nNeedle (1)\n');
+  await writeFile(join(folder, 'src/a.ts'), 'one\r\nNeedle (1)\r\n');
   await writeFile(join(folder, 'src/[id]/b.ts'), 'needle 2\n');
   await writeFile(join(folder, 'notes.md'), 'needle 3\n');
   await symlink(join(base, 'outside'), join(folder, 'link'));
@@ -43,16 +49,28 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     [{ query: 'needle', path: 'src/[id]', path_glob: '*.ts' }, ['src/[id]/b.ts:1:needle 2']],
     [{ query: 'needle', path_glob: '**/*.md' }, ['notes.md:1:needle 3']],
     [{ query: 'e \\([0-9]\\)', regex: true }, ['src/a.ts:2:Needle (1)']],
-    [{ query: '--open-files-in-pager=touch x' }, ['No matches.']],
+    [{ query: '(?<=on)e$', regex: true }, ['src/a.ts:1:one']],
+    [{ query: 'ONE\nneedle' }, ['Needle (1)', 'src/a.ts:1:one']],
+    [{ query: 'größe' }, ['notes/größe ✓.txt:1:Größe']],
+    [{ query: '--pre=touch x' }, ['No matches.']],
   ])('finds %j', async (input, hits) => {
     expect(await search(input)).toEqual(hits);
   });
 
+  it('shows the part of a long line where the match is', async () => {
+    const [hit] = await search({ query: 'haystack' });
+    expect(hit).toMatch(/^notes\/long\.txt:1:…x{99} haystack y{191}…$/);
+  });
+
+  it('stops at the limit and says so', async () => {
+    expect(await search({ query: 'e', limit: 2 })).toHaveLength(3);
+  });
+
   it('stays in a folder that is a part of something larger', async () => {
     const use = { folder: join(base, folder, 'src'), signal: AbortSignal.any([]) } as ToolUse;
-    for (const path_glob of ['../*.md', '[id]/../../*.md', join(base, '**')]) {
-      const found = searchTool.run({ query: 'needle', path_glob }, use);
-      await expect(found).rejects.toMatchObject({ name: 'ToolRefusal' });
+    for (const path_glob of ['../*.md', '[id]/../../*.md', join(base, '*')]) {
+      const found = await searchTool.run({ query: 'needle', path_glob }, use);
+      expect(found.text).toBe('No matches.');
     }
   });
 

@@ -1,52 +1,73 @@
-import { spawn } from 'node:child_process';
 import { realpath } from 'node:fs/promises';
-import { isAbsolute, relative } from 'node:path';
+import { relative } from 'node:path';
 import { z } from 'zod';
 import { defineTool } from './agent-tool';
-import { resolveInside, ToolRefusal } from './contained-path';
+import { searchProject } from './search-program';
+import { textReader, withPlainLineEnds } from './text-form';
 
-const LONGEST_LINE = 300;
-const SEARCH_TIME_MS = 30_000;
+const LONGEST_EXCERPT = 300;
+const SHOWN_BEFORE = 100;
 
-/** The first lines of git's answer; git is ended as soon as there are enough. */
-async function gitLines(
-  args: string[],
-  folder: string,
-  limit: number,
-  signal: AbortSignal,
-): Promise<{ lines: string[]; code: number | null; error: string }> {
-  const git = spawn('git', ['-c', 'core.fsmonitor=false', ...args], {
-    cwd: folder,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    signal: AbortSignal.any([signal, AbortSignal.timeout(SEARCH_TIME_MS)]),
-    env: { ...process.env, LC_ALL: 'C.UTF-8', GIT_OPTIONAL_LOCKS: '0' },
-  });
-  let output = '';
-  let error = '';
-  let lines: string[] = [];
-  git.stdout.setEncoding('utf8').on('data', (text: string) => {
-    output += text;
-    lines = output.split('\n');
-    if (lines.length > limit + 1) git.kill();
-  });
-  git.stderr.setEncoding('utf8').on('data', (text: string) => {
-    error = (error + text).slice(0, 500);
-  });
-  const code = await new Promise<number | null>((resolve, reject) => {
-    git.on('error', reject);
-    git.on('close', resolve);
-  });
-  return { lines: lines.filter(Boolean), code, error };
+/** Text that is no UTF-8 comes as its bytes. */
+const data = z.union([
+  z.object({ text: z.string() }).transform(({ text }) => Buffer.from(text)),
+  z.object({ bytes: z.string() }).transform(({ bytes }) => Buffer.from(bytes, 'base64')),
+]);
+const matchSchema = z.object({
+  type: z.literal('match'),
+  data: z.object({
+    path: data,
+    lines: data,
+    line_number: z.number(),
+    submatches: z.array(z.object({ start: z.number() })),
+  }),
+});
+
+interface Hit {
+  path: string;
+  line: number;
+  text: string;
+}
+
+/** Of a long line the part around the first match. */
+function excerpt(line: Buffer, start: number): string {
+  const decode = (bytes: Buffer) => textReader(line, true).read(bytes);
+  const text = withPlainLineEnds(decode(line)).trimEnd();
+  if (text.length <= LONGEST_EXCERPT) return text;
+  const from = Math.max(0, decode(line.subarray(0, start)).length - SHOWN_BEFORE);
+  const to = from + LONGEST_EXCERPT;
+  return `${from > 0 ? '…' : ''}${text.slice(from, to)}${to < text.length ? '…' : ''}`;
+}
+
+function readHit(json: string, root: string): Hit | null {
+  const match = matchSchema.safeParse(JSON.parse(json));
+  if (!match.success) return null;
+  const { path, lines, line_number, submatches } = match.data.data;
+  return {
+    path: relative(root, path.toString()),
+    line: line_number,
+    text: excerpt(lines, submatches[0]?.start ?? 0),
+  };
+}
+
+function patternOptions(query: string, isRegex: boolean): string[] {
+  if (isRegex) {
+    return [...(/\n|\\n/.test(query) ? ['--multiline'] : []), '--engine=auto', `--regexp=${query}`];
+  }
+  if (!query.includes('\n')) return ['--fixed-strings', `--regexp=${query}`];
+  const literal = query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  return ['--multiline', `--regexp=${literal.replace(/\r?\n/g, '\\r?\\n')}`];
 }
 
 export const searchTool = defineTool({
   name: 'search_code',
   description: 'Search the text files of the project, ignored files left out.',
+  onlyReads: true,
   input: z.object({
     query: z.string().min(1),
     path: z.string().default('.').describe('Search only in this file or folder.'),
     path_glob: z.string().optional().describe('Search only files that match, such as "**/*.ts".'),
-    regex: z.boolean().default(false).describe('The query is an extended regular expression.'),
+    regex: z.boolean().default(false).describe('The query is a regular expression.'),
     case_sensitive: z.boolean().default(false),
     limit: z.int().min(1).max(500).default(100),
   }),
@@ -55,42 +76,32 @@ export const searchTool = defineTool({
     target: path === '.' ? `'${query}'` : `'${query}' in ${path}`,
   }),
   async run({ query, path, path_glob, regex, case_sensitive, limit }, { folder, signal }) {
-    // Git follows such a pattern to wherever its repository reaches, and beyond.
-    if (path_glob && (isAbsolute(path_glob) || path_glob.split('/').includes('..'))) {
-      throw new ToolRefusal(`${path_glob} is outside the project.`);
-    }
-    const root = await realpath(folder);
-    const place = relative(root, await resolveInside(folder, path));
-    const { code: inRepository } = await gitLines(['rev-parse'], root, 1, signal);
-    const escaped = place.replace(/[\\*?[\]]/g, '\\$&');
-    const pathspec = path_glob
-      ? `:(glob)${escaped ? `${escaped}/` : ''}${path_glob}`
-      : `:(literal)${place || '.'}`;
-    const { lines, code, error } = await gitLines(
+    const { records, isCut } = await searchProject(
+      folder,
+      { path, glob: path_glob },
       [
-        'grep',
-        '--no-color',
-        '-n',
-        '-I',
-        inRepository === 0 ? '--untracked' : '--no-index',
-        '--exclude-standard',
-        regex ? '-E' : '-F',
-        ...(case_sensitive ? [] : ['-i']),
-        '-e',
-        query,
-        '--',
-        pathspec,
+        '--json',
+        '--crlf',
+        `--max-count=${limit + 1}`,
+        ...(case_sensitive ? [] : ['--ignore-case']),
+        ...patternOptions(query, regex),
       ],
-      root,
-      limit,
       signal,
     );
-    if (code !== null && code > 1) throw new ToolRefusal(`The search failed: ${error.trim()}`);
-    const hits = lines.slice(0, limit).map((line) => line.slice(0, LONGEST_LINE));
-    if (lines.length > limit) hits.push('[There are more matches.]');
-    return {
-      text: hits.join('\n') || 'No matches.',
-      summary: `${Math.min(lines.length, limit)} matches`,
-    };
+    const root = await realpath(folder);
+    const hits: Hit[] = [];
+    let hasMore = isCut;
+    for (const record of records) {
+      const hit = readHit(record, root);
+      if (hit && hits.length === limit) {
+        hasMore = true;
+        break;
+      }
+      if (hit) hits.push(hit);
+    }
+    hits.sort((a, b) => (a.path < b.path ? -1 : Number(a.path > b.path)));
+    const shown = hits.map((hit) => `${hit.path}:${hit.line}:${hit.text}`);
+    if (hasMore) shown.push('[There are more matches.]');
+    return { text: shown.join('\n') || 'No matches.', summary: `${hits.length} matches` };
   },
 });

@@ -7,7 +7,8 @@ import type {
 import { z } from 'zod';
 import { type AgentTool, defineTool, type ToolAnswer, type ToolUse } from './agent-tool';
 import { resolveInside, ToolRefusal } from './contained-path';
-import { readText, writeText } from './file-tools';
+import { readBytes, readReplaced, readText, writeProjectFile } from './project-files';
+import type { SeenFiles } from './seen-files';
 import {
   artifactIdFrom,
   hashOf,
@@ -67,18 +68,19 @@ async function findWireframe(folder: string, path: string): Promise<Wireframe> {
 async function save(
   header: Omit<WireframeHeader, 'schema_version' | 'updated_at'>,
   document: string,
-  { folder, timeline }: ToolUse,
+  before: Buffer | null,
+  seen: SeenFiles,
+  use: ToolUse,
 ): Promise<ToolAnswer> {
+  const { folder, timeline } = use;
   const full: WireframeHeader = {
     ...header,
     schema_version: WIREFRAME_SCHEMA_VERSION,
     updated_at: new Date().toISOString(),
   };
-  const path = await writeText(
-    folder,
-    wireframePath(header.artifact_id),
-    writeWireframe(full, document),
-  );
+  const bytes = Buffer.from(writeWireframe(full, document));
+  const path = await writeProjectFile(folder, wireframePath(header.artifact_id), before, bytes);
+  await seen.note(use, path, bytes);
   const wireframe = { header: full, html: document, contentHash: hashOf(document) };
   timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
   return {
@@ -89,7 +91,7 @@ async function save(
 
 const change = { reach: 'project', subject: 'Changes to files of this project' } as const;
 
-export const wireframeTools: AgentTool[] = [
+export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
   defineTool({
     name: 'wireframe_create',
     description: 'Create a wireframe: an HTML mock-up of a screen that the user can preview.',
@@ -107,7 +109,8 @@ export const wireframeTools: AgentTool[] = [
       let artifactId = base;
       for (let n = 2; taken.includes(`${artifactId}.html`); n++) artifactId = `${base}-${n}`;
       const { title, summary_text } = input;
-      return save({ artifact_id: artifactId, title, summary_text, revision: 1 }, input.html, use);
+      const header = { artifact_id: artifactId, title, summary_text, revision: 1 };
+      return save(header, input.html, null, seen, use);
     },
   }),
   defineTool({
@@ -122,9 +125,16 @@ export const wireframeTools: AgentTool[] = [
     }),
     view: ({ artifact_id }) => ({ verb: 'Update', target: artifact_id, ...change }),
     async run(input, use) {
-      const { header } = await findWireframe(use.folder, wireframePath(input.artifact_id));
+      const path = wireframePath(input.artifact_id);
+      const { header } = await findWireframe(use.folder, path);
       if (header.revision !== input.expected_revision) {
         throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
+      }
+      const before = await readReplaced(use.folder, path);
+      if (before && (await seen.compare(use, path, before)) !== 'current') {
+        throw new ToolRefusal(
+          'Somebody has changed the wireframe. Read it, then make your change.',
+        );
       }
       return save(
         {
@@ -134,6 +144,8 @@ export const wireframeTools: AgentTool[] = [
           revision: header.revision + 1,
         },
         input.html,
+        before,
+        seen,
         use,
       );
     },
@@ -141,10 +153,14 @@ export const wireframeTools: AgentTool[] = [
   defineTool({
     name: 'wireframe_authoring_read',
     description: 'Read the document of a wireframe in order to change it.',
+    onlyReads: true,
     input: z.object({ artifact_id: z.string() }),
     view: ({ artifact_id }) => ({ verb: 'Read', target: wireframePath(artifact_id) }),
-    async run({ artifact_id }, { folder }) {
-      const wireframe = await findWireframe(folder, wireframePath(artifact_id));
+    async run({ artifact_id }, use) {
+      const path = wireframePath(artifact_id);
+      // First, so that a change in between is not taken for known.
+      await seen.note(use, path, await readBytes(use.folder, path));
+      const wireframe = await findWireframe(use.folder, path);
       return {
         text: `Revision ${wireframe.header.revision}:\n${wireframe.html}`,
         summary: `revision ${wireframe.header.revision}`,
@@ -154,6 +170,7 @@ export const wireframeTools: AgentTool[] = [
   defineTool({
     name: 'wireframe_list',
     description: 'List the wireframes of the project.',
+    onlyReads: true,
     input: z.object({}),
     view: () => ({ verb: 'List', target: 'wireframes' }),
     async run(_, { folder }) {

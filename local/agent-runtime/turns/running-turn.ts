@@ -163,8 +163,8 @@ export class RunningTurn {
       await this.#memory?.add({ type: 'remark', text: `${TURN_ENDED}: ${reason}]` });
     }
     await this.#memory?.close();
-    const diffs = this.#folder ? await this.#changes.diffs(this.#folder) : [];
-    if (diffs.length > 0) this.#timeline.show('diff', { file_diffs: diffs, undo_manifest: [] });
+    const changes = this.#folder ? await this.#changes.summary(this.#folder) : null;
+    if (changes) this.#timeline.show('diff', changes);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
   }
 

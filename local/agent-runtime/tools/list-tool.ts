@@ -1,0 +1,55 @@
+import { readdir, realpath } from 'node:fs/promises';
+import { relative } from 'node:path';
+import { z } from 'zod';
+import { defineTool } from './agent-tool';
+import { resolveInside, ToolRefusal } from './contained-path';
+import { searchProject } from './search-program';
+
+async function namesIn(folder: string, path: string): Promise<string[]> {
+  const place = await resolveInside(folder, path);
+  const entries = await readdir(place, { withFileTypes: true }).catch((error: unknown) => {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT') throw new ToolRefusal(`${path} does not exist.`);
+    if (code === 'ENOTDIR') throw new ToolRefusal(`${path} is not a folder.`);
+    throw error;
+  });
+  return entries
+    .filter(({ name }) => name !== '.git')
+    .map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name));
+}
+
+export const listTool = defineTool({
+  name: 'list_files',
+  description:
+    'List the files and folders directly in a folder of the project, or with a glob all files under it that match, ignored files left out.',
+  onlyReads: true,
+  input: z.object({
+    path: z.string().default('.').describe('The folder, relative to the project.'),
+    glob: z.string().optional().describe('Such as "*.ts" or "src/**/*.test.ts".'),
+    limit: z.int().min(1).max(5_000).default(500).describe('Most entries to list.'),
+  }),
+  view: ({ path, glob }) => ({
+    verb: 'List',
+    target: glob ? `${glob}${path === '.' ? '' : ` in ${path}`}` : path,
+  }),
+  async run({ path, glob, limit }, { folder, signal }) {
+    let names: string[];
+    let isCut = false;
+    if (glob) {
+      const scope = { path, glob };
+      const found = await searchProject(folder, scope, ['--files', '--null'], signal);
+      const root = await realpath(folder);
+      names = found.records.map((file) => relative(root, file));
+      isCut = found.isCut;
+    } else {
+      names = await namesIn(folder, path);
+    }
+    const shown = names.sort().slice(0, limit);
+    const left = names.length - shown.length;
+    if (left > 0 || isCut) shown.push(left > 0 ? `[${left} more]` : '[There are more.]');
+    return {
+      text: shown.join('\n') || (glob ? 'No files match.' : 'The folder is empty.'),
+      summary: `${names.length} items`,
+    };
+  },
+});

@@ -1,0 +1,38 @@
+import { createHash } from 'node:crypto';
+import type { ToolUse } from './agent-tool';
+import { resolveInside } from './contained-path';
+
+const REMEMBERED = 20_000;
+
+export const versionOf = (bytes: Buffer): string =>
+  createHash('sha256').update(bytes).digest('hex');
+
+type Reader = Pick<ToolUse, 'conversationId' | 'folder'>;
+
+/** The version of each file that a conversation's agent knows, so that it overwrites no other. */
+export class SeenFiles {
+  readonly #versions = new Map<string, string>();
+
+  async note(reader: Reader, path: string, bytes: Buffer): Promise<void> {
+    const key = await this.#key(reader, path);
+    this.#versions.delete(key);
+    this.#versions.set(key, versionOf(bytes));
+    const [oldest] = this.#versions.keys();
+    if (this.#versions.size > REMEMBERED && oldest) this.#versions.delete(oldest);
+  }
+
+  /** What the agent knows of a file that now holds these bytes. */
+  async compare(
+    reader: Reader,
+    path: string,
+    bytes: Buffer,
+  ): Promise<'current' | 'outdated' | 'never-read'> {
+    const seen = this.#versions.get(await this.#key(reader, path));
+    if (seen === undefined) return 'never-read';
+    return seen === versionOf(bytes) ? 'current' : 'outdated';
+  }
+
+  async #key({ conversationId, folder }: Reader, path: string): Promise<string> {
+    return `${conversationId}\0${await resolveInside(folder, path)}`;
+  }
+}
