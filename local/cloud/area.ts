@@ -1,3 +1,5 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import type Database from 'libsql';
@@ -35,12 +37,21 @@ export type CloudEnvironment = {
   Bindings: HttpBindings;
 };
 
+/** Makes a websocket of a request that asks for one, or refuses it. */
+export type TakeWebsocket = (
+  request: IncomingMessage,
+  socket: Duplex,
+  head: Buffer,
+) => void | Promise<void>;
+
 /** A part of the service: its endpoints behind the shared checks, and what it ends at shut-down. */
 export interface CloudArea {
   name: string;
   /** Endpoints that carry no access token and check on their own who may use them. */
   openRoutes?(app: Hono<CloudEnvironment>): void;
   routes?(app: Hono<CloudEnvironment>): void;
+  /** By path; each checks on its own who may open it. */
+  websockets?: Record<string, TakeWebsocket>;
   close?(): Promise<void>;
 }
 

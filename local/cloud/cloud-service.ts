@@ -21,6 +21,7 @@ import { createFaults } from './faults';
 import { waitWhileLocked } from './locked-database';
 import { receiveBody } from './request-body';
 import { createServiceAreas } from './service-areas';
+import { openWebsockets } from './websockets';
 
 export type RunMode = 'production' | 'development' | 'test';
 
@@ -62,7 +63,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   const pageOrigins = [RELEASE_ORIGIN, ...browserOrigins];
   let port = 0;
 
-  const { context, areas, handleUpgrade } = createServiceAreas({
+  const { context, areas } = createServiceAreas({
     data,
     dataFolder: options.dataFolder,
     address: () => `http://127.0.0.1:${port}`,
@@ -116,12 +117,7 @@ export async function startCloudService(options: CloudServiceOptions) {
       writeHead(status, '', headers)) as typeof response.writeHead;
     void listener(request, response);
   });
-  server.on('upgrade', (request, socket, head) => {
-    socket.on('error', () => socket.destroy());
-    const refused = isRefusedSource(sourceOf(request), allowed());
-    if (!refused && handleUpgrade(request, socket, head)) return;
-    socket.end(`HTTP/1.1 ${refused ? 403 : 404} \r\nConnection: close\r\n\r\n`);
-  });
+  openWebsockets(server, areas, (request) => isRefusedSource(sourceOf(request), allowed()));
 
   const listen = (wanted: number) =>
     new Promise<void>((resolve, reject) => {

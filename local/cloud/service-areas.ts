@@ -1,5 +1,3 @@
-import type { IncomingMessage } from 'node:http';
-import type { Duplex } from 'node:stream';
 import { createAccessChanges } from './access-changes';
 import { createAvatars } from './account/avatars';
 import { createBilling } from './account/billing';
@@ -120,11 +118,5 @@ export function createServiceAreas(options: AreaOptions) {
     createNotOffered(context),
   ];
 
-  return {
-    context,
-    areas,
-    /** Hands a websocket to the area it is meant for; false when there is none. */
-    handleUpgrade: (request: IncomingMessage, socket: Duplex, head: Buffer) =>
-      realtime.handleUpgrade(request, socket, head) || actors.handleUpgrade(request, socket, head),
-  };
+  return { context, areas };
 }

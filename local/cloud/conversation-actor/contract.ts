@@ -1,5 +1,3 @@
-import type { IncomingMessage } from 'node:http';
-import type { Duplex } from 'node:stream';
 import type { CloudArea } from '../area';
 
 /** The user whose desktop runs a conversation, and that desktop. */
@@ -41,8 +39,6 @@ export interface RuntimeSession {
 
 export interface ConversationActors {
   area: CloudArea;
-  /** Takes the runtimes' websocket; false when the request is for somebody else. */
-  handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
   activity(conversationId: string): ConversationActivity;
   /**
    * Deletes the conversation's record, inside the caller's transaction. The function that it answers stops

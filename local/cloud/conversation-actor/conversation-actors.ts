@@ -1,4 +1,4 @@
-import type { ConversationCommand } from '../../runtime-link';
+import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
 import { type CloudContext, CloudError } from '../area';
 import {
   type ActorEvent,
@@ -441,6 +441,7 @@ export function createConversationActors(
       name: 'conversation-actor',
       routes: (app) =>
         actorRoutes(app, { context, store, directory, stateOf, accept, recoverHost, activity }),
+      websockets: { [RUNTIME_LINK_PATH]: runtimes.takeWebsocket },
       async close() {
         storeJobs();
         closed = true;
@@ -448,7 +449,6 @@ export function createConversationActors(
         for (const timer of [...hostTimers.values(), ...stopTimers]) clearTimeout(timer);
       },
     },
-    handleUpgrade: runtimes.handleUpgrade,
     activity,
     forget(conversationId) {
       const turnId = stateOf(conversationId).active?.command.command_id;

@@ -2,14 +2,10 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
-import {
-  type OpenTurn,
-  RUNTIME_LINK_PATH,
-  type RuntimeToService,
-  type ServiceToRuntime,
-} from '../../runtime-link';
+import type { OpenTurn, RuntimeToService, ServiceToRuntime } from '../../runtime-link';
 import type { Caller, CloudContext } from '../area';
 import { createStatements } from '../statements';
+import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
 
 const PING_EVERY = 15_000;
@@ -182,27 +178,16 @@ export function createRuntimeSessions(
     of: (userId: string): LinkedRuntime[] =>
       [...live.values()].map((entry) => entry.runtime).filter((entry) => entry.userId === userId),
 
-    handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-      if (new URL(request.url ?? '/', 'http://service').pathname !== RUNTIME_LINK_PATH)
-        return false;
-      const refuse = (status: string) =>
-        socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
-      socket.on('error', () => socket.destroy());
+    async takeWebsocket(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
       // Runtimes are no web pages.
       if (request.headers.origin) {
-        refuse('403 Forbidden');
-        return true;
+        refuseWebsocket(socket, '403 Forbidden');
+        return;
       }
       const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1];
-      const caller = token ? context.verifyAccessToken(token) : Promise.resolve(null);
-      caller.then(
-        (found) => {
-          if (!found) refuse('401 Unauthorized');
-          else server.handleUpgrade(request, socket, head, (ws) => serve(found, ws));
-        },
-        () => refuse('503 Service Unavailable'),
-      );
-      return true;
+      const caller = token ? await context.verifyAccessToken(token) : null;
+      if (caller) server.handleUpgrade(request, socket, head, (ws) => serve(caller, ws));
+      else refuseWebsocket(socket, '401 Unauthorized');
     },
 
     disconnectSession(sessionId: string): void {

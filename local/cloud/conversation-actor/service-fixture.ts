@@ -15,6 +15,7 @@ import { createRealtime } from '../realtime';
 import { receiveBody } from '../request-body';
 import { openDatabase } from '../tables/open-database';
 import { linkRuntime, openRealtime } from '../test-clients';
+import { openWebsockets } from '../websockets';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
 import type { ActorProjection, CommandRecord } from './records';
@@ -95,11 +96,7 @@ export async function startFixture(
       () => resolve(started as Server),
     );
   });
-  server.on('upgrade', (request, socket, head) => {
-    const taken =
-      realtime.handleUpgrade(request, socket, head) || actors.handleUpgrade(request, socket, head);
-    if (!taken) socket.destroy();
-  });
+  openWebsockets(server, areas);
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const stopServer = () =>
     new Promise<void>((resolve) => {

@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { IncomingMessage } from 'node:http';
-import type { Duplex } from 'node:stream';
 import { jwtVerify, SignJWT } from 'jose';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
@@ -283,6 +281,10 @@ export function createRealtime(
           c.json({ token: await issueToken(c.get('caller')), catalog_channel: CATALOG_CHANNEL }),
         );
       },
+      websockets: {
+        [WEBSOCKET_PATH]: (request, socket, head) =>
+          server.handleUpgrade(request, socket, head, serve),
+      },
       async close() {
         clearInterval(sweep);
         for (const connection of connections) connection.close('shutdown');
@@ -293,12 +295,6 @@ export function createRealtime(
         }, 500);
         late.unref();
       },
-    },
-
-    handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-      if (new URL(request.url ?? '/', 'http://service').pathname !== WEBSOCKET_PATH) return false;
-      server.handleUpgrade(request, socket, head, serve);
-      return true;
     },
 
     publish(name, data) {
