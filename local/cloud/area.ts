@@ -22,6 +22,8 @@ export interface CloudContext {
   now(): number;
   /** The caller of an access token, or null when it is wrong or has expired. */
   verifyAccessToken(token: string): Promise<Caller | null>;
+  /** Whether the caller's session goes on; other tokens than access tokens outlive it. */
+  isSignedIn(caller: Caller): boolean;
   /** A key of this installation for one purpose, 32 bytes; the same after every start. */
   keyFor(purpose: string): Uint8Array;
   /** Sends to everyone who is subscribed, in the order of the calls. */

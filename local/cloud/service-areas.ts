@@ -55,6 +55,7 @@ export function createServiceAreas(options: AreaOptions) {
     database,
     now,
     verifyAccessToken: sessions.verifyAccessToken,
+    isSignedIn: sessions.isSignedIn,
     keyFor,
     publish(channel, message) {
       if (!options.skipsFrame(channel, message)) realtime.publish(channel, message);

@@ -10,6 +10,7 @@ import { linkRuntime, openRealtime } from './test-clients';
 export interface TestCaller {
   id: string;
   token: string;
+  signOut(): Promise<unknown>;
   request(
     method: string,
     path: string,
@@ -49,7 +50,11 @@ export async function startTestService(fill = (_dataFolder: string) => {}): Prom
         method: 'POST',
         body: JSON.stringify({ profile }),
       });
-      const session = (await answer.json()) as { user: { id: string }; access_token: string };
+      const session = (await answer.json()) as {
+        user: { id: string };
+        access_token: string;
+        refresh_token: string;
+      };
       const request: TestCaller['request'] = (method, path, body, headers) =>
         fetch(address + path, {
           method,
@@ -59,6 +64,7 @@ export async function startTestService(fill = (_dataFolder: string) => {}): Prom
       return {
         id: session.user.id,
         token: session.access_token,
+        signOut: () => request('POST', '/auth/logout', { refresh_token: session.refresh_token }),
         request,
         async json<Answer>(...request_: Parameters<TestCaller['request']>) {
           const response = await request(...request_);

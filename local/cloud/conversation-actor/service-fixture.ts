@@ -61,6 +61,7 @@ export async function startFixture(
     now: Date.now,
     keyFor: (purpose) => createHash('sha256').update(purpose).digest(),
     verifyAccessToken: async (token) => callerOf(token),
+    isSignedIn: () => true,
     publish: (channel, data) => realtime.publish(channel, data),
     conversationRole(userId, id) {
       if (hosts.get(id)?.userId === userId) return 'host';

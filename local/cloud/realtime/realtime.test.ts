@@ -7,6 +7,8 @@ import {
   startFixture,
   temporaryFolder,
 } from '../conversation-actor/service-fixture';
+import { openRealtime } from '../test-clients';
+import { startTestService } from '../test-service';
 
 let service: ServiceFixture;
 const cleanUps: (() => unknown)[] = [];
@@ -120,13 +122,20 @@ describe('realtime channels', () => {
     expect(foreign).toMatchObject({ error: { code: 101 } });
   });
 
-  it('end for good with the session that was signed out', async () => {
-    const client = connect('ann');
+  it('end for good with the session that was signed out, whatever the service forgets', async () => {
+    const whole = await startTestService();
+    cleanUps.push(() => whole.close());
+    const host = await whole.signIn('host');
+    const token = await host.json('POST', '/auth/centrifugo-token');
+    const client = openRealtime(whole.address, async () => Response.json(token));
     await client.ready();
-    service.realtime.disconnectSession('session-token-ann');
-    await vi.waitFor(() => expect(client.state).toBe('disconnected'));
-    const again = new Promise((resolve) => client.once('disconnected', resolve));
+    const ended = () => new Promise((resolve) => client.once('disconnected', resolve));
+    const signedOut = ended();
+    await host.signOut();
+    expect(await signedOut).toMatchObject({ code: 3503 });
+    await whole.restart();
+    const refused = ended();
     client.connect();
-    expect(await again).toMatchObject({ code: 101 });
+    expect(await refused).toMatchObject({ code: 101 });
   });
 });

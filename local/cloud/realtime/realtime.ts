@@ -39,6 +39,14 @@ const clientCommand = z.object({
 });
 type ClientCommand = z.infer<typeof clientCommand>;
 
+function readCommand(line: string): ClientCommand | null {
+  try {
+    return clientCommand.parse(JSON.parse(line));
+  } catch {
+    return null;
+  }
+}
+
 /** An answer that the client's library understands by its code. */
 class ProtocolError extends Error {
   constructor(
@@ -65,6 +73,7 @@ function protocolError(name: keyof typeof ERRORS): ProtocolError {
 /** Codes from 3500 on tell the client not to connect again. */
 const CLOSE = {
   shutdown: [3001, 'shutdown'],
+  failed: [3004, 'internal server error'],
   badRequest: [3501, 'bad request'],
   expired: [3005, 'connection expired'],
   slow: [3008, 'slow'],
@@ -80,15 +89,13 @@ interface Connection {
 }
 
 export function createRealtime(
-  context: Pick<CloudContext, 'now' | 'keyFor' | 'conversationRole'>,
+  context: Pick<CloudContext, 'now' | 'keyFor' | 'isSignedIn' | 'conversationRole'>,
 ): Realtime {
   const signingKey = context.keyFor('realtime-token');
   const server = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 });
   const connections = new Set<Connection>();
   const subscribers = new Map<string, Set<Connection>>();
   const logs = new Map<string, ChannelLog>();
-  /** Their last tokens would be good for some minutes more. */
-  const signedOut = new Set<string>();
   const sweep = setInterval(() => {
     for (const [name, log] of logs) {
       if (!subscribers.has(name) && context.now() - log.lastUsed > LOG_KEPT_FOR) logs.delete(name);
@@ -197,10 +204,8 @@ export function createRealtime(
 
     async function authenticate(token: string): Promise<{ expires: true; ttl: number }> {
       const { caller, ttl } = await readToken(token);
-      if (signedOut.has(caller.sessionId)) throw protocolError('unauthorized');
-      if (connection.caller && connection.caller.userId !== caller.userId) {
-        throw protocolError('unauthorized');
-      }
+      const foreign = connection.caller && connection.caller.userId !== caller.userId;
+      if (foreign || !context.isSignedIn(caller)) throw protocolError('unauthorized');
       connection.caller = caller;
       clearTimeout(expiry);
       expiry = setTimeout(() => connection.close('expired'), ttl * 1000 + REFRESH_GRACE);
@@ -239,7 +244,11 @@ export function createRealtime(
     }
 
     async function take(line: string): Promise<void> {
-      const command = clientCommand.parse(JSON.parse(line));
+      const command = readCommand(line);
+      if (!command) {
+        connection.close('badRequest');
+        return;
+      }
       if (command.id === undefined) {
         clearTimeout(missingPong);
         missingPong = undefined;
@@ -258,7 +267,12 @@ export function createRealtime(
     socket.on('message', (data) => {
       for (const line of String(data).split('\n')) {
         if (line.trim() === '') continue;
-        work = work.then(() => take(line)).catch(() => connection.close('badRequest'));
+        work = work
+          .then(() => take(line))
+          .catch((error) => {
+            console.error('[cloud] A realtime request failed:', error);
+            connection.close('failed');
+          });
       }
     });
     socket.on('error', (error) =>
@@ -319,7 +333,6 @@ export function createRealtime(
     },
 
     disconnectSession(sessionId) {
-      signedOut.add(sessionId);
       for (const connection of connections) {
         if (connection.caller?.sessionId === sessionId) connection.close('signedOut');
       }

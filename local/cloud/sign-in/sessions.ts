@@ -98,7 +98,12 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
     return { ...row, next: newRefreshToken(row.session_id, digest) };
   });
 
+  const isSignedIn = ({ userId, sessionId }: Caller) =>
+    readSession(sessionId)?.account_id === userId;
+
   return {
+    isSignedIn,
+
     async start(accountId: string): Promise<SessionTokens> {
       const sessionId = `session_${randomBytes(12).toString('hex')}`;
       return tokens(accountId, sessionId, start(accountId, sessionId) as string);
@@ -126,12 +131,9 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
           audience: AUDIENCE,
           currentDate: new Date(now()),
         });
-        const sessionId = String(payload.sid);
         if (Math.round((payload.iat ?? 0) * 1000) < tokensExpiredBefore()) return null;
-        const session = readSession(sessionId);
-        return session && session.account_id === payload.sub
-          ? { userId: session.account_id, sessionId }
-          : null;
+        const caller = { userId: payload.sub ?? '', sessionId: String(payload.sid) };
+        return isSignedIn(caller) ? caller : null;
       } catch {
         return null;
       }
