@@ -1,6 +1,7 @@
 import type { Context, MiddlewareHandler } from 'hono';
 import type { z } from 'zod';
 import { type CloudEnvironment, CloudError } from './area';
+import { NestedTooDeeply, readJson } from './read-json';
 
 /**
  * Lets no route begin before the whole body is here. A sender can take minutes over it, and rights and
@@ -19,8 +20,11 @@ export function readBody<Schema extends z.ZodType>(
   const text = new TextDecoder().decode(c.get('body'));
   let value: unknown;
   try {
-    value = text.trim() === '' ? {} : JSON.parse(text);
-  } catch {
+    value = text.trim() === '' ? {} : readJson(text);
+  } catch (error) {
+    if (error instanceof NestedTooDeeply) {
+      throw new CloudError(422, 'invalid_request', 'The request is nested too deeply.');
+    }
     throw new CloudError(400, 'invalid_json', 'The request is not valid JSON.');
   }
   return accept(schema, value);

@@ -4,6 +4,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
 import type { OpenTurn, RuntimeToService, ServiceToRuntime } from '../../runtime-link';
 import type { Caller, CloudContext } from '../area';
+import { readJson } from '../read-json';
 import { createStatements } from '../statements';
 import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
@@ -139,7 +140,7 @@ export function createRuntimeSessions(
     socket.on('message', (data) => {
       let message: RuntimeToService;
       try {
-        message = runtimeMessage.parse(JSON.parse(String(data)));
+        message = runtimeMessage.parse(readJson(String(data)));
       } catch {
         socket.close(1008, 'invalid message');
         return;
