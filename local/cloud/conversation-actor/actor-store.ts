@@ -1,4 +1,5 @@
 import type Database from 'libsql';
+import { lasting, writeJson } from '../json-text';
 import { createStatements } from '../statements';
 import {
   type ActorState,
@@ -160,8 +161,8 @@ export function createActorStore(database: Database.Database) {
           record.assistant_message_id,
           record.command.content,
           snapshot ? answerText(snapshot.units) : null,
-          JSON.stringify(rest),
-          snapshot ? JSON.stringify(snapshot) : null,
+          writeJson({ ...rest, command: lasting(record.command) }),
+          snapshot ? writeJson(lasting(snapshot)) : null,
         );
       }
       if (accepted && !isControlCommand(accepted.command)) {

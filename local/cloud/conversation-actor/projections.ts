@@ -1,3 +1,4 @@
+import { writeJson } from '../json-text';
 import { type ActorState, controlOf } from './actor';
 import type { ActorStore, StoredCommand } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
@@ -88,8 +89,8 @@ export function frameMessage(
   commands: CommandRecord[],
 ): Record<string, unknown> {
   const { conversationId: conversation_id, revision } = state;
-  const units = commands.flatMap((command) => command.snapshot?.units ?? []);
-  if (units.length > 0 && JSON.stringify(units).length > LARGEST_FRAME) {
+  const snapshots = commands.map(({ snapshot }) => snapshot);
+  if (writeJson(snapshots).length > LARGEST_FRAME) {
     return {
       type: 'conversation.actor_projection_invalidated',
       conversation_id,

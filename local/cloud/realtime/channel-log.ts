@@ -1,9 +1,5 @@
 import { randomUUID } from 'node:crypto';
-
-export interface Publication {
-  offset: number;
-  data: Record<string, unknown>;
-}
+import { writtenJson } from '../json-text';
 
 export interface StreamPosition {
   offset: number;
@@ -21,7 +17,8 @@ export class ChannelLog {
   readonly epoch = randomUUID();
   offset = 0;
   lastUsed: number;
-  private entries: { publication: Publication; size: number }[] = [];
+  /** As they were sent. */
+  private publications: string[] = [];
   private size = 0;
 
   constructor(now: number) {
@@ -32,28 +29,28 @@ export class ChannelLog {
     return { offset: this.offset, epoch: this.epoch };
   }
 
-  append(publication: Publication, size: number, now: number): void {
-    this.offset = publication.offset;
+  append(publication: string, now: number): void {
+    this.offset += 1;
     this.lastUsed = now;
-    this.entries.push({ publication, size });
-    this.size += size;
+    this.publications.push(publication);
+    this.size += publication.length;
     let dropped = 0;
-    while (this.entries.length - dropped > LONGEST || this.size > LARGEST) {
-      this.size -= this.entries[dropped]?.size ?? 0;
+    while (this.publications.length - dropped > LONGEST || this.size > LARGEST) {
+      this.size -= this.publications[dropped]?.length ?? 0;
       dropped += 1;
     }
-    if (dropped > 0) this.entries.splice(0, dropped);
+    if (dropped > 0) this.publications.splice(0, dropped);
   }
 
-  /** Everything published after a position, or null when some of it is no longer held. */
-  since(position: StreamPosition): Publication[] | null {
+  /** Everything published after a position, for `writeJson`, or null when some of it is no longer held. */
+  since(position: StreamPosition): object[] | null {
     if (position.epoch !== this.epoch || position.offset > this.offset) return null;
     const missed = this.offset - position.offset;
-    if (missed > this.entries.length) return null;
-    return missed === 0 ? [] : this.entries.slice(-missed).map((entry) => entry.publication);
+    if (missed > this.publications.length) return null;
+    return missed === 0 ? [] : this.publications.slice(-missed).map(writtenJson);
   }
 
-  latest(): Publication[] {
-    return this.entries.map((entry) => entry.publication);
+  latest(): object[] {
+    return this.publications.map(writtenJson);
   }
 }

@@ -3,7 +3,8 @@ import { jwtVerify, SignJWT } from 'jose';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
 import type { Caller, CloudContext } from '../area';
-import { ChannelLog, type Publication } from './channel-log';
+import { writeJson, writtenJson } from '../json-text';
+import { ChannelLog } from './channel-log';
 import type { Realtime } from './contract';
 
 const WEBSOCKET_PATH = '/connection/websocket';
@@ -191,7 +192,7 @@ export function createRealtime(
       send(reply) {
         if (socket.readyState !== socket.OPEN) return;
         if (socket.bufferedAmount > LARGEST_BACKLOG) connection.close('slow');
-        else socket.send(typeof reply === 'string' ? reply : JSON.stringify(reply));
+        else socket.send(typeof reply === 'string' ? reply : writeJson(reply));
       },
       close(reason) {
         const [code, text] = CLOSE[reason];
@@ -313,9 +314,9 @@ export function createRealtime(
 
     publish(name, data) {
       const log = logOf(name);
-      const publication: Publication = { offset: log.offset + 1, data };
-      const push = JSON.stringify({ push: { channel: name, pub: publication } });
-      log.append(publication, push.length, context.now());
+      const publication = writeJson({ offset: log.offset + 1, data });
+      const push = writeJson({ push: { channel: name, pub: writtenJson(publication) } });
+      log.append(publication, context.now());
       for (const connection of subscribers.get(name) ?? []) connection.send(push);
     },
 

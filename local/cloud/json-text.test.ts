@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest';
+import { lasting, writeJson, writtenJson } from './json-text';
+
+it('writes what lasts once, wherever it stands', () => {
+  let read = 0;
+  const answer = {
+    get content() {
+      read += 1;
+      return '“$&” \\ "}';
+    },
+  };
+  const around = { first: lasting(answer), list: [1, null, answer], last: writtenJson('{"a":[]}') };
+  const text = writeJson(answer);
+  expect(writeJson(around)).toBe(`{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`);
+  expect(read).toBe(1);
+  expect(text).toBe(JSON.stringify(answer));
+});
