@@ -14,6 +14,7 @@ const TURNS = 100;
 const CHATS = 2_000;
 const TURNS_OF_CHAT = 200;
 const COMMANDS = 3_000;
+const REPORTS = 100;
 /** Requests under way at a time while commands are counted. */
 const SENDERS = 32;
 
@@ -82,13 +83,11 @@ async function newConversation(session: Session): Promise<string> {
   return id;
 }
 
-const send = (session: Session, conversationId: string, commandId: string) =>
+const PROMPT = 'Rename the setting and mend what the tests find. '.repeat(6);
+
+const send = (session: Session, conversationId: string, commandId: string, content = PROMPT) =>
   session.call('POST', `/agents/conversation-actors/${conversationId}/commands`, {
-    command: {
-      command_id: commandId,
-      kind: 'send',
-      content: 'Rename the setting and mend what the tests find. '.repeat(6),
-    },
+    command: { command_id: commandId, kind: 'send', content },
   });
 
 /** An answer of the usual size: some steps, then two screens of text. */
@@ -129,7 +128,12 @@ async function connectRuntime(session: Session) {
     socket.once('error', reject);
   });
   const tell = (message: RuntimeToService) => socket.send(JSON.stringify(message));
-  const runtime = { answers: true, close: () => socket.close(), stored: (_id: string) => {} };
+  const runtime = {
+    answers: true,
+    close: () => socket.close(),
+    stored: (_id: string) => {},
+    tell,
+  };
   const registered = new Promise<void>((resolve) => {
     socket.on('message', (data) => {
       const message = JSON.parse(String(data)) as ServiceToRuntime;
@@ -172,9 +176,8 @@ async function measureProjection(
   return median(times);
 }
 
-/** From the moment a command is sent, its acceptance included, until its frame arrives. */
-async function measureFrames(session: Session): Promise<number> {
-  const conversationId = await newConversation(session);
+/** Hears a conversation as the window does. */
+async function watch(session: Session, conversationId: string) {
   const client = new Centrifuge(`${session.address.replace('http', 'ws')}/connection/websocket`, {
     websocket: WebSocket,
     getToken: async () =>
@@ -184,6 +187,13 @@ async function measureFrames(session: Session): Promise<number> {
   const channel = client.newSubscription(`chat:conversation:${conversationId}`);
   channel.subscribe();
   await channel.ready(5_000);
+  return { channel, close: () => client.disconnect() };
+}
+
+/** From the moment a command is sent, its acceptance included, until its frame arrives. */
+async function measureFrames(session: Session): Promise<number> {
+  const conversationId = await newConversation(session);
+  const { channel, close } = await watch(session, conversationId);
   const times: number[] = [];
   for (let round = 0; round < 200; round += 1) {
     const frame = new Promise((resolve) => channel.once('publication', resolve));
@@ -193,8 +203,39 @@ async function measureFrames(session: Session): Promise<number> {
     times.push(performance.now() - start);
     await accepted;
   }
-  client.disconnect();
+  close();
   return median(times);
+}
+
+/** How long the service takes over a report of a growing answer, and how much its reader hears. */
+async function measureAnswer(
+  session: Session,
+  runtime: Awaited<ReturnType<typeof connectRuntime>>,
+  prompt: string,
+): Promise<{ time: number; megabytes: number }> {
+  const conversation_id = await newConversation(session);
+  const { channel, close } = await watch(session, conversation_id);
+  let heard = 0;
+  channel.on('publication', ({ data }) => {
+    heard += JSON.stringify(data).length;
+  });
+  await send(session, conversation_id, 'answered', prompt);
+  const units = Array.from({ length: 10 }, () => answerUnits).flat();
+  const times: number[] = [];
+  for (let revision = 1; revision <= REPORTS; revision += 1) {
+    const stored = new Promise<void>((resolve) => {
+      runtime.stored = () => resolve();
+    });
+    const start = performance.now();
+    const status = revision < REPORTS ? 'streaming' : 'completed';
+    const turn = { conversation_id, command_id: 'answered', error: null, metadata: {} };
+    runtime.tell({ type: 'turn.report', report: { ...turn, revision, status, units } });
+    await stored;
+    times.push(performance.now() - start);
+  }
+  await session.call('GET', '/health');
+  close();
+  return { time: median(times), megabytes: heard / 1e6 };
 }
 
 async function measureCommands(session: Session): Promise<number> {
@@ -305,6 +346,14 @@ try {
   runtime.answers = false;
   print('frame-latency', await measureFrames(session), 'ms');
   print('commands-per-second', await measureCommands(session), '1/s');
+  for (const [name, prompt] of [
+    ['usual', PROMPT],
+    ['1-MB', 'x'.repeat(1e6)],
+  ] as const) {
+    const { time, megabytes } = await measureAnswer(session, runtime, prompt);
+    print(`report-after-${name}-prompt`, time, 'ms');
+    print(`${REPORTS}-reports-heard-after-${name}-prompt`, megabytes, 'MB');
+  }
   runtime.close();
 } finally {
   await service.stop();

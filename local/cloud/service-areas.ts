@@ -59,8 +59,12 @@ export function createServiceAreas(options: AreaOptions) {
     keyFor,
     publish(channel, message) {
       if (!options.skipsFrame(channel, message)) realtime.publish(channel, message);
-      if (message.type === 'conversation.activity_changed') {
+      if (message.type !== 'conversation.activity_changed') return;
+      try {
         chats.nameAfterPrompt(String(message.conversation_id));
+      } catch (error) {
+        // The next change of its activity names it; whoever publishes has done his work.
+        console.error('[cloud] A chat could not be named after its prompt:', error);
       }
     },
     conversationRole: (userId, id) => conversations.role(userId, id),

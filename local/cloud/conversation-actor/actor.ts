@@ -452,6 +452,7 @@ export function stepActor(state: ActorState, event: ActorEvent, around: Surround
       resumeWithHost(step, event.running);
       break;
     case 'host-gone':
+      if (around.hostReachable) break;
       if (step.stopping) step.endAbandonedTurn('canceled');
       else if (step.active?.snapshot) step.endAbandonedTurn('failed');
       break;

@@ -1,6 +1,8 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { RUNTIME_LINK_PATH } from '../../runtime-link';
+import { linkRuntime } from '../test-clients';
+import { startTestService } from '../test-service';
 import type { ActorProjection } from './records';
 import {
   command,
@@ -247,6 +249,32 @@ describe('conversation actors', () => {
     again.report('c1', 'a', 1, 'completed', 'done');
     await again.next('turn.stored');
     expect((await readProjection(service, 'ann', 'c1')).commands[0]?.state).toBe('processed');
+  });
+
+  it('refuse what is nested too deeply to be passed on', async () => {
+    const service = await start();
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    const nested = (depth: number) => JSON.parse(`${'['.repeat(depth)}1${']'.repeat(depth)}`);
+    const deep = command('a', { metadata: { pills: nested(4_000) } });
+    await expect(postCommand(service, 'ann', 'c1', deep)).rejects.toThrow('422');
+    await postCommand(service, 'ann', 'c1', command('b', { metadata: { pills: nested(400) } }));
+    expect((await runtime.next('turn.start')).command.command_id).toBe('b');
+  });
+
+  it('run a prompt of which not everybody can be told', async () => {
+    const whole = await startTestService();
+    cleanUps.push(whole.close);
+    const host = await whole.signIn('host');
+    const runtime = await linkRuntime(whole.address, host.token, 'desk');
+    const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+    const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
+    cleanUps.push(() => vi.restoreAllMocks());
+    // The chat gets its name from the prompt, once that is stored.
+    await whole.refuseWrite('UPDATE ON conversations', () =>
+      host.json('POST', `/agents/conversation-actors/${id}/commands`, command('a')),
+    );
+    expect(errors).toHaveBeenCalled();
+    expect((await runtime.next('turn.start')).command.command_id).toBe('a');
   });
 
   it('give no work to a runtime whose user has signed out', async () => {

@@ -4,8 +4,6 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
-  isControlCommand,
-  phaseOf,
   type RuntimeOrder,
   stepActor,
 } from './actor';
@@ -17,10 +15,10 @@ import type {
   ConversationHost,
 } from './contract';
 import { pastTurns } from './past-turns';
-import { frameMessage } from './projections';
 import type { CommandRecord } from './records';
 import { actorRoutes } from './routes';
 import { createRuntimeSessions, type LinkedRuntime } from './runtime-sessions';
+import { createWatchers } from './watchers';
 
 const MEMORY_TURNS = 100;
 /** While commands come in quick succession, they are gathered for this long and stored together. */
@@ -40,6 +38,8 @@ type Decision = { event: ActorEvent } | { known: CommandRecord };
 interface Outcome {
   /** Null for a conversation that was deleted. */
   host: ConversationHost | null;
+  /** The host's, while it is connected. */
+  runtime: LinkedRuntime | null;
   hostReachable: boolean;
   before: ActorState;
   state: ActorState;
@@ -61,6 +61,7 @@ export function createConversationActors(
 ): ConversationActors {
   const { database } = context;
   const store = createActorStore(database);
+  const watchers = createWatchers(context, directory);
   const states = new Map<string, ActorState>();
   const atWork = new Set(store.atWork());
   /** For conversations at work: the runtime that knows where they stand. */
@@ -190,7 +191,7 @@ export function createConversationActors(
     stopWaitingForHost(conversationId);
     const timer = setTimeout(() => {
       hostTimers.delete(conversationId);
-      if (!runtimeOf(conversationId)) perform(conversationId, { type: 'host-gone' });
+      perform(conversationId, { type: 'host-gone' });
     }, timing.hostAwayMs);
     hostTimers.set(conversationId, timer);
   }
@@ -242,10 +243,10 @@ export function createConversationActors(
   function untouched(conversationId: string): Outcome {
     const state = stateOf(conversationId);
     const host = directory.host(conversationId);
-    const runtime = host && runtimeOfHost(conversationId, host);
+    const runtime = host ? runtimeOfHost(conversationId, host) : null;
     const informed = !atWork.has(conversationId) || serving.get(conversationId) === runtime;
     const hostReachable = runtime !== null && informed;
-    return { host, hostReachable, before: state, state, changed: new Map(), orders: [] };
+    return { host, runtime, hostReachable, before: state, state, changed: new Map(), orders: [] };
   }
 
   function storeJobs(): void {
@@ -258,21 +259,20 @@ export function createConversationActors(
       database.exec('BEGIN IMMEDIATE');
       for (const job of batch) {
         const outcome = outcomes.get(job.conversationId) ?? untouched(job.conversationId);
-        let decision: Decision;
+        const now = context.now();
+        let step: ActorStep;
         try {
-          decision = job.decide(outcome);
+          const decision = job.decide(outcome);
+          if ('known' in decision) {
+            answers.push(() => job.resolve(decision));
+            continue;
+          }
+          const { hostReachable } = outcome;
+          step = stepActor(outcome.state, decision.event, { now, hostReachable });
         } catch (error) {
           answers.push(() => job.reject(error));
           continue;
         }
-        if ('known' in decision) {
-          const answer = decision;
-          answers.push(() => job.resolve(answer));
-          continue;
-        }
-        const now = context.now();
-        const { hostReachable } = outcome;
-        const step = stepActor(outcome.state, decision.event, { now, hostReachable });
         if (step.changed.length > 0 || step.state.revision !== outcome.state.revision) {
           store.save(step, new Date(now).toISOString());
         }
@@ -290,11 +290,10 @@ export function createConversationActors(
     } finally {
       lastStored = performance.now();
     }
-    for (const [conversationId, { state }] of outcomes) {
+    for (const [conversationId, { state, runtime }] of outcomes) {
       states.set(conversationId, state);
       if (state.active || state.waiting.length > 0) {
-        const runtime = atWork.has(conversationId) ? null : runtimeOf(conversationId);
-        if (runtime) serving.set(conversationId, runtime);
+        if (runtime && !atWork.has(conversationId)) serving.set(conversationId, runtime);
         atWork.add(conversationId);
       } else {
         atWork.delete(conversationId);
@@ -305,34 +304,25 @@ export function createConversationActors(
     for (const answer of answers) answer();
   }
 
-  /** Tells the watchers and the runtime what is stored: one frame for all that was stored together. */
-  function announce({ before, state, changed, orders }: Outcome): void {
-    const { conversationId } = state;
-    if (state.revision !== before.revision) {
-      const commands = [...changed.values()].filter((record) => !isControlCommand(record.command));
-      context.publish(
-        `chat:conversation:${conversationId}`,
-        frameMessage(before.revision, state, commands),
-      );
+  /** Tells the watchers and the runtime what is stored. Who cannot be told keeps it from nobody else. */
+  function announce(outcome: Outcome): void {
+    try {
+      watchers.tell(outcome);
+    } catch (error) {
+      console.error('[cloud] The watchers of a conversation could not be told:', error);
     }
-    if (phaseOf(state) !== phaseOf(before)) {
-      for (const userId of directory.audience(conversationId)) {
-        context.publish(`chat:user:${userId}`, {
-          type: 'conversation.activity_changed',
-          conversation_id: conversationId,
-          running: state.active !== null,
-          phase: phaseOf(state),
-          actor_revision: state.revision,
-        });
-      }
+    const { runtime, state, orders } = outcome;
+    // When it comes back, it is told again what it has missed.
+    if (!runtime) return;
+    try {
+      for (const order of orders) carryOut(runtime, state.conversationId, order);
+    } catch (error) {
+      console.error('[cloud] A runtime could not be told what to do:', error);
+      runtime.startOver();
     }
-    for (const order of orders) carryOut(conversationId, order);
   }
 
-  function carryOut(conversationId: string, order: RuntimeOrder): void {
-    const runtime = runtimeOf(conversationId);
-    // Gone meanwhile: when it comes back, it is told again what it has missed.
-    if (!runtime) return;
+  function carryOut(runtime: LinkedRuntime, conversationId: string, order: RuntimeOrder): void {
     if (order.type === 'start') {
       const { record } = order;
       const execution = record.execution_sequence ?? 0;
@@ -446,6 +436,7 @@ export function createConversationActors(
         storeJobs();
         closed = true;
         runtimes.close();
+        watchers.close();
         for (const timer of [...hostTimers.values(), ...stopTimers]) clearTimeout(timer);
       },
     },
@@ -467,6 +458,7 @@ export function createConversationActors(
         atWork.delete(conversationId);
         serving.delete(conversationId);
         stopWaitingForHost(conversationId);
+        watchers.forget(conversationId);
       };
     },
     runtimeOf,

@@ -135,7 +135,11 @@ export function createRuntimeSessions(
       // A replaced session says nothing about the desktop: its successor serves it already.
       if (live.get(key)?.runtime !== runtime) return;
       live.delete(key);
-      events.lost();
+      try {
+        events.lost();
+      } catch (error) {
+        console.error('[cloud] The loss of a runtime could not be noted:', error);
+      }
     });
     socket.on('message', (data) => {
       let message: RuntimeToService;
