@@ -82,6 +82,28 @@ describe('a refused token', () => {
     expect(sentTokens()).toEqual([1, 1, 2, 2].map((token) => `Bearer token-${token}`));
   });
 
+  it('is not renewed again by a refusal that comes late', async () => {
+    const reported: unknown[] = [];
+    bridge.answer(authChannels.reportUnauthorized, (generation) => {
+      reported.push(generation);
+      return snapshotOf({ accessToken: `token-${reported.length + 1}`, generation: 2 });
+    });
+    let refuseLate = (_reply: Response) => {};
+    const lateRefusal = new Promise<Response>((resolve) => {
+      refuseLate = resolve;
+    });
+    request.mockImplementationOnce(() => lateRefusal);
+    const slow = apiFetch('/slow');
+    await vi.waitFor(() => expect(request).toHaveBeenCalledTimes(1));
+
+    replies.push(reply({}, 401), reply({}), reply({}));
+    expect((await apiFetch('/quick')).status).toBe(200);
+    refuseLate(reply({}, 401));
+    expect((await slow).status).toBe(200);
+    expect(reported).toEqual([1]);
+    expect(sentTokens()).toEqual([1, 1, 2, 2].map((token) => `Bearer token-${token}`));
+  });
+
   it('is an answer like any other without a session', async () => {
     vi.spyOn(console, 'info').mockImplementation(() => {});
     replies.push(reply({}, 401));

@@ -79,7 +79,7 @@ async function fetchWithAuth(
   const response = await attempt(token);
   if (response.status !== 401) return response;
 
-  const renewed = await authSession.refresh({ force: true });
+  const renewed = await authSession.refresh({ force: true, refusedToken: token });
   signal?.throwIfAborted();
   if (renewed && isSameAccount()) return attempt(renewed);
   const unavailable = authUnavailable();

@@ -20,8 +20,10 @@ export interface AuthState {
 }
 
 export interface RefreshOptions {
-  /** The token was refused: it must be another one. */
+  /** Another token is wanted, even if the one in hand is not old yet. */
   force?: boolean;
+  /** What the service refused: refusals come late, and a token renewed since then will do. */
+  refusedToken?: string | null;
   /** The user asked: no waiting for the next planned attempt. */
   bypassBackoff?: boolean;
 }
@@ -148,7 +150,9 @@ export class AuthSessionStore {
   async refresh(options: RefreshOptions = {}): Promise<string | null> {
     if (this.isRefreshHeld(options)) return null;
     return this.refreshFlight.run(options.force === true, async () =>
-      this.isRefreshHeld(options) ? null : this.doRefresh(options),
+      this.isRefreshHeld(options)
+        ? null
+        : (this.renewedSince(options.refusedToken) ?? this.doRefresh(options)),
     );
   }
 
@@ -175,6 +179,12 @@ export class AuthSessionStore {
 
   private isRefreshHeld({ bypassBackoff }: RefreshOptions): boolean {
     return this.refreshDisabled || (!bypassBackoff && Date.now() < this.nextRefreshAllowedAt);
+  }
+
+  private renewedSince(refusedToken: string | null | undefined): string | null {
+    return refusedToken === undefined || refusedToken === this.accessToken
+      ? null
+      : this.accessToken;
   }
 
   private async doRefresh({ force, bypassBackoff }: RefreshOptions): Promise<string | null> {
