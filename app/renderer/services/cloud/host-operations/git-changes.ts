@@ -1,9 +1,12 @@
 import type { ModelSelection } from '../credentials/model-selection';
 import { asBoolean, asFields, asText } from './answer-fields';
-import { type DiffMode, readStatusRecord } from './git-views';
+import { readStatusRecord } from './git-views';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
 /** Changes the working folder of a conversation on another computer. */
+
+/** What is taken back: a file's changes, its place in the next commit, or a new file itself. */
+export type RevertMode = 'unstaged' | 'staged' | 'untracked';
 
 export interface GitActionRequest {
   operation: string;
@@ -82,7 +85,7 @@ export const gitChanges = {
       fallback: 'Failed to stage file on the host desktop.',
     }),
 
-  revertFile: (conversationId: string, filePath: string, mode: DiffMode = 'unstaged') =>
+  revertFile: (conversationId: string, filePath: string, mode: RevertMode = 'unstaged') =>
     change(conversationId, {
       name: 'git.revert_file',
       payload: { filePath, mode },

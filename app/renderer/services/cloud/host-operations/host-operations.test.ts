@@ -118,6 +118,16 @@ describe('a file on the host', () => {
   });
 });
 
+it('takes back a new file as well as a change', async () => {
+  const { operations } = stubHost([result({ success: true }), result({ success: true })]);
+  await hostOperationClient.revertFile('c', 'known.txt');
+  await hostOperationClient.revertFile('c', 'new.txt', 'untracked');
+  expect(operations().map(({ payload }) => payload)).toEqual([
+    { filePath: 'known.txt', mode: 'unstaged' },
+    { filePath: 'new.txt', mode: 'untracked' },
+  ]);
+});
+
 it.each([
   [{ sourceProvider: 'vostrel', forgeProjectId: 'f', branch: 'main', expectedSha: 's' }, true],
   [{ sourceProvider: 'vostrel', forgeProjectId: 'f', branch: 'develop', expectedSha: 's' }, false],
