@@ -180,7 +180,8 @@ describe('a stop', () => {
   const command = [
     'echo $$ > pids',
     'sh -c \'trap "" TERM; echo $$ >> pids; while :; do sleep 0.05; done\' &',
-    "setsid sh -c 'echo $$ >> pids; exec sleep 60' &",
+    // In a session of its own, and without a parent by which it could be found.
+    "(setsid sh -c 'echo $$ >> pids; exec sleep 60' &)",
     'wait',
   ]
     .join(' ; ')
@@ -243,7 +244,11 @@ describe('a stop', () => {
     ['Shutdown', () => runtime.call('shutdown', {})],
     ['a kill', async () => runtime.child.kill('SIGKILL')],
   ])('by %s ends all commands, those in the background too', async (_, end) => {
-    await runtime.submit('c1', 'm1', 'start echo $$ > one; sleep 60 & wait');
+    await runtime.submit(
+      'c1',
+      'm1',
+      "start (setsid sh -c 'echo $$ > one; exec sleep 60' &); sleep 60 & wait",
+    );
     await service.ending('m1');
     await runtime.submit(
       'c1',

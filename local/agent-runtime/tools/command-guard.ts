@@ -11,6 +11,15 @@ while read -r sign group; do
   esac
 done
 for group in $groups; do kill -s KILL -- "-$group"; done
+# Those that left their group are known by their environment; one may have just started another.
+for round in 1 2 3 4 5; do
+  found=$(grep -lasF -- "$1" /proc/[0-9]*/environ)
+  [ -n "$found" ] || break
+  for file in $found; do
+    process=\${file#/proc/}
+    kill -s KILL "\${process%/environ}"
+  done
+done
 `;
 
 /**
@@ -19,6 +28,9 @@ for group in $groups; do kill -s KILL -- "-$group"; done
  */
 export class CommandGuard {
   #input: Writable | null = null;
+
+  /** `mark` begins a variable that all commands of this process have in their environment. */
+  constructor(private readonly mark: string) {}
 
   begun(group: number): void {
     this.#input ??= this.#start();
@@ -30,11 +42,11 @@ export class CommandGuard {
   }
 
   #start(): Writable {
-    const guard = spawn('/bin/sh', ['-c', SCRIPT], {
+    const guard = spawn('/bin/sh', ['-c', SCRIPT, 'guard', this.mark], {
       // Out of reach of what is sent to this process's own group.
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],
-      env: {},
+      env: { PATH: `${process.env.PATH}:/usr/bin:/bin` },
     });
     guard.on('error', () => {});
     // Commands go on without a guard that is gone.

@@ -6,16 +6,17 @@ import { isAlive } from '../../../tests/is-alive';
 import { endProcessTree } from './process-tree';
 
 describe('endProcessTree', () => {
-  it('ends what ignores the request and what left the group', async () => {
+  it('ends what ignores the request and what went away from its parents', async () => {
     const script = [
       'trap "" TERM',
       'sh -c \'trap "" TERM; echo $$; while :; do sleep 0.05; done\' &',
-      "setsid sh -c 'echo $$; exec sleep 60' &",
+      "(setsid sh -c 'echo $$; exec sleep 60' &)",
       'sleep 60 & echo $!',
       'while :; do sleep 0.05; done',
     ].join('\n');
     const leader = spawn('sh', ['-c', script], {
       detached: true,
+      env: { ...process.env, OWNER: 'this test' },
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     const pids: number[] = [];
@@ -26,7 +27,7 @@ describe('endProcessTree', () => {
     expect(pids.map(isAlive)).toEqual([true, true, true]);
 
     const exited = once(leader, 'exit');
-    await endProcessTree(leader.pid ?? 0, 50);
+    await endProcessTree(leader.pid ?? 0, 'OWNER=this test', 50);
     await exited;
     await eventually(() => expect(pids.map(isAlive)).toEqual([false, false, false]));
   });

@@ -46,6 +46,15 @@ async function listProcesses(): Promise<ProcessEntry[]> {
     });
 }
 
+/**
+ * Whether a process was started with this variable. Only Linux tells; elsewhere a process is lost that
+ * leaves both its group and the parents by which it is known.
+ */
+async function hasVariable(pid: number, variable: string): Promise<boolean> {
+  const variables = await readFile(`/proc/${pid}/environ`, 'utf8').catch(() => '');
+  return variables.split('\0').includes(variable);
+}
+
 /** The members of the leader's process group and all their descendants, also those in other groups. */
 function treeOf(leader: number, processes: ProcessEntry[]): ProcessEntry[] {
   const members = new Set([leader]);
@@ -65,12 +74,29 @@ function signal(pid: number, name: NodeJS.Signals): void {
   }
 }
 
-/** Ends a process that leads its own group, with everything it started: asked first, then killed. */
-export async function endProcessTree(leader: number, patienceMs = 300): Promise<void> {
+/**
+ * Ends a process that leads its own group, with everything it started: asked first, then killed.
+ * `mark` is a variable of its environment that only its own descendants have.
+ */
+export async function endProcessTree(
+  leader: number,
+  mark: string,
+  patienceMs = 300,
+): Promise<void> {
   const known = new Map<number, ProcessEntry>();
+  /** Looked at once: whoever inherited the mark has it from its first moment. */
+  const strangers = new Set<string>();
   const survivors = async () => {
     const processes = await listProcesses();
     for (const entry of treeOf(leader, processes)) known.set(entry.pid, entry);
+    await Promise.all(
+      processes.map(async (entry) => {
+        const key = `${entry.pid} ${entry.started}`;
+        if (known.get(entry.pid)?.started === entry.started || strangers.has(key)) return;
+        if (await hasVariable(entry.pid, mark)) known.set(entry.pid, entry);
+        else strangers.add(key);
+      }),
+    );
     return processes.filter(({ pid, started }) => known.get(pid)?.started === started);
   };
 

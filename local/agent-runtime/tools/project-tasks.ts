@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { EventStream } from '../event-stream';
+import { commandEnvironment, markOf } from './command-environment';
 import { CommandGuard } from './command-guard';
 import { endProcessTree } from './process-tree';
 
@@ -16,12 +17,6 @@ const KEPT_OUTPUT = 256 * 1024;
 const KEPT_ENDED_TASKS = 50;
 /** Output that was written just before the end may still be on its way. */
 const DRAIN_MS = 100;
-
-/** The application's own way in and its own keys are nothing for an agent's commands. */
-function withoutOwnSecrets(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
-  return Object.fromEntries(Object.entries(environment).filter(([name]) => !own.test(name)));
-}
 
 /** The last characters of a stream, and how many bytes it ever had. */
 class OutputTail {
@@ -54,8 +49,15 @@ export class ProjectTask {
   readonly #child: ChildProcess;
   #stopping: Promise<void> | null = null;
 
-  constructor(request: CommandRequest, onOutput: (text: string, fromStderr: boolean) => void) {
+  readonly #mark: string;
+
+  constructor(
+    request: CommandRequest,
+    owner: string,
+    onOutput: (text: string, fromStderr: boolean) => void,
+  ) {
     this.request = request;
+    this.#mark = markOf(owner, this.id);
     const child = spawn(
       existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       ['-c', request.command],
@@ -64,12 +66,7 @@ export class ProjectTask {
         // A group of its own, so that all of it can be ended.
         detached: true,
         stdio: ['ignore', 'pipe', 'pipe'],
-        env: {
-          ...withoutOwnSecrets(process.env),
-          GIT_TERMINAL_PROMPT: '0',
-          GIT_PAGER: 'cat',
-          PAGER: 'cat',
-        },
+        env: commandEnvironment(process.env, this.#mark),
       },
     );
     this.#child = child;
@@ -96,8 +93,8 @@ export class ProjectTask {
       child.on('exit', async (code, signal) => {
         const closed = new Promise((done) => child.once('close', done));
         await Promise.race([closed, new Promise((done) => setTimeout(done, DRAIN_MS))]);
-        // What the command left running in its group would go on unseen.
-        if (child.pid) await endProcessTree(child.pid);
+        // What the command left running would go on unseen.
+        if (child.pid) await endProcessTree(child.pid, this.#mark);
         child.stdout.destroy();
         child.stderr.destroy();
         this.#end(code, signal ? `Ended by ${signal}.` : '');
@@ -113,7 +110,9 @@ export class ProjectTask {
 
   async stop(): Promise<void> {
     if (this.status !== 'running') return;
-    this.#stopping ??= this.#child.pid ? endProcessTree(this.#child.pid) : Promise.resolve();
+    this.#stopping ??= this.#child.pid
+      ? endProcessTree(this.#child.pid, this.#mark)
+      : Promise.resolve();
     await this.#stopping;
     await this.ended;
   }
@@ -157,7 +156,8 @@ export class ProjectTasks {
   readonly #events: EventStream;
   readonly #background = new Map<string, ProjectTask>();
   readonly #running = new Set<ProjectTask>();
-  readonly #guard = new CommandGuard();
+  readonly #owner = crypto.randomUUID();
+  readonly #guard = new CommandGuard(markOf(this.#owner));
 
   constructor(events: EventStream) {
     this.#events = events;
@@ -204,7 +204,7 @@ export class ProjectTasks {
   }
 
   #start(request: CommandRequest, onOutput: (text: string, fromStderr: boolean) => void) {
-    const task = new ProjectTask(request, onOutput);
+    const task = new ProjectTask(request, this.#owner, onOutput);
     const { group } = task;
     this.#running.add(task);
     if (group) this.#guard.begun(group);

@@ -1,0 +1,31 @@
+import { delimiter, dirname, isAbsolute } from 'node:path';
+import { SETTING } from '../../../base/common/setting-names';
+
+/** Names the command that a process belongs to, wherever it went since. */
+const MARK = 'VOSTREL_COMMAND';
+
+export const markOf = (owner: string, commandId = ''): string => `${MARK}=${owner}/${commandId}`;
+
+/** The programs that the desktop found for this process are there for commands too. */
+function searchPath(environment: NodeJS.ProcessEnv): string {
+  const folders = (environment.PATH ?? '').split(delimiter).filter(Boolean);
+  for (const setting of [SETTING.gitPath, SETTING.ripgrepPath]) {
+    const program = environment[setting] ?? '';
+    // Last, so that whatever else lies there hides nothing that the user has chosen.
+    if (isAbsolute(program) && !folders.includes(dirname(program))) folders.push(dirname(program));
+  }
+  return folders.join(delimiter);
+}
+
+/** What an agent's command finds: the user's environment, but not the application's own keys. */
+export function commandEnvironment(environment: NodeJS.ProcessEnv, mark: string) {
+  const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
+  return {
+    ...Object.fromEntries(Object.entries(environment).filter(([name]) => !own.test(name))),
+    PATH: searchPath(environment),
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_PAGER: 'cat',
+    PAGER: 'cat',
+    [MARK]: mark.slice(MARK.length + 1),
+  };
+}
