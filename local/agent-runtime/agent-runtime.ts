@@ -16,6 +16,7 @@ import { ProjectTasks } from './tools/project-tasks';
 import { searchTool } from './tools/search-tool';
 import { SeenFiles } from './tools/seen-files';
 import { createShellTools } from './tools/shell-tools';
+import { techStackTool } from './tools/tech-stack-tool';
 import { createWireframeTools } from './tools/wireframe-tools';
 import { ConversationTurns } from './turns/conversation-turns';
 import { forgetUnused } from './turns/memory/forget-unused';
@@ -27,7 +28,7 @@ export class AgentRuntime {
   readonly events = new EventStream((text) => this.credentials.redact(text));
   readonly permissions = new PermissionRequests(this.events);
   readonly desktopTools = new DesktopTools(this.events);
-  readonly tasks = new ProjectTasks(this.events);
+  readonly tasks: ProjectTasks;
   readonly paths = new ProjectPaths();
   readonly requests: CloudRequests;
   readonly session: CloudSession;
@@ -52,13 +53,18 @@ export class AgentRuntime {
     });
     const memoryFolder = join(stateFolder, 'conversations');
     const formerFolder = join(stateFolder, 'former-contents');
-    for (const folder of [memoryFolder, formerFolder]) void forgetUnused(folder);
+    const outputFolder = join(stateFolder, 'command-output');
+    // Of a conversation that nobody went on with for so long, the service's own texts have to do.
+    for (const folder of [memoryFolder, formerFolder]) void forgetUnused(folder, 90);
+    void forgetUnused(outputFolder, 7);
+    this.tasks = new ProjectTasks(this.events, outputFolder);
     const redact = (text: string) => this.credentials.redact(text);
     const seen = new SeenFiles();
     this.folderTools = [
       ...createFileTools(seen, new FormerContents(formerFolder, redact)),
       listTool,
       searchTool,
+      techStackTool,
       ...createShellTools(this.tasks),
       ...createWireframeTools(seen),
     ];

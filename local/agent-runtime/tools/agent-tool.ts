@@ -70,7 +70,7 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
   };
 }
 
-const LONGEST_ANSWER = 40_000;
+export const LONGEST_ANSWER = 40_000;
 
 /** Keeps the beginning and the end, where commands say what they did and how it ended. */
 export function shorten(text: string, limit = LONGEST_ANSWER): string {

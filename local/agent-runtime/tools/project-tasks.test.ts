@@ -1,36 +1,68 @@
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { expect, it, vi } from 'vitest';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { EventStream } from '../event-stream';
 import { ProjectTasks } from './project-tasks';
 
-it('sends the output of a background task as it comes, without the secrets in it', async () => {
+let folder: string;
+let heard: Record<string, unknown>[];
+let tasks: ProjectTasks;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'project-tasks-'));
   const events = new EventStream((text) => text.replaceAll('sk-secret', '[redacted]'));
-  const heard: string[] = [];
-  events.watch((event) => heard.push(JSON.stringify(event)));
-  const task = new ProjectTasks(events).runInBackground({
-    command: 'echo key=sk-secret',
-    description: '',
-    folder: tmpdir(),
-    conversationId: 'c1',
-  });
+  heard = [];
+  events.watch((event) => heard.push(event));
+  tasks = new ProjectTasks(events, join(folder, 'output'));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const request = (command: string) => ({ command, description: '', folder, conversationId: 'c1' });
+
+it('tells how a background task goes on, without the secrets in its output', async () => {
+  const task = tasks.runInBackground(request('echo key=sk-secret; (sleep 60 &)'));
   task.subscriptions = 1;
   await task.ended;
-  const chunks = heard.flatMap((text) => /"chunk":"([^"]+)"/.exec(text)?.[1] ?? []);
-  expect(chunks.map((chunk) => Buffer.from(chunk, 'base64').toString())).toEqual([
-    'key=[redacted]\n',
+  const events = heard.map(({ event }) => (event as { event: { $case: string } }).event);
+  expect(events).toMatchObject([
+    { $case: 'started', started: { task: { status: 'running' } } },
+    { outputAppended: { chunk: Buffer.from('key=[redacted]\n').toString('base64') } },
+    { statusChanged: { task: { status: 'completed', hasExitCode: true } } },
+    { terminal: { task: { status: 'completed', output: 'key=[redacted]\n' } } },
   ]);
-  expect(heard.join()).not.toContain('sk-secret');
+});
+
+it('saves the whole of a long output', async () => {
+  const line = 'a line with sk-secret in it';
+  const task = tasks.run(request(`for n in $(seq 20000); do echo "$n ${line}"; done`));
+  await task.ended;
+  const { persistedOutputPath, persistedOutputSize, outputTruncated } = task.summary();
+  expect(outputTruncated).toBe(true);
+  const saved = await readFile(persistedOutputPath, 'utf8');
+  expect(persistedOutputSize).toBe(saved.length);
+  expect(saved.split('\n').filter((each) => !each.endsWith('with [redacted] in it'))).toEqual(['']);
+  expect(saved.split('\n')).toHaveLength(20_001);
+  expect((await stat(persistedOutputPath)).mode & 0o777).toBe(0o600);
+});
+
+it('goes on where an output cannot be saved, and says so', async () => {
+  await writeFile(join(folder, 'output'), 'a file where the folder should be');
+  const task = tasks.runInBackground(request('echo done'));
+  await task.ended;
+  expect(task.summary()).toMatchObject({ output: 'done\n', persistedOutputPath: '' });
+  expect(task.output.file?.failure).toMatch(/EEXIST|ENOTDIR/);
 });
 
 it('gives commands the environment without what belongs to the application', async () => {
   vi.stubEnv('VOSTREL_SIDECAR_SOCKET_PATH', '/run/socket');
   vi.stubEnv('VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET', 'secret');
+  vi.stubEnv('VOSTREL_GIT_BIN', '/opt/found/git');
   vi.stubEnv('PROJECT_TOKEN', 'for the project');
-  const tasks = new ProjectTasks(new EventStream((text) => text));
-  const request = { command: 'env', description: '', folder: tmpdir(), conversationId: 'c1' };
-  const task = tasks.run(request);
+  const task = tasks.run(request('env'));
   await task.ended;
   vi.unstubAllEnvs();
-  expect(task.output.text).toContain('PROJECT_TOKEN=for the project');
-  expect(task.output.text).not.toMatch(/SOCKET_PATH|CLIENT_SECRET/);
+  expect(task.output.both.text).toContain('PROJECT_TOKEN=for the project');
+  expect(task.output.both.text).toMatch(/^PATH=.*:\/opt\/found$/m);
+  expect(task.output.both.text).not.toMatch(/SOCKET_PATH|CLIENT_SECRET/);
 });

@@ -3,9 +3,11 @@ import { stripVTControlCharacters } from 'node:util';
 import { z } from 'zod';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import type { ProjectTask, ProjectTasks } from './project-tasks';
+import type { ProjectTask } from './project-task';
+import type { ProjectTasks } from './project-tasks';
 
-const DEFAULT_TIMEOUT_MS = 120_000;
+/** A longer command goes on in the background, unless the agent says how long to wait. */
+const USUAL_WAIT_MS = 120_000;
 const LONGEST_TIMEOUT_MS = 1_800_000;
 const PROGRESS_EVERY_MS = 500;
 
@@ -16,6 +18,17 @@ function lastLine(text: string): string {
   return readable(text.slice(-1_000)).split('\n').at(-1)?.trim().slice(0, 120) ?? '';
 }
 
+function outputOf(task: ProjectTask, tailBytes?: number): string {
+  const { both, file, observedSize } = task.output;
+  const text = readable(tailBytes ? both.text.slice(-tailBytes) : both.text);
+  const shown = shorten(text);
+  if (!file || (shown === text && !both.truncated && !tailBytes)) return shown;
+  const note = file.failure
+    ? `The full output could not be saved: ${file.failure}`
+    : `The full output, ${observedSize} bytes, is in ${file.path}; a command can search it.`;
+  return `${shown}\n[${note}]`;
+}
+
 function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
   const end = timedOut
     ? 'The command ran out of time and was stopped.'
@@ -24,7 +37,7 @@ function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
       : `Exit code ${task.exitCode}.`;
   const failed = timedOut || task.exitCode !== 0;
   return {
-    text: [shorten(readable(task.output.text)), end].filter(Boolean).join('\n'),
+    text: [outputOf(task), end].filter(Boolean).join('\n'),
     summary: task.exitCode === null ? end : `exit=${task.exitCode}`,
     // A command that ends with another code than 0 often says just what was asked.
     failed: failed && task.exitCode === null,
@@ -51,7 +64,7 @@ async function waitForEnd(task: ProjectTask, timeoutMs: number, signal: AbortSig
   return outcome;
 }
 
-export function createShellTools(tasks: ProjectTasks): AgentTool[] {
+export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_MS): AgentTool[] {
   const find = (taskId: string, conversationId: string) => {
     const task = tasks.find(taskId, conversationId);
     if (!task) throw new ToolRefusal(`There is no background task ${taskId}.`);
@@ -70,8 +83,10 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
           .int()
           .min(1)
           .max(LONGEST_TIMEOUT_MS)
-          .default(DEFAULT_TIMEOUT_MS)
-          .describe('The command is stopped after this time.'),
+          .optional()
+          .describe(
+            'The command is stopped after this time. If left out, a command that takes longer than two minutes goes on in the background.',
+          ),
         run_in_background: z.boolean().default(false),
       }),
       view: ({ command, run_in_background }) => ({
@@ -94,11 +109,18 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
         }
         const task = tasks.run(request);
         const telling = setInterval(
-          () => progress(lastLine(task.output.text) || 'Running'),
+          () => progress(lastLine(task.output.both.text) || 'Running'),
           PROGRESS_EVERY_MS,
         );
-        const outcome = await waitForEnd(task, input.timeout_ms, signal);
+        const outcome = await waitForEnd(task, input.timeout_ms ?? usualWaitMs, signal);
         clearInterval(telling);
+        if (outcome === 'timeout' && input.timeout_ms === undefined) {
+          tasks.moveToBackground(task);
+          return {
+            text: `${outputOf(task)}\n[The command still runs, now as background task ${task.id}. Wait for it with project_task_output and block.]`,
+            summary: 'goes on in the background',
+          };
+        }
         if (outcome) await task.stop();
         signal.throwIfAborted();
         return report(task, outcome === 'timeout');
@@ -112,14 +134,15 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
         task_id: z.string(),
         block: z.boolean().default(false).describe('Wait for the task to end.'),
         timeout_ms: z.int().min(0).max(LONGEST_TIMEOUT_MS).default(30_000),
+        tail_bytes: z.int().min(1).optional().describe('Read only so much of the end.'),
       }),
       view: ({ task_id }) => ({ verb: 'Read', target: `task ${task_id.slice(0, 8)}` }),
-      async run({ task_id, block, timeout_ms }, { conversationId, signal }) {
+      async run({ task_id, block, timeout_ms, tail_bytes }, { conversationId, signal }) {
         const task = find(task_id, conversationId);
         if (block) await waitForEnd(task, timeout_ms, signal);
         signal.throwIfAborted();
         return {
-          text: `${describeTask(task)}\n${shorten(readable(task.output.text))}`,
+          text: `${describeTask(task)}\n${outputOf(task, tail_bytes)}`,
           summary: task.status,
         };
       },
@@ -138,6 +161,7 @@ export function createShellTools(tasks: ProjectTasks): AgentTool[] {
     defineTool({
       name: 'project_task_list',
       description: 'List the background tasks of this conversation.',
+      onlyReads: true,
       input: z.object({ include_completed: z.boolean().default(false) }),
       view: () => ({ verb: 'List', target: 'background tasks' }),
       async run({ include_completed }, { conversationId }) {

@@ -1,6 +1,5 @@
+import { LONGEST_ANSWER } from './agent-tool';
 import { withPlainLineEnds } from './text-form';
-
-const MOST_CHARACTERS = 40_000;
 
 export interface TextWindow {
   lines: string[];
@@ -31,7 +30,7 @@ export async function readWindow(
     const part = piece.slice(start);
     text += part;
     lineEnds += part.split('\n').length - 1;
-    if (lineEnds > mostLines || text.length > 2 * MOST_CHARACTERS) {
+    if (lineEnds > mostLines || text.length > 2 * LONGEST_ANSWER) {
       isOver = false;
       break;
     }
@@ -39,13 +38,13 @@ export async function readWindow(
 
   const found = withPlainLineEnds(text).split('\n');
   if (isOver && found.at(-1) === '') found.pop();
-  let room = MOST_CHARACTERS;
+  let room = LONGEST_ANSWER;
   const fitting = found.slice(0, mostLines).findIndex((each) => {
     room -= each.length + 1;
     return room < 0;
   });
   const isCut = fitting === 0;
   const count = fitting < 0 ? mostLines : Math.max(1, fitting);
-  const lines = found.slice(0, count).map((each) => each.slice(0, MOST_CHARACTERS));
+  const lines = found.slice(0, count).map((each) => each.slice(0, LONGEST_ANSWER));
   return { lines, hasMore: !isOver || found.length > lines.length, isCut };
 }

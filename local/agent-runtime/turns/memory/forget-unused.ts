@@ -2,14 +2,15 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { removeFileIfPresent } from '../../../../base/node/private-file';
 
-const UNUSED_MS = 90 * 86_400_000;
+const DAY_MS = 86_400_000;
 
-/** Of a conversation that nobody went on with for so long, the service's own texts have to do. */
-export async function forgetUnused(folder: string, now = Date.now()): Promise<void> {
+/** Removes the files of a folder that nobody has written for so many days. */
+export async function forgetUnused(folder: string, days: number): Promise<void> {
   const names = await readdir(folder).catch(() => [] as string[]);
   for (const name of names) {
     const path = join(folder, name);
     const file = await stat(path).catch(() => null);
-    if (file && now - file.mtimeMs > UNUSED_MS) await removeFileIfPresent(path).catch(() => {});
+    if (file && Date.now() - file.mtimeMs > days * DAY_MS)
+      await removeFileIfPresent(path).catch(() => {});
   }
 }

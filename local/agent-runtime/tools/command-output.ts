@@ -1,0 +1,99 @@
+import { type FileHandle, open, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { ensurePrivateDirectory } from '../../../base/node/private-file';
+import { LONGEST_ANSWER } from './agent-tool';
+
+const KEPT = 256 * 1024;
+const LONGEST_LINE = 64 * 1024;
+/** A command that never stops writing must not fill the disk. */
+const LARGEST_FILE = 100 * 1024 * 1024;
+
+/** The last characters of a stream. */
+class Tail {
+  text = '';
+  truncated = false;
+
+  append(chunk: string): void {
+    this.text += chunk;
+    if (this.text.length <= KEPT) return;
+    this.text = this.text.slice(-KEPT);
+    this.truncated = true;
+  }
+}
+
+/** Takes in a whole output as it comes, without the secrets in it. */
+class OutputFile {
+  size = 0;
+  /** Why the output could not be saved. */
+  failure = '';
+  /** A line whose end has not come yet; a secret could be cut in two. */
+  #rest = '';
+  #file: FileHandle | null = null;
+  #written = Promise.resolve();
+
+  constructor(
+    readonly path: string,
+    private readonly redact: (text: string) => string,
+  ) {
+    this.#then(async () => {
+      await ensurePrivateDirectory(dirname(path));
+      this.#file = await open(path, 'wx', 0o600);
+    });
+  }
+
+  write(text: string): void {
+    const all = this.#rest + text;
+    const end = all.length > LONGEST_LINE ? all.length : all.lastIndexOf('\n') + 1;
+    this.#rest = all.slice(end);
+    this.#append(all.slice(0, end));
+  }
+
+  async close(): Promise<void> {
+    this.#append(this.#rest);
+    await this.#written;
+    await this.#file?.close().catch(() => {});
+    // A part would pass for the whole, and takes room on a disk that may have none.
+    if (this.failure) await rm(this.path, { force: true }).catch(() => {});
+  }
+
+  #append(text: string): void {
+    if (text === '' || this.failure || this.size > LARGEST_FILE) return;
+    const bytes = Buffer.from(this.redact(text));
+    this.size += bytes.length;
+    this.#then(async () => this.#file?.appendFile(bytes));
+  }
+
+  #then(work: () => Promise<void>): void {
+    this.#written = this.#written.then(work).catch((error: Error) => {
+      this.failure ||= error.message;
+    });
+  }
+}
+
+/** What a command writes: the last of it at hand, and all of it in a file once it is long. */
+export class CommandOutput {
+  readonly both = new Tail();
+  readonly stdout = new Tail();
+  readonly stderr = new Tail();
+  observedSize = 0;
+  file: OutputFile | null = null;
+
+  constructor(
+    private readonly path: string,
+    private readonly redact: (text: string) => string,
+  ) {}
+
+  append(text: string, size: number, fromStderr: boolean): void {
+    this.observedSize += size;
+    this.both.append(text);
+    (fromStderr ? this.stderr : this.stdout).append(text);
+    this.file?.write(text);
+    if (this.both.text.length > LONGEST_ANSWER) this.saveAll();
+  }
+
+  saveAll(): void {
+    if (this.file) return;
+    this.file = new OutputFile(this.path, this.redact);
+    this.file.write(this.both.text);
+  }
+}

@@ -1,0 +1,30 @@
+import { readFile } from 'node:fs/promises';
+import { z } from 'zod';
+import { SETTING } from '../../../base/common/setting-names';
+import { defineTool, shorten } from './agent-tool';
+import { readText } from './project-files';
+
+const DECISION_PATH = 'docs/tech-stack.md';
+
+export const techStackTool = defineTool({
+  name: 'resolve_tech_stack',
+  description:
+    "Read which technologies the project has decided on, and the user's catalog of stacks. Use it before you choose any for something new.",
+  onlyReads: true,
+  input: z.object({}),
+  view: () => ({ verb: 'Read', target: 'the tech stack' }),
+  async run(_, { folder }) {
+    const decision = await readText(folder, DECISION_PATH).catch(() => null);
+    const catalogPath = process.env[SETTING.stackCatalogPath];
+    const catalog = catalogPath ? await readFile(catalogPath, 'utf8').catch(() => null) : null;
+    const text = [
+      decision === null
+        ? `The project has no ${DECISION_PATH}: keep to what its files show. When the user starts something new, choose a stack with them and note it there.`
+        : `The project's decision, from ${DECISION_PATH}, which holds:\n${shorten(decision)}`,
+      catalog === null
+        ? 'There is no catalog of stacks on this computer.'
+        : `The user's catalog of stacks:\n${shorten(catalog)}`,
+    ].join('\n\n');
+    return { text, summary: decision === null ? 'not decided' : 'decided' };
+  },
+});
