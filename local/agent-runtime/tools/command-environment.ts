@@ -17,12 +17,23 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   return folders.join(delimiter);
 }
 
+/** Git would leave its tidying to a process that ends with the command, and never get it done. */
+function gitSettings(environment: NodeJS.ProcessEnv): Record<string, string> {
+  const first = Number(environment.GIT_CONFIG_COUNT) || 0;
+  const settings = ['gc.autoDetach', 'maintenance.autoDetach'].flatMap((name, n) => [
+    [`GIT_CONFIG_KEY_${first + n}`, name],
+    [`GIT_CONFIG_VALUE_${first + n}`, 'false'],
+  ]);
+  return { GIT_CONFIG_COUNT: String(first + 2), ...Object.fromEntries(settings) };
+}
+
 /** What an agent's command finds: the user's environment, but not the application's own keys. */
 export function commandEnvironment(environment: NodeJS.ProcessEnv, mark: string) {
   const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
   return {
     ...Object.fromEntries(Object.entries(environment).filter(([name]) => !own.test(name))),
     PATH: searchPath(environment),
+    ...gitSettings(environment),
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',

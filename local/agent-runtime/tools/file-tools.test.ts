@@ -73,6 +73,11 @@ describe('a change keeps what it does not mean', () => {
       Buffer.concat([japanese, western('old')]),
       'é',
     ],
+    [
+      'UTF-8 with a wrong byte in it',
+      Buffer.concat([Buffer.from('größer old'), western('é')]),
+      'é',
+    ],
     ['bytes that are no text', Buffer.from('old\0'), 'new'],
   ])('and is refused for %s', async (_, before, new_text) => {
     await put(before);

@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { runProgram } from '../../../base/node/run-program';
 
@@ -10,9 +10,10 @@ interface ProcessEntry {
   started: string;
 }
 
-async function readLinuxProcess(pid: string): Promise<ProcessEntry | null> {
+/** What the system makes up in memory is there at once; waiting for it takes ten times as long. */
+function readLinuxProcess(pid: string): ProcessEntry | null {
   try {
-    const stat = await readFile(`/proc/${pid}/stat`, 'utf8');
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
     // The command's name stands in parentheses and may hold blanks and parentheses itself.
     const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
     const [state, parent, group] = fields;
@@ -30,9 +31,8 @@ async function readLinuxProcess(pid: string): Promise<ProcessEntry | null> {
 
 async function listProcesses(): Promise<ProcessEntry[]> {
   if (process.platform === 'linux') {
-    const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-    const entries = await Promise.all(pids.map(readLinuxProcess));
-    return entries.filter((entry) => entry !== null);
+    const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+    return pids.map(readLinuxProcess).filter((entry) => entry !== null);
   }
   const { stdout } = await runProgram('ps', ['-A', '-o', 'pid=,ppid=,pgid=,lstart=']);
   return stdout
@@ -50,9 +50,12 @@ async function listProcesses(): Promise<ProcessEntry[]> {
  * Whether a process was started with this variable. Only Linux tells; elsewhere a process is lost that
  * leaves both its group and the parents by which it is known.
  */
-async function hasVariable(pid: number, variable: string): Promise<boolean> {
-  const variables = await readFile(`/proc/${pid}/environ`, 'utf8').catch(() => '');
-  return variables.split('\0').includes(variable);
+function hasVariable(pid: number, variable: string): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable);
+  } catch {
+    return false;
+  }
 }
 
 /** The members of the leader's process group and all their descendants, also those in other groups. */
@@ -89,14 +92,12 @@ export async function endProcessTree(
   const survivors = async () => {
     const processes = await listProcesses();
     for (const entry of treeOf(leader, processes)) known.set(entry.pid, entry);
-    await Promise.all(
-      processes.map(async (entry) => {
-        const key = `${entry.pid} ${entry.started}`;
-        if (known.get(entry.pid)?.started === entry.started || strangers.has(key)) return;
-        if (await hasVariable(entry.pid, mark)) known.set(entry.pid, entry);
-        else strangers.add(key);
-      }),
-    );
+    for (const entry of processes) {
+      const key = `${entry.pid} ${entry.started}`;
+      if (known.get(entry.pid)?.started === entry.started || strangers.has(key)) continue;
+      if (hasVariable(entry.pid, mark)) known.set(entry.pid, entry);
+      else strangers.add(key);
+    }
     return processes.filter(({ pid, started }) => known.get(pid)?.started === started);
   };
 

@@ -59,10 +59,14 @@ it('gives commands the environment without what belongs to the application', asy
   vi.stubEnv('VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET', 'secret');
   vi.stubEnv('VOSTREL_GIT_BIN', '/opt/found/git');
   vi.stubEnv('PROJECT_TOKEN', 'for the project');
-  const task = tasks.run(request('env'));
+  vi.stubEnv('GIT_CONFIG_COUNT', '1');
+  vi.stubEnv('GIT_CONFIG_KEY_0', 'user.test');
+  vi.stubEnv('GIT_CONFIG_VALUE_0', 'own');
+  const task = tasks.run(request('env; git config gc.autoDetach; git config user.test'));
   await task.ended;
   vi.unstubAllEnvs();
   expect(task.output.both.text).toContain('PROJECT_TOKEN=for the project');
+  expect(task.output.both.text).toMatch(/\nfalse\nown\n$/);
   expect(task.output.both.text).toMatch(/^PATH=.*:\/opt\/found$/m);
   expect(task.output.both.text).not.toMatch(/SOCKET_PATH|CLIENT_SECRET/);
 });

@@ -21,6 +21,8 @@ const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”�
 /** In western words they stand alone or in pairs; a longer row is of another script. */
 const ROW_BEYOND_ASCII = /[^\0-\x7f]+/g;
 const LONGEST_WESTERN_ROW = 2;
+/** A letter of UTF-8, as it looks in windows-1252: some other byte spoils the text. */
+const SPOILT_UTF8 = /[\xc2-\xdf][\x80-\xbf]/;
 const DIFF_TIME_MS = 2_000;
 
 const decodeWestern = (bytes: Buffer): string =>
@@ -45,7 +47,9 @@ export function textReader(
       new TextDecoder('utf-8', { fatal: true }).decode(head, { stream: !isWhole });
     } catch {
       const text = decodeWestern(head);
-      const isWestern = rowsBeyondAscii(text).every((row) => row.length <= LONGEST_WESTERN_ROW);
+      const isWestern =
+        rowsBeyondAscii(text).every((row) => row.length <= LONGEST_WESTERN_ROW) &&
+        !SPOILT_UTF8.test(head.toString('latin1'));
       const encoding = isWestern ? 'windows-1252' : 'unknown';
       return { encoding, hasByteOrderMark: false, read: decodeWestern };
     }
