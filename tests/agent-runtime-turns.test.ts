@@ -84,7 +84,10 @@ describe('a turn', () => {
     expect(answer(report)).toContain('notes/a.txt:1:bye');
     expect(blocks(report).at(-1)).toMatchObject({
       kind: 'diff',
-      data: { file_diffs: [{ path: 'notes/a.txt', additions: 1, deletions: 0 }] },
+      data: {
+        file_diffs: [{ path: 'notes/a.txt', additions: 1, deletions: 0 }],
+        undo_manifest: [{ path: 'notes/a.txt', baseline: 'did_not_exist' }],
+      },
     });
 
     expect(service.reports[0]).toMatchObject({ revision: 1, status: 'streaming', units: [] });
