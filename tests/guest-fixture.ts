@@ -20,14 +20,18 @@ export interface Site {
   close(): void;
 }
 
-/** A site on localhost with the given pages; "/cookie" sets one that lasts. */
+/**
+ * A site on localhost with the given pages; "/cookie" sets one that lasts. Without a first page it
+ * answers that there is nothing new to show.
+ */
 export async function serveSite(pages: Record<string, string>): Promise<Site> {
   const requests: string[] = [];
   const server = createServer((request, response) => {
     const { url = '', method, headers } = request;
     requests.push([method, url, headers['x-added']].filter(Boolean).join(' '));
     const page = pages[url];
-    response.writeHead(page === undefined ? 404 : 200, {
+    const missing = url === '/' ? 204 : 404;
+    response.writeHead(page === undefined ? missing : 200, {
       'Content-Type': 'text/html; charset=utf-8',
       ...(url === '/cookie' && { 'Set-Cookie': 'visits=1; Max-Age=10000' }),
       ...(url === '/file' && { 'Content-Disposition': 'attachment' }),

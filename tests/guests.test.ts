@@ -288,6 +288,27 @@ describe('the main process and its guests', () => {
     await eventually(async () => expect(await run('return guests[0].title()')).toBe('Next'));
   });
 
+  it('hold back where a page goes after a reload that brought nothing new', async () => {
+    const pages: Record<string, string> = { '/': 'Old' };
+    const stays = await serveSite(pages);
+    await run(`await guests[0].load('${stays.origin}/')`);
+    await run(`globalThis.stopHolding = guests[0].on('will-navigate', (navigation, url) => {
+      navigation.preventDefault();
+      tell('will-navigate', url);
+    })`);
+    delete pages['/'];
+    await run('guests[0].reload()');
+    await eventually(async () =>
+      expect(stays.requests.filter((request) => request === 'GET /')).toHaveLength(2),
+    );
+    expect(await ask(program, 'document.body.textContent')).toBe('Old');
+    await ask(program, `void (location.href = '/forbidden')`);
+    expect(await program.next('will-navigate')).toBe(`${stays.origin}/forbidden`);
+    expect(stays.requests).not.toContain('GET /forbidden');
+    await run('stopHolding()');
+    stays.close();
+  });
+
   it('give input that the page takes for its user’s, in the place where it is drawn', async () => {
     await run(`await guests[0].load('${site.origin}/')`);
     await run(

@@ -19,6 +19,14 @@ const LEVELS: Record<string, ConsoleMessage['level']> = {
 const textOf = (value: Protocol.Runtime.RemoteObject) =>
   typeof value.value === 'string' ? value.value : (value.description ?? String(value.value));
 
+/** As requests name it: in full, and without the fragment. */
+export function documentAddress(url: string): string {
+  if (!URL.canParse(url)) return url;
+  const address = new URL(url);
+  address.hash = '';
+  return address.href;
+}
+
 const failureText = ({ description, code }: NetworkError) => `${description} (${code})`;
 
 interface Load {

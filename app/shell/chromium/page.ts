@@ -12,7 +12,7 @@ import type { ShellImages } from '../images';
 import type { PageKey, PageNotice } from '../page-frames';
 import type { PageRoad } from './byte-road';
 import { ChannelLink } from './channel-link';
-import { ChromiumContents } from './contents';
+import { ChromiumContents, documentAddress } from './contents';
 import { DocumentLink } from './document-link';
 import type { HostPage, PageStream } from './guest-service';
 import type { ProtocolSession } from './protocol-session';
@@ -51,14 +51,6 @@ const wrapScripts = (scripts: string[], road: string, icon: string | null) => `(
   };
 ${scripts.map((script) => `try {\n${script}\n} catch (error) { console.error(error); }`).join('\n')}
 })();`;
-
-/** As requests name it: in full, and without the fragment. */
-function documentAddress(url: string): string {
-  if (!URL.canParse(url)) return url;
-  const address = new URL(url);
-  address.hash = '';
-  return address.href;
-}
 
 /** The page of one application window. It outlives the browser: a load brings its window back. */
 export class ChromiumPage extends ChromiumContents<PageEvents> implements PageContents, HostPage {

@@ -23,7 +23,7 @@ import {
 } from '../../guest-frames';
 import type { ShellImages } from '../../images';
 import type { ShellTheme } from '../../system';
-import { ChromiumContents } from '../contents';
+import { ChromiumContents, documentAddress } from '../contents';
 import type { ProtocolSession } from '../protocol-session';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';
@@ -95,7 +95,10 @@ export class ChromiumGuest
   private readonly frames = new Set<string>();
   /** Documents that the main process itself is loading. */
   private readonly expected = new Set<string>();
-  private reloading = false;
+  /** The address that the main process asked for again, until its request comes. */
+  private reloaded: string | null = null;
+  /** Where an error page stands in place of the document. */
+  private unreachable: string | null = null;
   private history = { first: 0, index: 0, last: 0 };
   private historyRead: Promise<void> = Promise.resolve();
   /** Events that wait until `history` is true again. */
@@ -140,7 +143,7 @@ export class ChromiumGuest
 
   override async load(url: string): Promise<void> {
     const address = this.session.browserAddress(url);
-    const document = URL.canParse(address) ? new URL(address).href.replace(/#.*$/, '') : address;
+    const document = documentAddress(address);
     this.expected.add(document);
     try {
       await super.load(address);
@@ -151,7 +154,7 @@ export class ChromiumGuest
   }
 
   override reload(): void {
-    this.reloading = true;
+    this.reloaded = documentAddress(this.unreachable ?? this.url());
     super.reload();
   }
 
@@ -308,7 +311,11 @@ export class ChromiumGuest
   ownsFrame = (frameId: string) => this.frames.has(frameId);
 
   admitsNavigation(url: string): boolean {
-    if (this.expected.has(url) || this.reloading) return true;
+    if (this.expected.has(url)) return true;
+    // For one request alone: it may bring no new document, and the page goes on.
+    const isReload = url === this.reloaded;
+    this.reloaded = null;
+    if (isReload) return true;
     return !this.isHeldBack('will-navigate', this.session.ownAddress(url));
   }
 
@@ -374,7 +381,7 @@ export class ChromiumGuest
     });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== page.targetId) return;
-      this.reloading = false;
+      this.unreachable = frame.unreachableUrl ?? null;
       // An error page is a step in the history too, though nobody hears of it as a navigation.
       if (frame.unreachableUrl) this.historyRead = this.readHistory();
       this.dialogs = { count: 0, areSilenced: false };
