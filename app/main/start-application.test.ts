@@ -151,6 +151,10 @@ it('opens links of the web outside, and nothing else', async () => {
   await expect(open('https://example.com')).resolves.toEqual({ success: true });
   const refused = { success: false, error: 'Only http and https links can be opened.' };
   await expect(open('file:///etc/passwd')).resolves.toEqual(refused);
+  await expect(open(`${shell.windows.interfaceUrl}chat/1`)).resolves.toEqual({
+    success: false,
+    error: 'This link only works inside Vostrel.',
+  });
   await expect(open('no address')).resolves.toMatchObject({ success: false });
   shell.opener.failure = new Error('There is no browser.');
   await expect(open('https://example.com')).resolves.toEqual({

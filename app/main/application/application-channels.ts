@@ -1,17 +1,23 @@
 import { messageOf } from '../../../base/common/message-of';
 import { applicationChannels } from '../../shared/channels/application';
 import type { IpcResult } from '../../shared/ipc-result';
-import type { DesktopShell, ShellOpener } from '../../shell';
+import type { DesktopShell } from '../../shell';
+import { redactUrl } from '../release-configuration';
+import { isInnerAddress } from '../window/inner-address';
 import type { WindowGetter } from '../window/send-to-renderer';
 
 export async function openExternalLink(
-  opener: Pick<ShellOpener, 'openUrl'>,
+  { opener, windows }: Pick<DesktopShell, 'opener' | 'windows'>,
   address: string,
 ): Promise<IpcResult> {
   try {
     const url = new URL(address);
     if (url.protocol !== 'http:' && url.protocol !== 'https:') {
       return { success: false, error: 'Only http and https links can be opened.' };
+    }
+    if (isInnerAddress(windows, address)) {
+      console.warn('Blocked handing out the inner address', redactUrl(address));
+      return { success: false, error: 'This link only works inside Vostrel.' };
     }
     await opener.openUrl(url.href);
     return { success: true };
@@ -22,14 +28,14 @@ export async function openExternalLink(
 
 /** The channels that belong to the application itself. */
 export function setupApplicationIpc(
-  { channels, opener }: Pick<DesktopShell, 'channels' | 'opener'>,
+  shell: Pick<DesktopShell, 'channels' | 'opener' | 'windows'>,
   getMainWindow: WindowGetter,
   requestRestart: () => void,
 ): void {
-  channels.handle(applicationChannels.openExternal, (_sender, url) =>
-    openExternalLink(opener, url),
+  shell.channels.handle(applicationChannels.openExternal, (_sender, url) =>
+    openExternalLink(shell, url),
   );
-  channels.handle(applicationChannels.restart, (sender) => {
+  shell.channels.handle(applicationChannels.restart, (sender) => {
     if (sender.contents === getMainWindow()?.contents) requestRestart();
   });
 }

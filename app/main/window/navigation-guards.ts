@@ -1,5 +1,6 @@
 import type { DesktopShell, GuestRequest, ShellWindow } from '../../shell';
 import { redactUrl } from '../release-configuration';
+import { isInnerAddress } from './inner-address';
 
 export type NavigationVerdict = 'allow' | 'open-outside' | 'refuse';
 
@@ -49,9 +50,6 @@ export function setupMainWindowNavigationGuards({
   acceptsPartition = () => false,
   onRendererReloading = () => {},
 }: NavigationGuardOptions): void {
-  const isInner = (address: string) =>
-    URL.canParse(address) && new URL(address).origin === new URL(windows.interfaceUrl).origin;
-
   const openOutside = (url: string, source: string) => {
     opener.openUrl(url).catch((error) => {
       console.error(`Failed to open external URL from ${source}:`, error);
@@ -64,7 +62,7 @@ export function setupMainWindowNavigationGuards({
     navigation.preventDefault();
     if (!URL.canParse(url)) {
       console.warn('Blocked in-window navigation to malformed URL:', url);
-    } else if (verdict === 'open-outside' && !isInner(url)) {
+    } else if (verdict === 'open-outside' && !isInnerAddress(windows, url)) {
       openOutside(url, 'will-navigate');
     } else {
       console.warn('Blocked in-window navigation to', redactUrl(url));
@@ -73,8 +71,7 @@ export function setupMainWindowNavigationGuards({
 
   contents.onNewWindow(({ url }) => {
     const target = parse(url);
-    // The interface's own address means nothing to another browser.
-    if (target && isWebAddress(target) && !isInner(url)) {
+    if (target && isWebAddress(target) && !isInnerAddress(windows, url)) {
       openOutside(target.href, 'windowOpenHandler');
     }
   });
