@@ -5,17 +5,18 @@ import { join } from 'node:path';
 
 /**
  * Who is alone on something, across processes: whoever listens on its socket. The system closes the
- * socket of a process that ends, however it ends, so there is nothing to clean up and no guessing
- * whether a holder still lives.
+ * socket of a process that ends, however it ends, so nobody has to guess whether a holder lives.
+ *
+ * The socket is bound under the very name by which others reach it. Cleaners of old temporary files
+ * look a socket up by that name, and take away what they do not find.
  *
  * The file of a dead socket stays behind. Taking it away and binding anew would let two starts at
- * once take away each other's. So each claim is a new file, numbered one above the dead one, and
- * made by linking, which fails for all but the first.
+ * once take away each other's, so only one process at a time may do it: the one inside the gate.
  */
 export interface ClaimedSocket {
   /** Where others reach the holder. */
   address: string;
-  /** The listening server when the claim succeeded; otherwise somebody else holds it. */
+  /** The listening server when the claim succeeded; otherwise somebody else holds or claims it. */
   server: Server | null;
 }
 
@@ -69,45 +70,59 @@ export async function claimSocket(
   if (isWindows) return claimPipe(`\\\\.\\pipe\\vostrel-${name}`, onConnection);
 
   const folder = await openPrivateFolder();
-  const claims = async () =>
-    (await readdir(folder))
-      .filter((file) => file.startsWith(`${name}-`))
-      .map((file) => Number(file.slice(name.length + 1)))
-      .sort((one, other) => one - other);
-  const addressOf = (claim: number) => join(folder, `${name}-${claim}`);
+  const address = join(folder, name);
+  if (await isAnswering(address)) return { address, server: null };
+  const gate = await enterGate(folder, `${name}-`);
+  if (!gate) return { address, server: null };
+  try {
+    if (await isAnswering(address)) return { address, server: null };
+    await rm(address, { force: true });
+    return { address, server: await listen(address, onConnection) };
+  } finally {
+    gate.close();
+  }
+}
 
-  let server: Server | null = null;
+/**
+ * Lets one process in until it closes the gate or ends; null when another is inside. Each entry is a
+ * new file, numbered one above the last, and made by linking a socket that listens already: linking
+ * fails for all but the first, and nobody finds a living gate that does not answer yet.
+ */
+async function enterGate(folder: string, prefix: string): Promise<Server | null> {
+  const entries = async () =>
+    (await readdir(folder))
+      .filter((file) => file.startsWith(prefix))
+      .map((file) => Number(file.slice(prefix.length)))
+      .sort((one, other) => one - other);
+  const fileOf = (entry: number) => join(folder, `${prefix}${entry}`);
+
   const own = join(folder, `new-${randomUUID().slice(0, 8)}`);
+  const gate = await listen(own, (socket) => socket.destroy());
+  let isInside = false;
   try {
     for (;;) {
-      const last = (await claims()).at(-1) ?? 0;
-      if (last > 0 && (await isAnswering(addressOf(last)))) {
-        server?.close();
-        return { address: addressOf(last), server: null };
-      }
-      const claim = last + 1;
-      const address = addressOf(claim);
-      server ??= await listen(own, onConnection);
+      const last = (await entries()).at(-1) ?? 0;
+      if (last > 0 && (await isAnswering(fileOf(last)))) return null;
+      const entry = last + 1;
       try {
-        await link(own, address);
+        await link(own, fileOf(entry));
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
         throw error;
       }
-      const all = await claims();
-      if (all.at(-1) === claim) {
+      const all = await entries();
+      if (all.at(-1) === entry) {
         const dead = all.slice(0, -1);
-        await Promise.all(dead.map((older) => rm(addressOf(older), { force: true })));
-        return { address, server };
+        await Promise.all(dead.map((older) => rm(fileOf(older), { force: true })));
+        isInside = true;
+        return gate;
       }
       // We were so slow that others came, went and took our number's file away.
-      await rm(address, { force: true });
+      await rm(fileOf(entry), { force: true });
     }
-  } catch (error) {
-    server?.close();
-    throw error;
   } finally {
     await rm(own, { force: true });
+    if (!isInside) gate.close();
   }
 }
 

@@ -1,0 +1,21 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { expect, it } from 'vitest';
+import { claimSocket } from './claimed-socket';
+
+it.runIf(process.platform === 'linux')(
+  'listens under the name that cleaners of old temporary files look up',
+  async () => {
+    const name = randomUUID().replaceAll('-', '');
+    const claim = () => claimSocket(name, (socket) => socket.destroy());
+    const { address, server } = await claim();
+    const bound = (await readFile('/proc/net/unix', 'utf8')).split('\n');
+    expect(bound.some((line) => line.endsWith(` ${address}`))).toBe(true);
+    expect(await claim()).toEqual({ address, server: null });
+
+    server?.close();
+    const next = await claim();
+    expect(next.server).not.toBeNull();
+    next.server?.close();
+  },
+);
