@@ -167,3 +167,28 @@ it.each([
 ])('spreads retries: a draw of %d waits %i ms', (drawn, expected) => {
   expect(jitteredRetryDelayMs(5000, () => drawn)).toBe(expected);
 });
+
+it('tries again in time when the clock is set back meanwhile', async () => {
+  const { manager, state, answers } = createManager();
+  answers.unshift(() => json({}, 503));
+  expect(await manager.refreshAccessToken()).toMatchObject({ status: 'transient' });
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(state.requests).toBe(2);
+  expect(state.held).not.toBeNull();
+});
+
+it('tells a locked key store from a service that is away', async () => {
+  let isLocked = true;
+  const { manager } = createManager({
+    readRefreshToken: async () => {
+      if (isLocked) throw new Error('The key store is locked.');
+      return 'refresh-1';
+    },
+  });
+  await manager.refreshAccessToken();
+  expect(manager.getState().isKeyStoreAway).toBe(true);
+  isLocked = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(manager.getState().isKeyStoreAway).toBe(false);
+});

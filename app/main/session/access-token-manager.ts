@@ -47,6 +47,8 @@ export interface AccessTokenManager {
     reauthenticationRequired: boolean;
     reason: string | null;
     generation: number;
+    /** The last refresh could not read what this computer has saved. */
+    isKeyStoreAway: boolean;
   };
   resetForSessionChange(): void;
 }
@@ -89,6 +91,9 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   let retryTimer: NodeJS.Timeout | null = null;
   let consecutiveFailures = 0;
   let nextRetryAt = 0;
+  /** The same moment for `performance.now()`. */
+  let retryDueAt = 0;
+  let isKeyStoreAway = false;
   let forceNextRetry = false;
   let expiryReason: string | null = null;
   let hasToldOfExpiry = false;
@@ -113,6 +118,13 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   const reauthenticate = () => outcome('reauth_required', { reason: expiryReason });
   const waiting = () => outcome('transient', { reason: WAITING_TO_RETRY });
 
+  /**
+   * The system's clock may be set back for hours, and the other one may stand still while the computer
+   * sleeps: the wait is over when either says so.
+   */
+  const timeToRetry = () =>
+    Math.max(0, Math.min(nextRetryAt - nowMs(), retryDueAt - performance.now()));
+
   const cancelRetry = () => {
     if (retryTimer) clearTimeout(retryTimer);
     retryTimer = null;
@@ -121,6 +133,8 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     cancelRetry();
     consecutiveFailures = 0;
     nextRetryAt = 0;
+    retryDueAt = 0;
+    isKeyStoreAway = false;
     forceNextRetry = false;
     expiryReason = null;
     hasToldOfExpiry = false;
@@ -129,13 +143,13 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   const scheduleRetry = () => {
     if (expiryReason !== null) return;
     cancelRetry();
-    retryTimer = setTimeout(retry, Math.max(0, nextRetryAt - nowMs()));
+    retryTimer = setTimeout(retry, timeToRetry());
     retryTimer.unref();
   };
   const retry = () => {
     retryTimer = null;
     if (expiryReason !== null) return;
-    if (nowMs() < nextRetryAt) {
+    if (timeToRetry() > 0) {
       scheduleRetry();
       return;
     }
@@ -157,6 +171,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     const delay = Math.min(retryBaseMs * 2 ** (consecutiveFailures - 1), retryMaxMs);
     const retryAfterMs = jitteredRetryDelayMs(delay, random);
     nextRetryAt = nowMs() + retryAfterMs;
+    retryDueAt = performance.now() + retryAfterMs;
     console.warn('[auth] desktop access-token refresh deferred', {
       consecutiveFailures,
       failure,
@@ -200,8 +215,10 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     let refreshToken: string | null;
     try {
       refreshToken = await readRefreshToken();
+      isKeyStoreAway = false;
     } catch (error) {
       if (hasEnded()) return ended();
+      isKeyStoreAway = true;
       console.error('[auth] failed to read stored desktop refresh token', messageOf(error));
       return deferRefresh(
         'refresh_token_storage_unavailable',
@@ -314,7 +331,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
         clearRecovery();
         return outcome('ok', { token });
       }
-      if (nowMs() < nextRetryAt) {
+      if (timeToRetry() > 0) {
         return !force && isAccessTokenFresh(token, 0, nowMs())
           ? outcome('ok', { token })
           : waiting();
@@ -322,7 +339,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
       return flight.run(force, async () => {
         // A run before this one may have changed what makes sense.
         if (expiryReason !== null) return reauthenticate();
-        if (nowMs() < nextRetryAt) return waiting();
+        if (timeToRetry() > 0) return waiting();
         return refresh(force);
       });
     },
@@ -333,6 +350,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
       reauthenticationRequired: expiryReason !== null,
       reason: expiryReason,
       generation,
+      isKeyStoreAway,
     }),
     resetForSessionChange() {
       sessionEpoch++;

@@ -120,6 +120,7 @@ export class DesktopSessionSupervisor {
     generation: this.generation,
     reauthenticationReason: this.reauthenticationReason,
     retryAt: this.refreshStatus === 'transient' ? this.tokens.getState().nextRetryAt : null,
+    isKeyStoreAway: this.tokens.getState().isKeyStoreAway,
   });
 
   /** The first recovery of the session; callers that come meanwhile share it. */

@@ -86,6 +86,8 @@ describe('the gate', () => {
     expect(screen.queryByRole('heading')).toBeNull();
     await act(() => vi.advanceTimersByTimeAsync(1));
     expect(screen.getByRole('heading', { name: 'Can’t reach the cloud service' })).toBeDefined();
+    await tell({ ...away, isKeyStoreAway: true });
+    screen.getByRole('heading', { name: 'Can’t open your saved sign-in' });
 
     let answer = (_snapshot: DesktopSessionSnapshot) => {};
     const answered = new Promise<DesktopSessionSnapshot>((resolve) => {

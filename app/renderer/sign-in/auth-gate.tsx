@@ -3,9 +3,9 @@ import { AppLoader } from '../kit';
 import { useAuth } from '../services/session/auth-provider';
 import type { AuthStatus } from '../services/session/auth-session';
 import { errorForLog, logStructured } from '../services/session/structured-log';
-import { CloudUnreachableScreen } from './cloud-unreachable-screen';
 import { LoginPage } from './login-page';
 import { applyPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
+import { SessionAwayScreen } from './session-away-screen';
 
 type Surface = 'splash' | 'recovery' | 'login' | 'app';
 
@@ -56,7 +56,7 @@ export function AuthGate({ children }: { children: ReactNode }) {
     case 'splash':
       return <AppLoader authIntro={!isSlow} />;
     case 'recovery':
-      return <CloudUnreachableScreen />;
+      return <SessionAwayScreen />;
     case 'login':
       return <LoginPage />;
     case 'app':

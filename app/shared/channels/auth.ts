@@ -31,6 +31,8 @@ export interface DesktopSessionSnapshot {
   reauthenticationReason: string | null;
   /** While `refreshStatus` is "transient": when the next attempt starts, 0 when none is planned. */
   retryAt: number | null;
+  /** The saved sign-in cannot be read for now: the key store of this computer is locked or away. */
+  isKeyStoreAway: boolean;
 }
 
 /** A link to one prompt of a conversation. */

@@ -17,6 +17,7 @@ export interface AuthState {
   user: AuthUser | null;
   status: AuthStatus;
   reauthenticationReason: string | null;
+  isKeyStoreAway: boolean;
 }
 
 export interface RefreshOptions {
@@ -61,6 +62,7 @@ export class AuthSessionStore {
   private user: AuthUser | null = null;
   private status: AuthStatus = 'unknown';
   private reauthenticationReason: string | null = null;
+  private isKeyStoreAway = false;
   private readonly listeners = new Set<(state: AuthState) => void>();
   private readonly refreshFlight = new ForcedSingleFlight<string | null>();
   private refreshDisabled = false;
@@ -74,6 +76,7 @@ export class AuthSessionStore {
     user: this.user,
     status: this.status,
     reauthenticationReason: this.reauthenticationReason,
+    isKeyStoreAway: this.isKeyStoreAway,
   });
 
   getAccessToken = (): string | null => this.accessToken;
@@ -163,6 +166,7 @@ export class AuthSessionStore {
       user !== this.user ||
       snapshot.status !== this.status ||
       snapshot.reauthenticationReason !== this.reauthenticationReason ||
+      snapshot.isKeyStoreAway !== this.isKeyStoreAway ||
       snapshot.refreshStatus !== this.lastRefreshStatus;
     this.desktopGeneration = snapshot.generation;
     this.user = user;
@@ -170,6 +174,7 @@ export class AuthSessionStore {
     this.accessExpiresAt = snapshot.expiresAt ?? 0;
     this.status = snapshot.status;
     this.reauthenticationReason = snapshot.reauthenticationReason;
+    this.isKeyStoreAway = snapshot.isKeyStoreAway;
     this.recordRefresh(snapshot.refreshStatus, snapshot.retryAt);
     this.refreshDisabled =
       snapshot.status === 'reauthentication_required' || snapshot.status === 'unauthenticated';

@@ -13,6 +13,7 @@ export function snapshotOf(changes: Partial<DesktopSessionSnapshot> = {}): Deskt
     generation: 1,
     reauthenticationReason: null,
     retryAt: null,
+    isKeyStoreAway: false,
     ...changes,
   };
 }

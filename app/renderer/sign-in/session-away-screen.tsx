@@ -4,8 +4,20 @@ import { useAuth } from '../services/session/auth-provider';
 import { LoginLayout } from './login-layout';
 import { useOnboardingWindowMode } from './onboarding-window-mode';
 
-export function CloudUnreachableScreen() {
-  const { retryAuthentication } = useAuth();
+const SERVICE_AWAY = {
+  title: 'Can’t reach the cloud service',
+  description: 'Check the service or your connection, then retry.',
+};
+const KEY_STORE_AWAY = {
+  title: 'Can’t open your saved sign-in',
+  description:
+    'The key store of this computer is locked or does not answer. Unlock it, then retry.',
+};
+
+/** Somebody may be signed in, but who it is cannot be found out for now. */
+export function SessionAwayScreen() {
+  const { retryAuthentication, isKeyStoreAway } = useAuth();
+  const { title, description } = isKeyStoreAway ? KEY_STORE_AWAY : SERVICE_AWAY;
   const [isRetrying, setIsRetrying] = useState(false);
   useOnboardingWindowMode();
 
@@ -14,7 +26,7 @@ export function CloudUnreachableScreen() {
     try {
       await retryAuthentication();
     } catch (error) {
-      // The screen itself says that the service cannot be reached.
+      // The screen itself says what is away.
       console.warn('[auth] retry failed', error);
     } finally {
       setIsRetrying(false);
@@ -23,14 +35,14 @@ export function CloudUnreachableScreen() {
 
   return (
     <LoginLayout
-      title="Can’t reach the cloud service"
+      title={title}
       entries={[
         <ErrorBanner
           key="intact"
           tone="warning"
           className="error-banner--soft"
           title="Your saved session is still intact"
-          description="Check the service or your connection, then retry."
+          description={description}
         />,
         <Button
           key="retry"
