@@ -1,8 +1,17 @@
 import { randomBytes } from 'node:crypto';
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-async function flush(path: string): Promise<void> {
+export async function flush(path: string): Promise<void> {
   const file = await open(path, 'r');
   try {
     await file.sync();
@@ -48,4 +57,34 @@ export async function writeFileAtomically(
     throw error;
   }
   await flushFolder(dirname(path));
+}
+
+/** The same for the few small files that have to be there before the next step; it waits for the disk. */
+export function writeFileAtomicallySync(path: string, content: string, mode: number): void {
+  const draft = path + draftSuffix();
+  try {
+    const file = openSync(draft, 'wx', mode);
+    try {
+      try {
+        fchmodSync(file, mode);
+      } catch {
+        // Some file systems know no modes.
+      }
+      writeFileSync(file, content);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(draft, path);
+  } catch (error) {
+    rmSync(draft, { force: true });
+    throw error;
+  }
+  if (process.platform === 'win32') return;
+  const folder = openSync(dirname(path), 'r');
+  try {
+    fsyncSync(folder);
+  } finally {
+    closeSync(folder);
+  }
 }

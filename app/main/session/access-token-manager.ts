@@ -1,6 +1,7 @@
 import { messageOf } from '../../../base/common/message-of';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
+import { sendToCloud } from '../../../base/node/cloud-request';
 import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { readRefreshFailure } from '../../shared/refresh-failure';
@@ -70,6 +71,7 @@ export function jitteredRetryDelayMs(delayMs: number, random: () => number): num
 /** Renews the access token: one request at a time, retried by itself while the trouble may pass. */
 export function createAccessTokenManager(options: AccessTokenManagerOptions): AccessTokenManager {
   const {
+    apiBaseUrl,
     getAccessToken,
     setAccessToken,
     readRefreshToken,
@@ -84,8 +86,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     onAccessTokenChanged = () => {},
     onAuthExpired = () => {},
   } = options;
-  const apiBase = options.apiBaseUrl.replace(/\/+$/, '');
-  const loggedBase = redactUrl(apiBase);
+  const loggedBase = redactUrl(apiBaseUrl);
 
   const flight = new ForcedSingleFlight<AccessTokenRefreshOutcome>();
   let retryTimer: NodeJS.Timeout | null = null;
@@ -237,12 +238,12 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
 
     let response: Response;
     try {
-      response = await fetchImpl(`${apiBase}/auth/refresh`, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ refresh_token: refreshToken }),
-        signal: AbortSignal.timeout(requestTimeoutMs),
-      });
+      response = await sendToCloud(
+        apiBaseUrl,
+        '/auth/refresh',
+        { method: 'POST', body: { refresh_token: refreshToken }, timeoutMs: requestTimeoutMs },
+        fetchImpl,
+      );
     } catch (error) {
       if (hasEnded()) return ended();
       console.warn('[auth] desktop access-token refresh request failed', {

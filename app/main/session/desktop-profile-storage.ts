@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 import type { AuthUser } from '../../shared/channels/auth';
 
 /** Who was signed in last, so that the window can greet them before the network answers. */
@@ -41,8 +42,7 @@ export function desktopProfileStorage(userData: string, apiBase: string): Deskto
         return;
       }
       mkdirSync(folder, { recursive: true, mode: 0o700 });
-      writeFileSync(`${path}.tmp`, JSON.stringify(profile), { mode: 0o600 });
-      renameSync(`${path}.tmp`, path);
+      writeFileAtomicallySync(path, JSON.stringify(profile), 0o600);
     },
   };
 }

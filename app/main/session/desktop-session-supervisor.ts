@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { createFence } from '../../../base/common/fence';
 import { messageOf } from '../../../base/common/message-of';
+import { sendToCloud } from '../../../base/node/cloud-request';
 import { decodeJwtExpiryMs, tokenIdentity } from '../../shared/access-token';
 import type {
   AuthUser,
@@ -88,14 +89,12 @@ export class DesktopSessionSupervisor {
   private profileFlight: Promise<AuthUser | null> | null = null;
   private refreshTokenWriteQueue: Promise<unknown> = Promise.resolve();
   private readonly tokens: AccessTokenManager;
-  private readonly apiBase: string;
   private readonly fetch: typeof fetch;
 
   constructor(private readonly options: DesktopSessionSupervisorOptions) {
-    this.apiBase = options.apiBaseUrl.replace(/\/+$/, '');
     this.fetch = options.fetchImpl ?? fetch;
     this.tokens = createAccessTokenManager({
-      apiBaseUrl: this.apiBase,
+      apiBaseUrl: options.apiBaseUrl,
       fetchImpl: this.fetch,
       nowMs: options.nowMs,
       random: options.random,
@@ -187,12 +186,12 @@ export class DesktopSessionSupervisor {
   }
 
   private post(path: string, body: object): Promise<Response> {
-    return this.fetch(`${this.apiBase}${path}`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(body),
-      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-    });
+    return sendToCloud(
+      this.options.apiBaseUrl,
+      path,
+      { method: 'POST', body, timeoutMs: REQUEST_TIMEOUT_MS },
+      this.fetch,
+    );
   }
 
   private async runBootstrap(): Promise<DesktopSessionSnapshot> {
@@ -382,10 +381,12 @@ export class DesktopSessionSupervisor {
     const isSession = this.watchSession();
     const isCurrent = () => isSession() && this.accessToken === token;
     try {
-      const response = await this.fetch(`${this.apiBase}/auth/me`, {
-        headers: { Authorization: `Bearer ${token}` },
-        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-      });
+      const response = await sendToCloud(
+        this.options.apiBaseUrl,
+        '/auth/me',
+        { accessToken: token, timeoutMs: REQUEST_TIMEOUT_MS },
+        this.fetch,
+      );
       if (!isCurrent()) return null;
       if (response.status === 401 || response.status === 403) {
         await this.invalidate(

@@ -1,3 +1,4 @@
+import { sendToCloud } from '../../../base/node/cloud-request';
 import type { SessionStorage } from './session-storage';
 
 /** What the registration needs of the link to the agent runtime. */
@@ -26,7 +27,6 @@ export function createDeviceRegistration({
   getAccessToken,
   fetchImpl = fetch,
 }: DeviceRegistrationOptions): () => Promise<void> {
-  const apiBase = apiBaseUrl.replace(/\/+$/, '');
   let registeredKey: string | null = null;
   let underWay: Promise<void> | null = null;
 
@@ -36,19 +36,17 @@ export function createDeviceRegistration({
     token: string,
     key: string,
   ) => {
-    const response = await fetchImpl(
-      `${apiBase}/projects/devices/${encodeURIComponent(storage.getMachineId())}`,
-      {
-        method: 'PUT',
-        headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-        body: JSON.stringify({
-          suggested_name: storage.getDeviceName(),
-          platform: process.platform,
-          origin_runtime_id: runtime.runtimeId,
-          runtime_generation: runtime.generation,
-        }),
-        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-      },
+    const body = {
+      suggested_name: storage.getDeviceName(),
+      platform: process.platform,
+      origin_runtime_id: runtime.runtimeId,
+      runtime_generation: runtime.generation,
+    };
+    const response = await sendToCloud(
+      apiBaseUrl,
+      `/projects/devices/${encodeURIComponent(storage.getMachineId())}`,
+      { method: 'PUT', body, accessToken: token, timeoutMs: REQUEST_TIMEOUT_MS },
+      fetchImpl,
     );
     if (!response.ok) {
       throw new Error('This computer could not be registered. Refresh to try again.');

@@ -1,7 +1,7 @@
-import { randomBytes } from 'node:crypto';
 import { copyFile, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
+import { draftSuffix, flush, flushFolder } from '../../../base/node/atomic-file';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
 import type { ShellSecrets } from '../../shell';
 
@@ -23,19 +23,6 @@ const SEALED_MARK = 'sealed:';
 
 const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
 const discard = (path: string) => rm(path, { force: true }).catch(() => {});
-
-async function flush(path: string): Promise<void> {
-  const file = await open(path, 'r');
-  try {
-    await file.sync();
-  } finally {
-    await file.close();
-  }
-}
-
-/** Makes renames in the folder survive a power cut; Windows cannot flush a folder. */
-const flushFolder = (folder: string) =>
-  process.platform === 'win32' ? Promise.resolve() : flush(folder);
 
 /** Keeps the one long-lived secret of the sign-in, sealed with the system's key. */
 export function createRefreshTokenStorage(
@@ -98,8 +85,7 @@ export function createRefreshTokenStorage(
   };
 
   const persist = async (token: string) => {
-    const suffix = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
-    const tempPath = finalPath + UNFINISHED_SUFFIX + suffix;
+    const tempPath = finalPath + draftSuffix();
     let hasBackup = false;
     let isReplaced = false;
     try {

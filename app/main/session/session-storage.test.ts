@@ -44,6 +44,7 @@ it('makes no new identity while the old one cannot be read', () => {
 
 it('names the device also when there is no room to write the name down', () => {
   const storage = new SessionStorage({ userDataPath, hostName: () => 'desk' });
-  mkdirSync(`${file}.tmp`);
+  rmSync(file);
+  mkdirSync(file);
   expect(storage.getDeviceName()).toBe('desk');
 });

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { messageOf } from '../../../base/common/message-of';
+import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 
 const LONGEST_DEVICE_NAME = 128;
 const NAMELESS_DEVICE = 'My computer';
@@ -91,8 +92,7 @@ export class SessionStorage {
     const values = { ...this.values, ...change };
     try {
       mkdirSync(dirname(this.path), { recursive: true });
-      writeFileSync(`${this.path}.tmp`, JSON.stringify(values, null, 2), { mode: 0o600 });
-      renameSync(`${this.path}.tmp`, this.path);
+      writeFileAtomicallySync(this.path, JSON.stringify(values, null, 2), 0o600);
     } catch (error) {
       throw new Error(`${this.path} cannot be written: ${messageOf(error)}`);
     }
