@@ -5,7 +5,8 @@ export interface RunOptions {
   env?: NodeJS.ProcessEnv;
   /** Written to the program's input, which is then closed; without it the input is empty. */
   input?: string | Uint8Array;
-  timeoutMs?: number;
+  /** Null for a program that waits for its user. */
+  timeoutMs?: number | null;
   signal?: AbortSignal;
   /** Of each stream; a program that writes more is ended. */
   maxOutputBytes?: number;
@@ -107,7 +108,7 @@ export function runProgram(
       killTimer = setTimeout(send, PATIENCE_MS, 'SIGKILL');
     };
     const cancel = () => end('cancelled');
-    const timer = setTimeout(end, timeoutMs, 'timed-out');
+    const timer = timeoutMs === null ? undefined : setTimeout(end, timeoutMs, 'timed-out');
     signal?.addEventListener('abort', cancel, { once: true });
 
     let isSettled = false;

@@ -1,3 +1,4 @@
+import { createFence } from '../../../base/common/fence';
 import { messageOf } from '../../../base/common/message-of';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
@@ -203,8 +204,8 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
 
   /** The refresh itself. After every wait the session it was begun for may have ended. */
   const refresh = async (force: boolean): Promise<AccessTokenRefreshOutcome> => {
-    const epoch = sessionEpoch;
-    const hasEnded = () => sessionEpoch !== epoch;
+    const isSameSession = createFence(() => sessionEpoch);
+    const hasEnded = () => !isSameSession();
     const ended = () => outcome('no_session');
 
     const heldToken = getAccessToken();

@@ -1,5 +1,5 @@
-import { execFile } from 'node:child_process';
 import { basename } from 'node:path';
+import { runProgram } from '../../../base/node/run-program';
 import type { ShellDialogs } from '../system';
 import { type ChooserProgram, kdialog, zenity } from './chooser-programs';
 
@@ -15,22 +15,18 @@ interface Answer {
 }
 
 /** Null when the program is not installed. */
-function ask(program: string, parameters: string[]): Promise<Answer | null> {
-  return new Promise((resolve, reject) => {
-    const child = execFile(program, parameters, (error, stdout, stderr) => {
-      process.off('exit', close);
-      const { code = 0, signal } = (error ?? {}) as { code?: number | string; signal?: string };
-      if (code === 'ENOENT') resolve(null);
-      else if (/cannot open display|could not connect to display/i.test(stderr)) {
-        reject(new Error(NO_DISPLAY));
-      } else if (typeof code === 'string' || signal) {
-        reject(new Error(`The dialog of ${program} ended early (${signal ?? code}).`));
-      } else resolve({ code, text: stdout.replace(/\n$/, '') });
-    });
-    // A question that nobody hears the answer of must not stay on the screen.
-    const close = () => child.kill();
-    process.once('exit', close);
-  });
+async function ask(program: string, parameters: string[]): Promise<Answer | null> {
+  // A question that nobody hears the answer of must not stay on the screen.
+  const ending = new AbortController();
+  const close = () => ending.abort();
+  process.once('exit', close);
+  const result = await runProgram(program, parameters, { timeoutMs: null, signal: ending.signal });
+  process.off('exit', close);
+  const { code, stdout, stderr, reason } = result;
+  if (reason === 'ENOENT') return null;
+  if (/cannot open display|could not connect to display/i.test(stderr)) throw new Error(NO_DISPLAY);
+  if (code === null) throw new Error(`The dialog of ${program} ended early (${reason}).`);
+  return { code, text: stdout.toString().replace(/\n$/, '') };
 }
 
 async function show(parametersOf: (program: ChooserProgram) => string[]) {

@@ -1,4 +1,5 @@
 import { withAbortSignal } from '../../../../base/common/deadline';
+import { createFence } from '../../../../base/common/fence';
 import type { DeviceIdentity } from '../../../features/project-source/contract/checkouts';
 import { readApiError, TransientAuthenticationError } from './api-error';
 import { authSession } from './auth-session';
@@ -65,9 +66,9 @@ async function fetchWithAuth(
   };
   if (skipAuth) return attempt(null);
 
-  const accountAtStart = authSession.getState().user?.id;
+  const accountId = () => authSession.getState().user?.id;
   // What one account asks for must never be sent in the name of the next one.
-  const isSameAccount = () => !accountAtStart || authSession.getState().user?.id === accountAtStart;
+  const isSameAccount = accountId() ? createFence(accountId) : () => true;
 
   let token = authSession.getAccessToken();
   if (!authSession.isAccessTokenFresh()) token = (await authSession.refresh()) ?? token;

@@ -1,4 +1,5 @@
 import { withDeadline } from '../../../../base/common/deadline';
+import { createFence } from '../../../../base/common/fence';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { authSession } from './auth-session';
 import { currentDeviceId } from './device-identity';
@@ -90,7 +91,7 @@ export async function fetchWithOfflineCache(
   if (!userId || request.skipAuth || new Headers(request.headers).has('Authorization')) {
     return send(signal);
   }
-  const isSameAccount = () => currentAccountUserId() === userId;
+  const isSameAccount = createFence(currentAccountUserId);
   const keyOf = (target: string) => offlineCacheKey(prefixOf(userId), target, deviceId);
   const method = request.method?.toUpperCase() ?? 'GET';
 
@@ -191,10 +192,9 @@ export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
   const itemKey = keyOf(`/projects/${encodeURIComponent(project.id)}?local_view=true`);
   for (const key of [listKey, itemKey]) writeGenerations.set(key, generationOf(key) + 1);
 
+  const isUnchanged = createFence(currentAccountUserId, currentDeviceId);
   const assertUnchanged = () => {
-    if (currentAccountUserId() !== userId || currentDeviceId() !== deviceId) {
-      throw new Error(COPY_FAILED);
-    }
+    if (!isUnchanged()) throw new Error(COPY_FAILED);
   };
   const writeVerified = async (key: string, value: unknown) => {
     const text = JSON.stringify(value);
