@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -222,6 +222,11 @@ describe('the partitions of guests', () => {
     expect(await ask(first, 'document.cookie', 4)).toBe('visits=1');
     await first.end();
 
+    // As an unclean end leaves them on a computer that has got another name since.
+    const profiles = ['window', join('guests', 'persist%3Aone')];
+    for (const profile of profiles) {
+      await symlink('former-name-12', join(first.userDataFolder, profile, 'SingletonLock'));
+    }
     const second = await start(first.userDataFolder);
     await addGuest(second, 'persist:one');
     await second.obey({ script: `await guests[0].load('${site.origin}/next')` });

@@ -5,7 +5,10 @@ import type { GuestContents } from '../../app/shell';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
-const tell = (name: string, detail?: unknown) => process.send?.({ kind: 'event', name, detail });
+const tell = (name: string, detail?: unknown) => {
+  // Its end comes when the test has hung up, and still closes guests.
+  if (process.connected) process.send?.({ kind: 'event', name, detail });
+};
 
 const { application, channels, windows, sessions, theme } = createChromiumShell({
   isPackaged: false,

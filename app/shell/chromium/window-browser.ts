@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol';
 import { BrowserProcess } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
 import { ProtocolSession } from './protocol-session';
+import { removeStaleProfileLock } from './stale-profile-lock';
 
 export interface WindowBrowserOptions {
   executable: () => Promise<string>;
@@ -68,6 +69,7 @@ export class WindowBrowser {
     const deadline = Date.now() + PATIENCE_MS;
     try {
       while (Date.now() < deadline && !this.isClosing) {
+        if (this.browsers.size === 0) await removeStaleProfileLock(this.options.profileFolder());
         const started = await this.start(executable, startPage, request);
         const window = await Promise.race([
           arrival,

@@ -4,6 +4,7 @@ import type { NewWindowRequest } from '../../contents';
 import { BrowserProcess } from '../browser-process';
 import { ProtocolError } from '../protocol';
 import { ProtocolSession } from '../protocol-session';
+import { removeStaleProfileLock } from '../stale-profile-lock';
 import { headerList } from '../window-requests';
 import type { GuestSession } from './guest-session';
 import { setSocketHeaders } from './socket-headers';
@@ -48,6 +49,7 @@ export class GuestBrowser {
   }
 
   static async start(executable: string, profileFolder: string): Promise<GuestBrowser> {
+    await removeStaleProfileLock(profileFolder);
     const process = BrowserProcess.launch({
       executable,
       profileFolder,

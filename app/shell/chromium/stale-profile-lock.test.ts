@@ -1,0 +1,35 @@
+import { once } from 'node:events';
+import { mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { hostname, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { removeStaleProfileLock } from './stale-profile-lock';
+
+let folder: string;
+let livingSocket: string;
+const living = createServer((socket) => socket.destroy());
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'profile-lock-'));
+  livingSocket = join(folder, 'living');
+  await once(living.listen(livingSocket), 'listening');
+});
+
+afterAll(async () => {
+  living.close();
+  await rm(folder, { recursive: true });
+});
+
+it.runIf(process.platform !== 'win32').each([
+  { holder: 'former-name-12', isLiving: false, isRemoved: true },
+  { holder: 'former-name-12', isLiving: true, isRemoved: false },
+  { holder: `${hostname()}-12`, isLiving: false, isRemoved: false },
+])("removes the lock of a former name alone, and no living browser's: %o", async (lock) => {
+  const profile = await mkdtemp(join(folder, 'profile-'));
+  await symlink(lock.holder, join(profile, 'SingletonLock'));
+  await symlink(lock.isLiving ? livingSocket : '/gone/socket', join(profile, 'SingletonSocket'));
+  await symlink('123', join(profile, 'SingletonCookie'));
+  await removeStaleProfileLock(profile);
+  expect(await readdir(profile)).toHaveLength(lock.isRemoved ? 0 : 3);
+});
