@@ -11,12 +11,14 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'list-tool-'));
   await mkdir(join(folder, 'src/built'), { recursive: true });
   await mkdir(join(folder, '.git'));
-  await writeFile(join(folder, '.gitignore'), 'built\n');
+  await writeFile(join(folder, '.gitignore'), 'built\n*.log\n!kept.log\n');
   for (const path of [
     'z.ts',
     'src/a.ts',
     'src/ü\n.ts',
     'src/b.md',
+    'src/kept.log',
+    'src/lost.log',
     'src/built/c.ts',
     '.git/d.ts',
   ]) {
@@ -29,9 +31,12 @@ it.each([
   [{}, '.gitignore\nsrc/\nz.ts'],
   [{ limit: 1 }, '.gitignore\n[2 more]'],
   [{ glob: '*.ts' }, 'src/a.ts\nsrc/ü\n.ts\nz.ts'],
-  [{ glob: '**/*', path: 'src', limit: 2 }, 'src/a.ts\nsrc/b.md\n[1 more]'],
-  [{ glob: 'src/**' }, 'src/a.ts\nsrc/b.md\nsrc/ü\n.ts'],
+  [{ glob: '**/*', path: 'src', limit: 2 }, 'src/a.ts\nsrc/b.md\n[2 more]'],
+  [{ glob: 'src/**' }, 'src/a.ts\nsrc/b.md\nsrc/kept.log\nsrc/ü\n.ts'],
   [{ glob: 'src/*.md' }, 'src/b.md'],
+  [{ glob: 's*/**' }, 'src/a.ts\nsrc/b.md\nsrc/kept.log\nsrc/ü\n.ts'],
+  [{ glob: './src/{a,z}.ts' }, 'src/a.ts'],
+  [{ glob: '!*.ts' }, '.gitignore\nsrc/b.md\nsrc/kept.log'],
   [{ glob: '*.none' }, 'No files match.'],
 ])('lists %j', async (input, text) => {
   const use = { folder, signal: AbortSignal.any([]) } as unknown as ToolUse;

@@ -1,5 +1,4 @@
-import { readdir, realpath } from 'node:fs/promises';
-import { relative } from 'node:path';
+import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
 import { defineTool } from './agent-tool';
 import { resolveInside, ToolRefusal } from './contained-path';
@@ -38,8 +37,7 @@ export const listTool = defineTool({
     if (glob) {
       const scope = { path, glob };
       const found = await searchProject(folder, scope, ['--files', '--null'], signal);
-      const root = await realpath(folder);
-      names = found.records.map((file) => relative(root, file));
+      names = found.records.map(found.pathOf).filter((name) => name !== null);
       isCut = found.isCut;
     } else {
       names = await namesIn(folder, path);

@@ -1,4 +1,6 @@
-import { stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
+import { relative } from 'node:path';
+import picomatch from 'picomatch';
 import { SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
 import { resolveInside, ToolRefusal } from './contained-path';
@@ -11,6 +13,8 @@ export interface SearchOutput {
   records: string[];
   /** There would have been more, had it gone on. */
   isCut: boolean;
+  /** The path in the project of one that ripgrep names; null when it was not asked for. */
+  pathOf: (named: string) => string | null;
 }
 
 /** Where to look: all of a place in the project, or only the files there whose paths match. */
@@ -20,13 +24,18 @@ export interface SearchScope {
 }
 
 /**
- * ripgrep shows ignored folders that a pattern fits, as "src/**" fits all below it. What such a
- * pattern means is a place.
+ * Lets ripgrep see only what fits the pattern. Given as its own option a pattern would also bring back
+ * what git ignores; as the weakest of the ignore files it does not.
  */
-function withoutWholeFolders({ path, glob = '' }: SearchScope): SearchScope {
-  const [isWhole, folder] = /^(?:([^*?[{]+)\/)?\*\*(?:\/\*\*?)*$|^\*$/.exec(glob) ?? [];
-  if (!isWhole || (folder && path !== '.')) return { path, glob };
-  return { path: folder ?? path };
+function ignoringOthers(glob: string): string {
+  const pattern = glob.replaceAll('\n', '?').replace(/^\.?\//, '');
+  return pattern.startsWith('!') ? pattern.slice(1) : ['*', '!*/', `!${pattern}`, ''].join('\n');
+}
+
+/** An exception in a project's own ignore file is stronger than the pattern: that is put right here. */
+function pathTest(glob: string): (path: string) => boolean {
+  const pattern = glob.replace(/^\.?\//, '');
+  return picomatch(pattern, { dot: true, basename: !/\/./.test(pattern) });
 }
 
 /** Lets ripgrep look through the files of the project, but for those that git ignores. */
@@ -36,7 +45,8 @@ export async function searchProject(
   parameters: string[],
   signal: AbortSignal,
 ): Promise<SearchOutput> {
-  const { path, glob } = withoutWholeFolders(scope);
+  const { path, glob } = scope;
+  const root = await realpath(folder);
   const place = await resolveInside(folder, path);
   await stat(place).catch(() => {
     throw new ToolRefusal(`${path} does not exist.`);
@@ -50,13 +60,19 @@ export async function searchProject(
       '--hidden',
       '--no-require-git',
       ...parameters,
-      ...(glob ? [`--glob=${glob}`] : []),
-      // The last pattern that fits a path decides.
+      ...(glob ? ['--ignore-file=/dev/stdin'] : []),
       '--glob=!.git',
       '--',
-      place,
+      // Patterns with folders fit only paths that begin in the project.
+      `./${relative(root, place)}`,
     ],
-    { cwd: folder, signal, timeoutMs: PATIENCE_MS, maxOutputBytes: MOST_OUTPUT_BYTES },
+    {
+      cwd: root,
+      signal,
+      timeoutMs: PATIENCE_MS,
+      maxOutputBytes: MOST_OUTPUT_BYTES,
+      ...(glob && { input: ignoringOthers(glob) }),
+    },
   );
   signal.throwIfAborted();
   if (failure === 'not-started') {
@@ -69,5 +85,10 @@ export async function searchProject(
   if (records.length === 0 && (code ?? 0) > 1 && stderr.trim()) {
     throw new ToolRefusal(`The search failed: ${stderr.trim().slice(0, 1_000)}`);
   }
-  return { records, isCut };
+  const isWanted = glob ? pathTest(glob) : () => true;
+  const pathOf = (named: string) => {
+    const path = named.replace(/^\.\/+/, '');
+    return isWanted(path) ? path : null;
+  };
+  return { records, isCut, pathOf };
 }

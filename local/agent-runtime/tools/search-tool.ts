@@ -1,8 +1,6 @@
-import { realpath } from 'node:fs/promises';
-import { relative } from 'node:path';
 import { z } from 'zod';
 import { defineTool } from './agent-tool';
-import { searchProject } from './search-program';
+import { type SearchOutput, searchProject } from './search-program';
 import { textReader, withPlainLineEnds } from './text-form';
 
 const LONGEST_EXCERPT = 300;
@@ -39,12 +37,14 @@ function excerpt(line: Buffer, start: number): string {
   return `${from > 0 ? '…' : ''}${text.slice(from, to)}${to < text.length ? '…' : ''}`;
 }
 
-function readHit(json: string, root: string): Hit | null {
+function readHit(json: string, pathOf: SearchOutput['pathOf']): Hit | null {
   const match = matchSchema.safeParse(JSON.parse(json));
   if (!match.success) return null;
-  const { path, lines, line_number, submatches } = match.data.data;
+  const { path: named, lines, line_number, submatches } = match.data.data;
+  const path = pathOf(named.toString());
+  if (path === null) return null;
   return {
-    path: relative(root, path.toString()),
+    path,
     line: line_number,
     text: excerpt(lines, submatches[0]?.start ?? 0),
   };
@@ -76,7 +76,7 @@ export const searchTool = defineTool({
     target: path === '.' ? `'${query}'` : `'${query}' in ${path}`,
   }),
   async run({ query, path, path_glob, regex, case_sensitive, limit }, { folder, signal }) {
-    const { records, isCut } = await searchProject(
+    const { records, isCut, pathOf } = await searchProject(
       folder,
       { path, glob: path_glob },
       [
@@ -88,11 +88,10 @@ export const searchTool = defineTool({
       ],
       signal,
     );
-    const root = await realpath(folder);
     const hits: Hit[] = [];
     let hasMore = isCut;
     for (const record of records) {
-      const hit = readHit(record, root);
+      const hit = readHit(record, pathOf);
       if (hit && hits.length === limit) {
         hasMore = true;
         break;
