@@ -35,7 +35,9 @@ function ignoringOthers(glob: string): string {
 /** An exception in a project's own ignore file is stronger than the pattern: that is put right here. */
 function pathTest(glob: string): (path: string) => boolean {
   const pattern = glob.replace(/^\.?\//, '');
-  return picomatch(pattern, { dot: true, basename: !/\/./.test(pattern) });
+  const fits = picomatch(pattern, { dot: true, basename: !/\/./.test(pattern) });
+  // Its wildcards stop at the end of a line, which a name may hold.
+  return (path) => fits(path.replaceAll('\n', ' '));
 }
 
 /** Lets ripgrep look through the files of the project, but for those that git ignores. */
