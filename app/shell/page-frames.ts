@@ -23,6 +23,8 @@ export type PageNotice =
   | { name: 'navigation'; url: string }
   /** Told, and not held back. */
   | { name: 'key'; key: PageKey }
+  /** The user chose it in a menu; no script of the page can read the clipboard as a paste does. */
+  | { name: 'paste' }
   | { name: 'refused'; reason: string };
 
 export type PageFrame =

@@ -70,6 +70,7 @@ window.on('close-requested', (request) => {
   tell('close-requested');
 });
 window.on('closed', () => tell('closed'));
+window.on('ready-to-show', () => window.show());
 contents.on('will-navigate', (navigation, url) => {
   if (url.startsWith(windows.interfaceUrl)) return;
   navigation.preventDefault();

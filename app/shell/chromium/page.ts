@@ -8,6 +8,7 @@ import type {
   PageEvents,
 } from '../contents';
 import type { Unsubscribe } from '../events';
+import { MODIFIERS } from '../guest-frames';
 import type { ShellImages } from '../images';
 import type { PageKey, PageNotice } from '../page-frames';
 import type { PageRoad } from './byte-road';
@@ -233,6 +234,18 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     return this.isHeldBack('key-input', { type: 'keyDown', ...key });
   }
 
+  /** As the keys do it: the page gets all that the clipboard holds. */
+  private async paste(): Promise<void> {
+    const modifiers = process.platform === 'darwin' ? MODIFIERS.meta : MODIFIERS.control;
+    const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers };
+    await this.target?.send('Input.dispatchKeyEvent', {
+      ...key,
+      type: 'rawKeyDown',
+      commands: ['paste'],
+    });
+    await this.target?.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+  }
+
   private hear(notice: PageNotice): void {
     if (notice.name === 'key') {
       this.judgeKey(notice.key);
@@ -241,6 +254,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       this.newWindowHandler({ url, disposition, hasPostBody: false });
     } else if (notice.name === 'navigation') {
       if (!this.isHeldBack('will-navigate', notice.url)) this.load(notice.url).catch(() => {});
+    } else if (notice.name === 'paste') {
+      this.paste().catch(() => {});
     } else if (notice.name === 'refused') {
       this.options.channels.complain(`Refused a message: ${notice.reason}`);
     } else {

@@ -33,6 +33,9 @@ const PATIENCE_MS = 30_000;
 
 export const WINDOW_SWITCHES = [
   '--hide-crash-restore-bubble',
+  // Gestures that enlarge the page, or leave it.
+  '--disable-pinch',
+  '--overscroll-history-navigation=0',
   // The page speaks with services and with our own listener on this computer.
   '--disable-features=LocalNetworkAccessChecks,Translate',
 ];

@@ -1,25 +1,22 @@
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { PageKey } from '../page-frames';
+import { isBrowserKey, isReload } from './browser-keys';
 import type { PageConnection } from './connection';
 import { listenLast } from './last-listener';
-
-/** With Control or Command: what a browser does, and an application's window does not. */
-const BROWSER_SHORTCUTS = new Set([
-  ...['n', 't', 'l', 'k', 'e', 'h', 'j', 'd', 'u', 's', 'o', 'g'],
-  ...['shift+n', 'shift+t', 'shift+o', 'shift+b', 'shift+a', 'shift+d', 'shift+delete'],
-]);
 
 /** Keys pressed in a guest are judged on their way to it. */
 const isForGuest = ({ target }: Event) =>
   target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
-const isReload = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
-  key === 'F5' || ((ctrlKey || metaKey) && key.toLowerCase() === 'r');
-
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
   !isComposing &&
   !['Control', 'Meta', 'Alt', 'AltGraph', 'Shift'].includes(key) &&
   (ctrlKey || metaKey || altKey || key === 'Escape' || /^F\d+$/.test(key));
+
+const isMac = navigator.platform.startsWith('Mac');
+
+/** Only then does a server of its own serve the interface; its developers inspect it. */
+const isBeingDeveloped = location.protocol === 'http:';
 
 /** Asks the main process about each shortcut before the document sees it. */
 export function guardShortcuts(connection: PageConnection, road: string): void {
@@ -70,8 +67,6 @@ export function guardShortcuts(connection: PageConnection, road: string): void {
       location.reload();
       return;
     }
-    if (!event.ctrlKey && !event.metaKey) return;
-    const name = `${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`;
-    if (BROWSER_SHORTCUTS.has(name)) event.preventDefault();
+    if (isBrowserKey(event, isMac, isBeingDeveloped)) event.preventDefault();
   });
 }

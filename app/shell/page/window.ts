@@ -4,6 +4,8 @@
  */
 import type { PageLink } from '../page-frames';
 import { PageConnection } from './connection';
+import { offerEditMenu } from './edit-menu';
+import { guardGestures } from './gestures';
 import { guardLinks } from './links';
 import { guardShortcuts } from './shortcuts';
 import type { PageEndpoint } from './transport';
@@ -18,5 +20,7 @@ inspect(connection.receive);
 shellLink.provide(connection);
 guardLinks(connection);
 guardShortcuts(connection, shellLink.road);
+guardGestures();
+offerEditMenu(() => connection.notify({ name: 'paste' }));
 reportWindow(connection);
 if (shellLink.icon) showIcon(shellLink.icon);

@@ -1,0 +1,105 @@
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { buildShellProgram, ShellProgram } from './shell-fixture';
+
+let folder: string;
+let program: ShellProgram;
+let driver: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  folder = await buildShellProgram();
+  program = await ShellProgram.start(folder, { env: { TEST_DEBUGGING_PORT: 'yes' } });
+  await program.next('ready');
+  const answer = await readFile(
+    join(program.userDataFolder, 'window', 'DevToolsActivePort'),
+    'utf8',
+  );
+  driver = await chromium.connectOverCDP(`http://127.0.0.1:${answer.split('\n')[0]}`);
+  page = driver.contexts()[0]?.pages()[0] as Page;
+  await page.evaluate(`document.body.insertAdjacentHTML('afterbegin',
+    '<p id="words">Words</p><input id="field" value="old"><button id="plain">Plain</button>')`);
+});
+
+afterAll(async () => {
+  await driver?.close();
+  await program?.stop();
+  await rm(folder, { recursive: true });
+});
+
+it('keeps the keys of a browser from it, and leaves those of an application', async () => {
+  /** The letter stands apart where the keyboard writes another alphabet. */
+  const isHeld = ([keys, letter]: [keys: string, letter?: string]) => {
+    const key = keys.replace(/^(Control\+|Shift\+)*/, '');
+    const press = {
+      key,
+      keyCode: (letter ?? (/^[A-Z]$/.test(key) ? key : '\0')).charCodeAt(0),
+      ctrlKey: keys.includes('Control+'),
+      shiftKey: keys.includes('Shift+'),
+      bubbles: true,
+      cancelable: true,
+    };
+    const event = `new KeyboardEvent('keydown', ${JSON.stringify(press)})`;
+    return page.evaluate(`!document.body.dispatchEvent(${event})`);
+  };
+  const browser: [string, string?][] = [
+    ...['P', 'F', 'S', 'H', 'U', '+', 'Shift+I'].map((key): [string] => [`Control+${key}`]),
+    ...[['Control+р', 'H'] as [string, string], ['F1'] as [string], ['F12'] as [string]],
+    ['Shift+Escape'],
+  ];
+  const application: [string, string?][] = [
+    ...['A', 'C', 'V', 'X', 'Z', 'Shift+Z', 'ArrowLeft'].map((key): [string] => [`Control+${key}`]),
+    ...[['Control+с', 'C'] as [string, string], ['F11'] as [string], ['Shift+F10'] as [string]],
+    ...[['Escape'] as [string], ['P'] as [string]],
+  ];
+  for (const keys of browser) expect([keys, await isHeld(keys)]).toEqual([keys, true]);
+  for (const keys of application) expect([keys, await isHeld(keys)]).toEqual([keys, false]);
+});
+
+it('lets the application hear the keys, and does not enlarge the page', async () => {
+  await page.evaluate(`
+    addEventListener('keydown', ({ key }) => document.body.setAttribute('data-key', key));
+    addEventListener('wheel', (event) => {
+      setTimeout(() => document.body.setAttribute('data-held', String(event.defaultPrevented)));
+    });`);
+  await page.keyboard.press('Control+f');
+  expect(await page.getAttribute('body', 'data-key')).toBe('f');
+  await page.hover('#words');
+  for (const isZoom of [true, false]) {
+    if (isZoom) await page.keyboard.down('Control');
+    // The browser learns with the next frame who wants to stop the wheel.
+    await page.evaluate(
+      'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
+    );
+    await page.mouse.wheel(0, 10);
+    await expect.poll(() => page.getAttribute('body', 'data-held')).toBe(String(isZoom));
+    if (isZoom) await page.keyboard.up('Control');
+  }
+});
+
+it('offers to copy and paste text in a menu, and none elsewhere', async () => {
+  const rightClick = (id: string) => page.click(id, { button: 'right', position: { x: 10, y: 8 } });
+  const menu = page.getByRole('menu');
+  await rightClick('#plain');
+  expect(await menu.count()).toBe(0);
+
+  await page.dblclick('#words', { position: { x: 10, y: 8 } });
+  await rightClick('#words');
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  expect(await menu.count()).toBe(0);
+
+  await page.evaluate(`document.documentElement.style.userSelect = 'none'`);
+  await page.mouse.click(600, 500);
+  expect(await page.evaluate('String(getSelection())')).toBe('');
+
+  // What is marked in the field stays so while the menu is open, and is replaced.
+  await page.dblclick('#field', { position: { x: 10, y: 8 } });
+  await rightClick('#field');
+  expect(await menu.count()).toBe(1);
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) {
+    await page.keyboard.press(key);
+  }
+  await expect.poll(() => page.inputValue('#field')).toBe('Words');
+});
