@@ -21,7 +21,7 @@ const SAME_SIGNAL_MS = 500;
 
 const parameters = process.argv.slice(2);
 const isDevelopment = parameters.includes('--dev');
-const applicationParameters = parameters.filter((parameter) => parameter !== '--dev');
+let applicationParameters = parameters.filter((parameter) => parameter !== '--dev');
 
 const { env } = process;
 const end = new AbortController();
@@ -84,6 +84,8 @@ async function start() {
   }
   let code = await run();
   while (code === RESTART_EXIT_CODE && askedAt === 0) {
+    // The first run has taken the link that it was opened with.
+    applicationParameters = applicationParameters.filter((parameter) => !parameter.includes('://'));
     if (isDevelopment) await build(['main', 'local']);
     code = await run();
   }

@@ -22,7 +22,7 @@ afterEach(async () => {
 /** Runs the start script with this program in the application's place, and gives its lines. */
 async function start(program: string) {
   await writeFile(join(folder, 'main', 'main.js'), program);
-  script = spawn(process.execPath, ['scripts/start.mjs', 'link'], {
+  script = spawn(process.execPath, ['scripts/start.mjs', 'vostrel-dev://link'], {
     stdio: ['ignore', 'pipe', 'inherit'],
     env: {
       ...process.env,
@@ -45,21 +45,21 @@ it('hands Ctrl-C on as the request to quit, once, and ends with the application'
     });
     setInterval(() => {}, 1000);
     console.log(process.argv[2], process.env.VOSTREL_RUN_MODE);`);
-  expect(await line()).toBe('link production');
+  expect(await line()).toBe('vostrel-dev://link production');
   script.kill('SIGINT');
   script.kill('SIGINT');
   expect(await line()).toBe('asked to quit');
   expect(await once(script, 'exit')).toEqual([3, null]);
 });
 
-it('starts the application again when it asks for that', async () => {
+it('starts the application again when it asks for that, without the link that opened it', async () => {
   const line = await start(`
     import { existsSync, writeFileSync } from 'node:fs';
     const mark = ${JSON.stringify(join(folder, 'mark'))};
     const isSecond = existsSync(mark);
     writeFileSync(mark, '');
-    console.log(isSecond ? 'second' : 'first');
+    console.log(isSecond ? 'second' : 'first', ...process.argv.slice(2));
     process.exit(isSecond ? 0 : Number(process.env.VOSTREL_RESTART_EXIT_CODE));`);
-  expect([await line(), await line()]).toEqual(['first', 'second']);
+  expect([await line(), await line()]).toEqual(['first vostrel-dev://link', 'second']);
   expect(await once(script, 'exit')).toEqual([0, null]);
 });

@@ -72,14 +72,16 @@ it('opens one window, hands a second start over to it, and quits on Ctrl-C witho
 });
 
 it('takes links from a second start, and starts again when the user restarts it by keyboard', async () => {
-  const application = await start();
+  const application = await start(['vostrel-dev://invite/token-0']);
   const { driver, page } = await drive(application);
   await page.getByRole('main').waitFor();
+  const takeInvite = 'DesktopBridge.auth.consumePendingInviteLink()';
+  expect(await page.evaluate(takeInvite)).toBe('token-0');
   const link = await start(['vostrel-dev://invite/token-1'], { home: application.home });
   expect(await link.end()).toBe(0);
   started.pop();
   // The page's own bridge has its types elsewhere; here it is driven like any script of a page.
-  expect(await page.evaluate('DesktopBridge.auth.consumePendingInviteLink()')).toBe('token-1');
+  expect(await page.evaluate(takeInvite)).toBe('token-1');
 
   const asked = driver.contexts()[0]?.waitForEvent('page');
   await page.evaluate('void DesktopBridge.restartApp()');
@@ -90,6 +92,8 @@ it('takes links from a second start, and starts again when the user restarts it 
   await question?.keyboard.press('Enter').catch(() => {});
   const again = await drive(application);
   expect(await again.page.title()).toBe('Vostrel');
+  await again.page.getByRole('main').waitFor();
+  expect(await again.page.evaluate(takeInvite)).toBeNull();
   await again.driver.close();
   application.child.kill('SIGINT');
   expect(await application.end()).toBe(0);

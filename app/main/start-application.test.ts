@@ -5,9 +5,11 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Environment } from '../../base/common/setting-names';
 import { applicationChannels } from '../shared/channels/application';
+import { authChannels } from '../shared/channels/auth';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
 import { windowChannels } from '../shared/channels/window';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
+import { resolveAppProtocolScheme } from './release-configuration';
 import { startApplication } from './start-application';
 import { RENDERER_RECOVERY_URL } from './window/recovery-page';
 
@@ -77,6 +79,23 @@ describe('a start', () => {
     shell.application.emit('second-launch', { arguments: [], workingFolder: '/' });
     expect(windows[0]?.isMinimized()).toBe(false);
     expect(windows[0]?.isFocused()).toBe(true);
+  });
+
+  it('keeps the links of other starts until there is a service for them', async () => {
+    const { shell } = await start({}, ({ application }) => {
+      application.acquireInstanceLock = async () => {
+        for (const link of ['invite/token', 'chat/c?prompt=p']) {
+          const parameters = ['--flag', `${resolveAppProtocolScheme()}://${link}`];
+          application.emit('second-launch', { arguments: parameters, workingFolder: '/' });
+        }
+        return true;
+      };
+    });
+    expect(await shell.call(authChannels.consumePendingInviteLink)).toBe('token');
+    expect(await shell.call(authChannels.consumePendingPromptLink)).toEqual({
+      conversationId: 'c',
+      promptId: 'p',
+    });
   });
 });
 

@@ -5,6 +5,7 @@ import type { DesktopShell } from '../shell';
 import { contentSecurityPolicy } from './content-security-policy';
 import { setupAsyncQuitGate } from './quit-gate';
 import { resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
+import { collectOpeningLinks } from './sign-in/opening-links';
 import { loadStartupEnv, logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
@@ -37,6 +38,8 @@ export async function startApplication(
   application.name = appDisplayName;
   application.userDataFolder = userDataPath;
 
+  // A start that this one keeps out hands its link over long before there is a service for it.
+  const openingLinks = collectOpeningLinks(application);
   // Everything after this line may write into the folder, so only one process gets past it.
   if (!(await application.acquireInstanceLock())) {
     application.exit(0);
@@ -71,7 +74,10 @@ export async function startApplication(
   const isQuitting = setupAsyncQuitGate({
     application,
     confirm: confirmQuit,
-    quiesce: mainWindow.destroy,
+    quiesce: () => {
+      application.makeWay();
+      mainWindow.destroy();
+    },
     cleanUp: () => cleanUp(),
   });
 
@@ -100,6 +106,7 @@ export async function startApplication(
     shell,
     env,
     mainWindow,
+    openingLinks,
     apiBaseUrl,
     userDataPath,
     isPackagedApp,

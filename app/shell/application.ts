@@ -39,11 +39,14 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
    */
   acquireInstanceLock(): Promise<boolean>;
 
+  /** For the way out: a second launch now waits for this process's end, and takes its place. */
+  makeWay(): void;
+
   /** Settles when windows can be created. */
   whenReady(): Promise<void>;
 
   quit(): void;
-  /** Starts the application again after this process has ended. */
+  /** Starts the application again after this process has ended, without the link that opened it. */
   relaunch(): void;
   /** Ends at once, without asking anyone; the browsers are closed first. */
   exit(code: number): void;

@@ -5,13 +5,14 @@ import type { Service } from '../start/service';
 import { setupAuthIpc } from './setup-auth-ipc';
 
 export const signIn: Service<Unsubscribe, { sessionSupervisor: DesktopSessionSupervisor }> = {
-  create: ({ shell, apiBaseUrl, mainWindow }, { sessionSupervisor }) =>
+  create: ({ shell, apiBaseUrl, mainWindow, openingLinks }, { sessionSupervisor }) =>
     setupAuthIpc({
       shell,
       apiBaseUrl,
       getMainWindow: mainWindow.current,
       focusMainWindow: mainWindow.focus,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+      openingLinks,
       onOAuthTicket: (payload) => sessionSupervisor.completeOAuthTicket(payload),
     }),
   close: (cleanUp) => cleanUp(),

@@ -3,6 +3,7 @@ import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
 import { createMemoryShell } from '../../shell/memory';
 import { parseDeepLink } from './deep-link';
 import { performDevLogin, resolveConfiguredDevAuthProfile } from './dev-login';
+import { collectOpeningLinks } from './opening-links';
 import { type AuthIpcOptions, setupAuthIpc } from './setup-auth-ipc';
 
 beforeEach(() => {
@@ -36,6 +37,7 @@ async function setUp(options: Partial<AuthIpcOptions> = {}) {
     focusMainWindow: () => window.show(),
     getAccessToken: async () => null,
     onOAuthTicket,
+    openingLinks: collectOpeningLinks(shell.application, []),
     commandLine: [],
     fetchImpl: (async (_url: string, init: RequestInit) => {
       started.push(JSON.parse(String(init.body)));

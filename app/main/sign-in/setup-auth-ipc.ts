@@ -16,6 +16,7 @@ import { serviceAway } from '../session/service-away';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { parseDeepLink } from './deep-link';
 import { type OAuthLoopbackServer, startOAuthLoopbackServer } from './oauth-loopback-server';
+import type { OpeningLinks } from './opening-links';
 import { createPendingLink } from './pending-link';
 
 /** The keys of one sign-in; attempts are told apart by being this very record. */
@@ -32,6 +33,7 @@ export interface AuthIpcOptions {
   /** Only for linking a further login method. */
   getAccessToken: () => Promise<string | null>;
   onOAuthTicket: (payload: OAuthTicketPayload) => Promise<unknown>;
+  openingLinks: OpeningLinks;
   fetchImpl?: typeof fetch;
   /** This process's own command line. */
   commandLine?: string[];
@@ -68,6 +70,7 @@ export function setupAuthIpc({
   focusMainWindow,
   getAccessToken,
   onOAuthTicket,
+  openingLinks,
   fetchImpl = fetch,
   commandLine = process.argv,
   listenTimeoutMs,
@@ -270,8 +273,6 @@ export function setupAuthIpc({
     focusMainWindow();
   };
 
-  const findLink = (args: string[]) => args.find((argument) => argument.startsWith(`${scheme}://`));
-
   const registerScheme = async () => {
     const launchArguments = isPackaged ? null : resolveDevProtocolClientArgs(commandLine, scheme);
     if (!isPackaged && !launchArguments) return;
@@ -293,11 +294,6 @@ export function setupAuthIpc({
   });
 
   cleanUps.add(
-    application.on('open-url', (event, url) => {
-      event.preventDefault();
-      console.info('[auth-deeplink] open-url event fired');
-      handleDeepLink(url);
-    }),
     channels.handle(authChannels.beginLogin, (_sender, provider) => begin(provider, null)),
     channels.handle(authChannels.beginLink, async (_sender, provider) => {
       const accessToken = await getAccessToken();
@@ -323,17 +319,7 @@ export function setupAuthIpc({
       ),
     ),
   );
-  // On Linux no other road brings a link to a running application, packaged or not.
-  if (isPackaged || process.platform === 'linux') {
-    cleanUps.add(
-      application.on('second-launch', (launch) => {
-        const link = findLink(launch.arguments);
-        if (link) handleDeepLink(link);
-      }),
-    );
-  }
-  const ownLink = findLink(commandLine);
-  if (ownLink) application.whenReady().then(() => handleDeepLink(ownLink));
+  cleanUps.add(openingLinks.take(handleDeepLink));
 
   return cleanUps.run;
 }

@@ -1,5 +1,6 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { DesktopShell } from '../../shell';
+import type { OpeningLinks } from '../sign-in/opening-links';
 import type { MainWindow } from '../window/main-window';
 
 /** What every service may build upon. */
@@ -7,6 +8,7 @@ export interface StartupContext {
   shell: DesktopShell;
   /** Open since before the services were loaded; its page comes after them. */
   mainWindow: MainWindow;
+  openingLinks: OpeningLinks;
   env: Environment;
   apiBaseUrl: string;
   userDataPath: string;

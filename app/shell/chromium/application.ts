@@ -14,6 +14,7 @@ export interface ApplicationFacts {
 export interface ApplicationParts
   extends Pick<ShellApplication, 'registerLinkScheme' | 'isLinkSchemeHandler'> {
   acquireLock: (userDataFolder: string) => Promise<boolean>;
+  makeWay: () => void;
   /** Whatever windows need before the first can open. */
   prepare: () => Promise<void>;
   /** Closes windows and browsers. */
@@ -22,6 +23,8 @@ export interface ApplicationParts
 
 /** A browser that does not end in this time is left to the end of its pipe. */
 const CLOSING_MS = 8000;
+
+const isLink = (parameter: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(parameter);
 
 function applicationDataFolder(): string {
   const home = homedir();
@@ -72,6 +75,10 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     return this.parts.acquireLock(this.userDataFolder);
   }
 
+  makeWay(): void {
+    this.parts.makeWay();
+  }
+
   quit(): void {
     if (!this.isEnding && !this.isHeldBack('quit-requested')) this.exit(0);
   }
@@ -79,6 +86,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   exit(code: number): void {
     if (this.isEnding) return;
     this.isEnding = true;
+    this.makeWay();
     const patience = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
     Promise.race([this.parts.close(), patience])
       .catch((error) => console.error('[shell] The browsers did not close:', error))
@@ -95,7 +103,8 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
       return;
     }
     process.once('exit', () => {
-      spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+      const parameters = process.argv.slice(1).filter((parameter) => !isLink(parameter));
+      spawn(process.execPath, [...process.execArgv, ...parameters], {
         detached: true,
         stdio: 'inherit',
       }).unref();

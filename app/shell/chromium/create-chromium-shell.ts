@@ -27,9 +27,8 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
   const isHeadless = options.isHeadless ?? !hasDisplay(process.env);
   const executable = findBrowser();
   const channels = new ChannelTable();
-  const { acquireLock, registerLinkScheme, isLinkSchemeHandler, ...system } = createSystemServices(
-    (launch) => application.emit('second-launch', launch),
-  );
+  const { acquireLock, makeWay, registerLinkScheme, isLinkSchemeHandler, ...system } =
+    createSystemServices((launch) => application.emit('second-launch', launch));
   const { displays, images, theme } = system;
   let road: ByteRoad | undefined;
   const openRoad = () => {
@@ -70,6 +69,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
   });
   const application = new ChromiumApplication(options, {
     acquireLock,
+    makeWay,
     registerLinkScheme,
     isLinkSchemeHandler,
     prepare: async () => {

@@ -56,6 +56,8 @@ export class MemoryApplication extends Emitter<ApplicationEvents> implements She
     return this.isFirstInstance;
   }
 
+  makeWay(): void {}
+
   async whenReady(): Promise<void> {}
 
   quit(): void {

@@ -23,6 +23,7 @@ export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => v
     power: createPower(),
     registerLinkScheme,
     isLinkSchemeHandler,
+    makeWay: lock.makeWay,
 
     /** True when this process is alone on the folder; its key for secrets is looked for from then on. */
     async acquireLock(userDataFolder: string): Promise<boolean> {

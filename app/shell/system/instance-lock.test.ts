@@ -23,6 +23,11 @@ beforeAll(async () => {
         const lock = createInstanceLock((launch) => say(launch));
         const isAlone = await lock.acquire(process.argv[2]);
         say(isAlone);
+        process.on('SIGTERM', () => {
+          lock.makeWay();
+          say('ending');
+          setTimeout(() => process.exit(), 2000);
+        });
         if (isAlone) setInterval(() => {}, 1000);`,
       resolveDir: import.meta.dirname,
     },
@@ -49,18 +54,37 @@ function start(userDataFolder: string, ...more: string[]) {
   return { child, says: async () => JSON.parse((await lines.next()).value ?? 'null') };
 }
 
-it('lets exactly one of many starts win, also over the socket of a killed one', async () => {
+it('lets exactly one of many starts win, also over the socket of a killed one, and tells it of all others', async () => {
   const userDataFolder = join(folder, 'contested');
+  const links = Array.from({ length: 8 }, (_, index) => `vostrel-dev://invite/${index}`);
   for (let round = 0; round < 3; round++) {
-    const starts = Array.from({ length: 8 }, () => start(userDataFolder));
+    const starts = links.map((link) => start(userDataFolder, link));
     const answers = await Promise.all(starts.map(({ says }) => says()));
     // The winner may hear of the others before it hears that it has won.
-    const losers = answers.filter((answer) => answer === false);
-    expect(losers).toHaveLength(7);
-    const winner = starts[answers.findIndex((answer) => answer !== false)]?.child;
-    winner?.kill('SIGKILL');
-    await once(winner as ChildProcess, 'exit');
+    const won = answers.findIndex((answer) => answer !== false);
+    expect(answers.filter((answer) => answer === false)).toHaveLength(7);
+    const { child, says } = starts[won] as (typeof starts)[number];
+    const heard = [answers[won]];
+    while (heard.length < 8) heard.push(await says());
+    const told = heard.filter((word) => word !== true).map((launch) => launch.arguments.at(-1));
+    expect(told.sort()).toEqual(links.filter((_, index) => index !== won));
+    child.kill('SIGKILL');
+    await once(child, 'exit');
   }
+});
+
+it('takes a command line of any length, and none any more once it is about to end', async () => {
+  const userDataFolder = join(folder, 'ending');
+  const first = start(userDataFolder);
+  expect(await first.says()).toBe(true);
+  const long = Array.from({ length: 12 }, () => 'x'.repeat(100_000));
+  expect(await start(userDataFolder, ...long).says()).toBe(false);
+  expect((await first.says()).arguments.slice(2)).toEqual(long);
+
+  first.child.kill('SIGTERM');
+  expect(await first.says()).toBe('ending');
+  expect(await start(userDataFolder).says()).toBe(true);
+  expect(await first.says()).toBeNull();
 });
 
 it('hands the command line to the first, by whatever name the folder goes', async () => {

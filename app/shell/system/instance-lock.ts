@@ -12,11 +12,14 @@ export interface InstanceLock {
    * one's command line. Held until the process ends.
    */
   acquire(userDataFolder: string): Promise<boolean>;
+  /** This process is about to end: others now wait for that, and keep their command lines. */
+  makeWay(): void;
 }
 
 const PATIENCE_MS = 10_000;
-const LONGEST_LAUNCH = 1024 * 1024;
+/** What the holder answers to a launch. */
 const TAKEN = 'taken';
+const ENDING = 'ending';
 
 const isText = (value: unknown) => typeof value === 'string';
 
@@ -39,6 +42,7 @@ async function nameOf(folder: string): Promise<string> {
 
 export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => void): InstanceLock {
   let held: Server | null = null;
+  let isEnding = false;
 
   const receive = (socket: Socket) => {
     let message = '';
@@ -46,11 +50,11 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
     socket.on('error', () => socket.destroy());
     socket.on('data', (part: string) => {
       message += part;
-      if (message.length > LONGEST_LAUNCH) socket.destroy();
       if (!message.endsWith('\n')) return;
       try {
         const launch = readLaunch(message);
-        socket.end(TAKEN);
+        socket.end(isEnding ? ENDING : TAKEN);
+        if (isEnding) return;
         onSecondLaunch(launch);
       } catch {
         socket.destroy();
@@ -62,31 +66,33 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
     async acquire(userDataFolder) {
       if (held) return true;
       const name = await nameOf(userDataFolder);
-      const deadline = Date.now() + PATIENCE_MS;
+      let deadline = Date.now() + PATIENCE_MS;
       do {
         const { address, server } = await claimSocket(name, receive);
         held = server;
         if (held) return true;
-        if (await tellHolder(address)) {
+        const answer = await tellHolder(address);
+        if (answer === TAKEN) {
           console.info('[shell] The application runs already. It has been told of this start.');
           return false;
         }
-        // The other process may be at its end, and the folder free in a moment.
+        if (answer === ENDING) deadline = Date.now() + PATIENCE_MS;
         await delay(100);
       } while (Date.now() < deadline);
       console.warn('[shell] The application that is running does not answer.');
       return false;
     },
+    makeWay() {
+      isEnding = true;
+    },
   };
 }
 
-async function tellHolder(address: string): Promise<boolean> {
+/** The holder's answer; null when it gives none. */
+async function tellHolder(address: string): Promise<string | null> {
   const launch: SecondLaunch = { arguments: process.argv.slice(1), workingFolder: process.cwd() };
   const socket = connect(address);
   socket.setTimeout(PATIENCE_MS, () => socket.destroy());
   socket.write(`${JSON.stringify(launch)}\n`);
-  return text(socket).then(
-    (answer) => answer === TAKEN,
-    () => false,
-  );
+  return text(socket).catch(() => null);
 }
