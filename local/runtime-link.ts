@@ -139,5 +139,7 @@ export type ServiceToRuntime =
       command_id: string;
       reason: 'canceled' | 'interrupted';
     }
+  /** Nobody can go on with the conversation: what the runtime keeps of it goes too. */
+  | { type: 'conversation.deleted'; conversation_id: string }
   /** The report with this revision is stored; the runtime may forget it. */
   | { type: 'turn.stored'; conversation_id: string; command_id: string; revision: number };

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -62,7 +62,10 @@ beforeEach(async () => {
   const session = await signIn('host');
   token = session.access_token;
   providers = new LoopbackProviders([{ text: 'Good day.' }]);
-  runtime = await StartedRuntime.start(await providers.start());
+  runtime = await StartedRuntime.start({
+    ...(await providers.start()),
+    VOSTREL_USER_DATA_PATH: join(folder, 'user-data'),
+  });
   await configure({});
 });
 afterEach(async () => {
@@ -150,6 +153,20 @@ it('works in the folder that the service names, and its turn is in the record', 
   ]);
   expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('from the runtime\n');
   expect(await readFile(join(project, 'n.txt'), 'utf8')).toBe('x\n');
+});
+
+it('keeps nothing of a conversation that its user deletes', async () => {
+  const id = await newConversation();
+  await runtime.submit(id, 'm1', 'write a.txt: a secret plan');
+  await ended(id);
+  const kept = () => readdir(join(folder, 'user-data/agent-runtime/conversations'));
+  expect(await kept()).toHaveLength(1);
+  const answer = await fetch(`${address}/chat/conversations/${id}`, {
+    method: 'DELETE',
+    headers: { Authorization: `Bearer ${token}` },
+  });
+  expect(answer.status).toBe(204);
+  await eventually(async () => expect(await kept()).toEqual([]));
 });
 
 it('runs the prompt of a collaborator, which comes from the service alone', async () => {

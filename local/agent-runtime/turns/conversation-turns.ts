@@ -1,4 +1,5 @@
 import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
+import { ConversationMemory } from './memory/conversation-memory';
 import { RunningTurn, type TurnStart, type TurnSurroundings } from './running-turn';
 import type { TurnReporter } from './turn-reporter';
 
@@ -47,6 +48,9 @@ export class ConversationTurns {
       case 'turn.stop':
         this.#find(message.conversation_id, message.command_id)?.stop(message.reason);
         break;
+      case 'conversation.deleted':
+        void this.#forget(message.conversation_id);
+        break;
       case 'turn.stored':
         if (this.#reporters.get(message.command_id)?.stored(message.revision)) {
           this.#reporters.delete(message.command_id);
@@ -67,6 +71,12 @@ export class ConversationTurns {
   #find(conversationId: string, commandId: string): RunningTurn | undefined {
     const turn = this.#active.get(conversationId)?.turn;
     return !commandId || turn?.commandId === commandId ? turn : undefined;
+  }
+
+  async #forget(conversationId: string): Promise<void> {
+    // Its turn was stopped, and writes down the last that it did.
+    await this.#active.get(conversationId)?.ended.catch(() => {});
+    await ConversationMemory.forget(this.#around.memory, conversationId);
   }
 
   #start(start: TurnStart): void {

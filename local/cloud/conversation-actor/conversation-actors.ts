@@ -454,6 +454,7 @@ export function createConversationActors(
             reason: 'canceled',
           });
         }
+        runtime?.send({ type: 'conversation.deleted', conversation_id: conversationId });
         states.delete(conversationId);
         atWork.delete(conversationId);
         serving.delete(conversationId);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ModelMessage, UserModelMessage } from 'ai';
 import {
   ensurePrivateDirectory,
+  removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../../base/node/private-file';
 import type { PastTurn } from '../../../runtime-link';
@@ -29,6 +30,11 @@ export interface MemoryStore {
   log(message: string): void;
 }
 
+/** Ids come from outside and may hold anything. */
+function pathOf({ folder }: MemoryStore, conversationId: string): string {
+  return join(folder, `${createHash('sha256').update(conversationId).digest('hex')}.jsonl`);
+}
+
 /** The runtime's own record of a conversation: a log that only grows, until a shorter one replaces it. */
 export class ConversationMemory {
   readonly #store: MemoryStore;
@@ -45,15 +51,19 @@ export class ConversationMemory {
   }
 
   static async open(store: MemoryStore, conversationId: string): Promise<ConversationMemory> {
-    // Ids come from outside and may hold anything.
-    const name = createHash('sha256').update(conversationId).digest('hex');
-    const path = join(store.folder, `${name}.jsonl`);
+    const path = pathOf(store, conversationId);
     const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') store.log(`memory not read: ${error.message}`);
       return '';
     });
     const entries = text.split('\n').flatMap((line) => (line ? (readEntry(line) ?? []) : []));
     return new ConversationMemory(store, path, entries);
+  }
+
+  static async forget(store: MemoryStore, conversationId: string): Promise<void> {
+    await removeFileIfPresent(pathOf(store, conversationId)).catch((error: Error) => {
+      store.log(`memory not removed: ${error.message}`);
+    });
   }
 
   get entries(): readonly MemoryEntry[] {
