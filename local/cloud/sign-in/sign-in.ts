@@ -233,11 +233,13 @@ export function createSignIn(options: SignInOptions): CloudArea {
         if (c.req.header('Origin') !== new URL(c.req.url).origin) {
           throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
         }
-        const chosen = (await c.req.parseBody()).profile;
+        const form = await c.req.parseBody().catch(() => {
+          throw new CloudError(400, 'invalid_form', 'The form is not valid.');
+        });
         const id = c.req.param('login');
         const login = openLogin(id);
         if (!login) return c.html(expiredPage(), 410, servicePageHeaders());
-        const choice = choices(login).find(({ profile }) => profile === chosen);
+        const choice = choices(login).find(({ profile }) => profile === form.profile);
         logins.delete(id);
         const target = new URL(login.returnTo);
         if (!choice) {
