@@ -1,8 +1,9 @@
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Database from 'libsql';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
@@ -32,4 +33,17 @@ it.runIf(process.platform !== 'win32').each([
   await symlink('123', join(profile, 'SingletonCookie'));
   await removeStaleProfileLock(profile);
   expect(await readdir(profile)).toHaveLength(lock.isRemoved ? 0 : 3);
+});
+
+it.runIf(process.platform !== 'win32')('leaves the lock of a browser out of reach', async () => {
+  const profile = await mkdtemp(join(folder, 'profile-'));
+  await symlink('other-container-12', join(profile, 'SingletonLock'));
+  await mkdir(join(profile, 'Default'));
+  const history = new Database(join(profile, 'Default', 'History'));
+  history.exec('CREATE TABLE urls (id); BEGIN IMMEDIATE');
+  await removeStaleProfileLock(profile);
+  expect(await readdir(profile)).toContain('SingletonLock');
+  history.close();
+  await removeStaleProfileLock(profile);
+  expect(await readdir(profile)).not.toContain('SingletonLock');
 });
