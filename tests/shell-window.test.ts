@@ -186,7 +186,10 @@ describe('a page and its main process', () => {
     await second.page.close({ runBeforeUnload: false });
     await second.driver.close();
     await program.next('close-requested');
-    await vi.waitFor(async () => expect(await program.evaluate('typeof isOld')).toBe('undefined'));
+    // Another start of the browser brings it.
+    await vi.waitFor(async () => expect(await program.evaluate('typeof isOld')).toBe('undefined'), {
+      timeout: 20_000,
+    });
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 6, 6)`)).toBe(12);
   });
 
@@ -228,10 +231,11 @@ describe('when things end', () => {
     await vi.waitFor(async () => expect(await program.browsers()).toEqual([]), { timeout: 10_000 });
   });
 
-  it('a second start hands over its command line, and storage outlives a quit', async () => {
+  it('a second start hands over its command line, and storage and theme outlive a quit', async () => {
     const program = await start();
     await program.next('ready');
     await program.evaluate(`localStorage.setItem('kept', 'yes')`);
+    await program.obey({ name: 'theme', source: 'dark' });
     const second = await start({ userDataFolder: program.userDataFolder });
     await second.next('not-alone');
     expect(await program.next('second-launch')).toMatchObject({
@@ -244,5 +248,7 @@ describe('when things end', () => {
     const third = await start({ userDataFolder: program.userDataFolder });
     await third.next('ready');
     expect(await third.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
+    // Nobody has chosen it again: the window is dark from its first moment.
+    expect(await third.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`)).toBe(true);
   });
 });

@@ -7,6 +7,8 @@ export interface BrowserLaunch {
   /** The browser's own folder; one process at a time. */
   profileFolder: string;
   arguments?: string[];
+  /** For what our own environment leaves open. */
+  env?: Record<string, string>;
 }
 
 /** Keeps the browser from asking, updating and calling its maker. */
@@ -47,6 +49,7 @@ export class BrowserProcess {
     executable,
     profileFolder,
     arguments: extra = [],
+    env = {},
   }: BrowserLaunch): BrowserProcess {
     const isRoot = process.getuid?.() === 0;
     const child = spawn(
@@ -60,7 +63,11 @@ export class BrowserProcess {
         ...extra,
       ],
       // A process group of its own: a signal to our terminal is for us to hand on.
-      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
+      {
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        detached: true,
+        env: { ...env, ...process.env },
+      },
     );
     return new BrowserProcess(child);
   }

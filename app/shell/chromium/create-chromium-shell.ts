@@ -8,6 +8,7 @@ import { ByteRoad } from './byte-road';
 import { findBrowser } from './find-browser';
 import { createGuestService } from './guests/create-guest-service';
 import { InterfaceServer } from './interface-server';
+import { rememberTheme } from './remembered-theme';
 import { WindowBrowser } from './window-browser';
 import { WindowSession } from './window-session';
 import { ChromiumWindows } from './windows';
@@ -38,11 +39,16 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
 
   const windowSession = new WindowSession();
   const interfaceServer = new InterfaceServer(() => openRoad().sources);
+  const restoreTheme = rememberTheme(theme, () => join(application.userDataFolder, 'theme'));
   const browser = new WindowBrowser({
     executable: () => executable,
     profileFolder: () => join(application.userDataFolder, 'window'),
     applicationName: () => application.name,
     isHeadless,
+    isDark: async () => {
+      await restoreTheme();
+      return theme.source === 'dark';
+    },
     debuggingPort: options.debuggingPort,
   });
   const guests = createGuestService({

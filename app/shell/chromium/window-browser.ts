@@ -12,6 +12,8 @@ export interface WindowBrowserOptions {
   /** The name under which the desktop groups the windows. */
   applicationName: () => string;
   isHeadless: boolean;
+  /** Whether the window is dark from its first moment; asked when the browser starts. */
+  isDark: () => Promise<boolean>;
   /** Tests drive the window from outside through this port; 0 takes a free one. */
   debuggingPort?: number;
 }
@@ -57,6 +59,8 @@ export class WindowBrowser {
   private readonly browsers = new Set<BrowserProcess>();
   private readonly arrivals = new Map<string, (window: OpenedWindow) => void>();
   private isClosing = false;
+  /** The browser then takes the system itself for dark. */
+  isForcedDark = false;
 
   constructor(private readonly options: WindowBrowserOptions) {}
 
@@ -68,7 +72,11 @@ export class WindowBrowser {
     const token = randomUUID();
     const startPage = startPageOf(request, token);
     const arrival = new Promise<OpenedWindow>((resolve) => this.arrivals.set(token, resolve));
-    const executable = await this.options.executable();
+    const [executable, isDark] = await Promise.all([
+      this.options.executable(),
+      this.options.isDark(),
+    ]);
+    if (this.browsers.size === 0) this.isForcedDark = isDark;
     const deadline = Date.now() + PATIENCE_MS;
     try {
       while (Date.now() < deadline && !this.isClosing) {
@@ -118,8 +126,11 @@ export class WindowBrowser {
         `--class=${this.options.applicationName()}`,
         `--window-size=${width},${height}`,
         ...WINDOW_SWITCHES,
+        ...(this.isForcedDark ? ['--force-dark-mode'] : []),
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
       ],
+      // What the desktop fills the window with until the browser has drawn.
+      env: this.isForcedDark ? { GTK_THEME: 'Adwaita:dark' } : {},
     });
     this.browsers.add(browser);
     browser.connection.onClose(() => this.browsers.delete(browser));
