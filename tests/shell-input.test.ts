@@ -103,3 +103,17 @@ it('offers to copy and paste text in a menu, and none elsewhere', async () => {
   }
   await expect.poll(() => page.inputValue('#field')).toBe('Words');
 });
+
+it('leaves the window the size that people give it, down to the smallest', async () => {
+  await program.obey({ name: 'fix-size' });
+  const session = await page.context().newCDPSession(page);
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  const resize = (width: number, height: number) =>
+    session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+  const width = () => page.evaluate('innerWidth');
+  await resize(900, 650);
+  await expect.poll(width).toBe(900);
+  await resize(700, 650);
+  // It goes back by no more than it must.
+  await expect.poll(width).toBe(800);
+});

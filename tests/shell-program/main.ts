@@ -11,6 +11,7 @@ export type Command =
   | { name: 'crash' }
   | { name: 'dialog' }
   | { name: 'rewrite-headers'; address: string }
+  | { name: 'fix-size' }
   | { name: 'theme'; source: ThemeSource }
   | { name: 'quit' };
 
@@ -119,6 +120,9 @@ async function obey(command: Command): Promise<unknown> {
         const { 'X-Own': _own, ...others } = headers;
         return { ...others, 'X-Trusted': 'yes' };
       });
+      return;
+    case 'fix-size':
+      window.setResizable(false);
       return;
     case 'theme':
       theme.source = command.source;

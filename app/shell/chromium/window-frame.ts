@@ -20,7 +20,6 @@ const isSameSize = (one: Size, other: Size) =>
 export class WindowFrame {
   private area: PageSizes & Rectangle;
   private minimum: Size;
-  private fixedSize: Size | null;
   /** The size that a window which has just opened should get. */
   private wanted: Size | null = null;
   private canMaximize = true;
@@ -31,12 +30,11 @@ export class WindowFrame {
   private settling: NodeJS.Timeout | undefined;
 
   constructor(
-    { width, height, minimumWidth = 0, minimumHeight = 0, resizable = true }: WindowOptions,
+    { width, height, minimumWidth = 0, minimumHeight = 0 }: WindowOptions,
     private readonly onChange: (change: 'move' | 'resize') => void,
   ) {
     this.area = { x: 0, y: 0, width, height, frameWidth: 0, frameHeight: 0 };
     this.minimum = { width: minimumWidth, height: minimumHeight };
-    this.fixedSize = resizable ? null : { width, height };
   }
 
   isMinimized = () => this.state === 'minimized';
@@ -79,7 +77,6 @@ export class WindowFrame {
   setBounds({ x, y, ...size }: Rectangle): void {
     const width = Math.max(size.width, this.minimum.width);
     const height = Math.max(size.height, this.minimum.height);
-    if (this.fixedSize) this.fixedSize = { width, height };
     this.wanted = null;
     this.isPlaced = true;
     this.area = { ...this.area, x, y, width, height };
@@ -90,11 +87,6 @@ export class WindowFrame {
   setMinimumSize(width: number, height: number): void {
     this.minimum = { width, height };
     this.settle();
-  }
-
-  setResizable(resizable: boolean): void {
-    const { width, height } = this.area;
-    this.fixedSize = resizable ? null : { width, height };
   }
 
   setMaximizable(maximizable: boolean): void {
@@ -158,13 +150,13 @@ export class WindowFrame {
   private settle(): void {
     clearTimeout(this.settling);
     this.settling = setTimeout(() => {
-      const { state, minimum, fixedSize, area } = this;
+      const { state, minimum, area } = this;
       const isForbidden =
         (state === 'maximized' && !this.canMaximize) ||
         (state === 'fullscreen' && !this.canFillScreen);
       if (isForbidden) this.changeState('normal');
       if (state !== 'normal') return;
-      const size = fixedSize ?? {
+      const size = {
         width: Math.max(area.width, minimum.width),
         height: Math.max(area.height, minimum.height),
       };

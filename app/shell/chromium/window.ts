@@ -85,10 +85,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   setFullScreen: ShellWindow['setFullScreen'] = (...args) => this.frame.setFullScreen(...args);
   setBounds: ShellWindow['setBounds'] = (...args) => this.frame.setBounds(...args);
   setMinimumSize: ShellWindow['setMinimumSize'] = (...args) => this.frame.setMinimumSize(...args);
-  setResizable: ShellWindow['setResizable'] = (...args) => this.frame.setResizable(...args);
   setMaximizable: ShellWindow['setMaximizable'] = (...args) => this.frame.setMaximizable(...args);
   setFullScreenable: ShellWindow['setFullScreenable'] = (...args) =>
     this.frame.setFullScreenable(...args);
+
+  /** The desktop lets people resize every window of a browser; to put it back would only fight them. */
+  setResizable(): void {}
 
   /** Only macOS shows anything behind the page. */
   setBackground(): void {}
@@ -189,10 +191,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   private applyTheme(session: ProtocolSession): void {
-    const { source } = this.parts.theme;
+    const { browser, theme } = this.parts;
+    const system = browser.isForcedDark ? (theme.prefersDark() ? 'dark' : 'light') : '';
+    const value = theme.source === 'system' ? system : theme.source;
     session
       .send('Emulation.setEmulatedMedia', {
-        features: [{ name: 'prefers-color-scheme', value: source === 'system' ? '' : source }],
+        features: [{ name: 'prefers-color-scheme', value }],
       })
       .catch(() => {});
   }
