@@ -63,6 +63,7 @@ async function connectCloudService() {
   );
   const websocketAddress = address.replace('http', 'ws');
   env.VOSTREL_API_URL = address;
+  env.VOSTREL_CLOUD_LEASE_URL = `${address}/lease`;
   env.VOSTREL_WS_URL = websocketAddress;
   env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
 }

@@ -16,6 +16,8 @@ export const SETTING = {
   apiUrl: 'VOSTREL_API_URL',
   websocketUrl: 'VOSTREL_WS_URL',
   centrifugoWebsocketUrl: 'VOSTREL_CENTRIFUGO_WS_URL',
+  /** Where the local cloud service is told that the application needs it; absent for any other. */
+  cloudLeaseUrl: 'VOSTREL_CLOUD_LEASE_URL',
   applicationEnvironment: 'VOSTREL_APP_ENVIRONMENT',
   analyticsEnabled: 'VOSTREL_ANALYTICS_ENABLED',
   analyticsHost: 'VOSTREL_ANALYTICS_HOST',

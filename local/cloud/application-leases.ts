@@ -6,8 +6,8 @@ const LINGER_MS = 60_000;
 const SIGN_OF_LIFE_MS = 30_000;
 
 /**
- * Which applications use the service. An application (or the script that starts it) sends GET /lease and
- * leaves the request open for as long as it runs; the first line of the answer says that the lease holds.
+ * Which applications use the service. An application, like the script that starts it, sends GET /lease
+ * and leaves the request open for as long as it runs; the first line of the answer says that the lease holds.
  * The operating system closes the connection of a killed application, so a lease cannot outlive it.
  * A service started with `--linger` ends a minute after its start or its last lease. If it ended just
  * before a lease was asked for, the request fails: start the service again.

@@ -86,7 +86,8 @@ async function start(program, runMode) {
 
 /**
  * Tells the service that it is needed until the signal aborts. Answers when it knows; `ended`
- * settles when the connection does.
+ * settles when the connection does, by which a service that ends is noticed. The application holds a
+ * lease of its own, since it may outlive this script.
  */
 async function lease(address, signal) {
   const [answer] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');

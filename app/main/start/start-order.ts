@@ -1,4 +1,4 @@
-import { applicationRequests } from '../application/service';
+import { applicationRequests, cloudServiceLease } from '../application/service';
 import { backendLifecycle, desktopSetup } from '../backend/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import {
@@ -11,6 +11,7 @@ import { signIn } from '../sign-in/service';
 
 /** What the application is made of, in the order in which it is built. */
 export const SERVICES = {
+  cloudServiceLease,
   sessionStorage,
   desktopSetup,
   backendLifecycle,
