@@ -5,13 +5,18 @@
 // - SIGTERM asks the application to quit without a question. Ctrl-C and a closed terminal reach this
 //   script alone, since the application has a process group of its own, and it hands them on as that.
 // - An application that ends with the exit code named in VOSTREL_RESTART_EXIT_CODE is started again.
+// - What the person at the terminal should read, the application sends as a message `{ line }`. All else
+//   that it writes goes to a log file; in development to the terminal, where its developer looks.
+// - VOSTREL_START_SCRIPT names this script, so that a link can start the application in the same way.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { dirname, join } from 'node:path';
+import { closeSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build, outputFolder } from './build.mjs';
 import { setUp } from './setup.mjs';
 import { keepCloudService } from './start/cloud-service.mjs';
+import { openLog, stateFolder } from './start/log-file.mjs';
 import { servePage } from './start/page-server.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -43,13 +48,24 @@ function quit() {
 
 /** Answers the code with which the application ended. */
 async function run() {
+  const log = isDevelopment ? null : openLog(stateFolder('vostrel'), 'application.log');
+  const output = log?.file ?? 'inherit';
   application = spawn(
     process.execPath,
     [join(root, 'app', 'scripts', 'load-application.mjs'), ...applicationParameters],
-    { stdio: 'inherit', detached: true },
+    { stdio: ['inherit', output, output, 'ipc'], detached: true },
   );
-  const [code] = await once(application, 'exit');
+  if (log) {
+    closeSync(log.file);
+    application.on('message', ({ line }) => console.log(line));
+  }
+  // Not "exit": its last message may come after that.
+  const [code, signal] = await once(application, 'close');
   application = null;
+  if (code !== 0 && code !== RESTART_EXIT_CODE && askedAt === 0) {
+    const reason = signal ? `was ended by ${signal}` : `ended with code ${code}`;
+    console.error(`The application ${reason}.${log ? ` Its log: ${log.path}` : ''}`);
+  }
   return code ?? 1;
 }
 
@@ -69,12 +85,15 @@ async function connectCloudService() {
 }
 
 async function start() {
+  // A desktop that opens a link may know no Node.js, which the tools of the build look for.
+  env.PATH = [env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter);
   setUp();
   await build(['proto', 'local']);
   // The service starts while the rest is built.
   await Promise.all([connectCloudService(), build(isDevelopment ? ['main'] : ['main', 'window'])]);
 
   env.VOSTREL_SIDECAR_PATH ||= join(outputFolder, 'local', 'agent-runtime.js');
+  env.VOSTREL_START_SCRIPT = fileURLToPath(import.meta.url);
   env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);
   env.VOSTREL_RUN_MODE = isDevelopment ? 'development' : 'production';
 
@@ -94,6 +113,8 @@ async function start() {
   return code === RESTART_EXIT_CODE ? 0 : code;
 }
 
+// Who closes our output, as `| head` does, must not end the application.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 try {
   process.exitCode = await start();

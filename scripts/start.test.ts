@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 
 let folder: string;
@@ -19,14 +21,21 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Runs the start script with this program in the application's place, and gives its lines. */
+/**
+ * Runs the start script with this program in the application's place, and gives the lines that it has
+ * for the terminal.
+ */
 async function start(program: string) {
-  await writeFile(join(folder, 'main', 'main.js'), program);
+  await writeFile(
+    join(folder, 'main', 'main.js'),
+    `const tell = (line) => process.send({ line });${program}`,
+  );
   script = spawn(process.execPath, ['scripts/start.mjs', 'vostrel-dev://link'], {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,
       VOSTREL_OUTPUT_FOLDER: folder,
+      XDG_STATE_HOME: folder,
       // Named, so that no cloud service of this computer's user is started.
       VOSTREL_API_URL: 'http://127.0.0.1:1',
     },
@@ -38,13 +47,13 @@ async function start(program: string) {
 
 it('hands Ctrl-C on as the request to quit, once, and ends with the application', async () => {
   const line = await start(`
-    process.on('SIGINT', () => console.log('interrupted'));
+    process.on('SIGINT', () => tell('interrupted'));
     process.on('SIGTERM', () => {
-      console.log('asked to quit');
+      tell('asked to quit');
       setTimeout(() => process.exit(3), 100);
     });
     setInterval(() => {}, 1000);
-    console.log(process.argv[2], process.env.VOSTREL_RUN_MODE);`);
+    tell([process.argv[2], process.env.VOSTREL_RUN_MODE].join(' '));`);
   expect(await line()).toBe('vostrel-dev://link production');
   script.kill('SIGINT');
   script.kill('SIGINT');
@@ -58,8 +67,19 @@ it('starts the application again when it asks for that, without the link that op
     const mark = ${JSON.stringify(join(folder, 'mark'))};
     const isSecond = existsSync(mark);
     writeFileSync(mark, '');
-    console.log(isSecond ? 'second' : 'first', ...process.argv.slice(2));
+    tell([isSecond ? 'second' : 'first', ...process.argv.slice(2)].join(' '));
     process.exit(isSecond ? 0 : Number(process.env.VOSTREL_RESTART_EXIT_CODE));`);
   expect([await line(), await line()]).toEqual(['first vostrel-dev://link', 'second']);
   expect(await once(script, 'exit')).toEqual([0, null]);
+});
+
+it('says what is wrong, and in which file the rest of it stands', async () => {
+  const line = await start(`
+    console.error('The details.');
+    tell('Vostrel could not start.');
+    process.exitCode = 1;`);
+  const errors = text(script.stderr as Readable);
+  expect(await line()).toBe('Vostrel could not start.');
+  const log = /^The application ended with code 1\. Its log: (.*)\n$/.exec(await errors)?.[1];
+  expect(await readFile(log ?? '', 'utf8')).toBe('The details.\n');
 });

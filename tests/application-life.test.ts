@@ -3,7 +3,7 @@ import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium } from 'playwright-core';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { StartedApplication } from './started-application';
 
 const started: StartedApplication[] = [];
@@ -26,7 +26,7 @@ async function drive(application: StartedApplication) {
   context?.on('dialog', () => {});
   const page = context?.pages()[0];
   if (!page) throw new Error('There is no page.');
-  await page.waitForURL(/^https:/);
+  await page.waitForURL(/^https?:/);
   return { driver, page };
 }
 
@@ -126,4 +126,39 @@ it('can be driven by another program in development, down to its end', async () 
   expect(await ask('shutdown')).toMatchObject({ result: true });
   expect(await application.end()).toBe(0);
   expect(await application.processes()).toEqual([]);
+});
+
+it('is ready and goes on when nobody reads its output, and without its start script', async () => {
+  // In development the application itself writes into the output that is closed.
+  const application = await start(['--dev']);
+  application.child.stdout?.destroy();
+  application.child.stderr?.destroy();
+  const { driver, page } = await drive(application);
+  await page.getByRole('main').waitFor();
+
+  const killed = application.end();
+  application.child.kill('SIGKILL');
+  await killed;
+  expect(await page.evaluate('DesktopBridge.getDeviceIdentity()')).toMatchObject({
+    platform: process.platform,
+  });
+  await driver.close();
+});
+
+it('opens with its cloud service when a link is clicked while nothing runs', async () => {
+  const first = await start();
+  await first.says('Vostrel is ready.');
+  const file = join(first.home, 'data', 'applications', 'vostrel-dev-links.desktop');
+  const launcher = await vi.waitFor(() => readFile(file, 'utf8'), { timeout: 20_000 });
+  first.child.kill('SIGINT');
+  expect(await first.end()).toBe(0);
+
+  const command = /^Exec=(.*) %u$/m.exec(launcher)?.[1]?.split(' ');
+  const port = await readFile(join(first.home, 'data', 'vostrel-cloud', 'port'), 'utf8');
+  const opened = await start(['vostrel-dev://invite/token'], { home: first.home, command });
+  await opened.says(`with the cloud service at http://127.0.0.1:${port}`);
+  await opened.says('Vostrel is ready.');
+  opened.child.kill('SIGINT');
+  expect(await opened.end()).toBe(0);
+  started.pop();
 });

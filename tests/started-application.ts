@@ -26,10 +26,15 @@ export class StartedApplication {
 
   static async start(
     parameters: string[] = [],
-    { home, env = {} }: { home?: string; env?: Record<string, string> } = {},
+    {
+      home,
+      env = {},
+      command = [process.execPath, join(root, 'scripts/start.mjs')],
+    }: { home?: string; env?: Record<string, string>; command?: string[] } = {},
   ): Promise<StartedApplication> {
     const folder = home ?? (await mkdtemp(join(tmpdir(), 'started-application-')));
-    const child = spawn(process.execPath, [join(root, 'scripts/start.mjs'), ...parameters], {
+    const [program = '', ...first] = command;
+    const child = spawn(program, [...first, ...parameters], {
       cwd: folder,
       stdio: ['pipe', 'pipe', 'pipe'],
       env: {

@@ -1,8 +1,12 @@
 /** The main process's script: it runs as soon as it is loaded. */
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { surviveClosedOutput } from '../../base/node/survive-closed-output';
+import { tellStarter } from '../../base/node/tell-starter';
 import { createDesktopShell } from '../shell/create-desktop-shell';
 import { startApplication } from './start-application';
+
+surviveClosedOutput();
 
 const scriptFolder = import.meta.dirname;
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
@@ -26,6 +30,8 @@ try {
 } catch (error) {
   // Plain errors speak to the user: a missing browser, a folder that cannot be written.
   const isPlain = error instanceof Error && error.constructor === Error;
-  console.error('[startup] The application could not start:', isPlain ? error.message : error);
+  if (!isPlain) console.error(error);
+  const message = error instanceof Error ? error.message : String(error);
+  tellStarter(`Vostrel could not start: ${message}`, console.error);
   shell.application.exit(1);
 }

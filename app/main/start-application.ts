@@ -1,10 +1,11 @@
 import { join, resolve } from 'node:path';
 import { type Environment, isDevelopmentRun, SETTING } from '../../base/common/setting-names';
+import { tellStarter } from '../../base/node/tell-starter';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
 import { contentSecurityPolicy } from './content-security-policy';
 import { setupAsyncQuitGate } from './quit-gate';
-import { resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
+import { redactUrl, resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
 import { collectOpeningLinks } from './sign-in/opening-links';
 import { loadStartupEnv, logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
@@ -101,6 +102,7 @@ export async function startApplication(
     userDataPath,
   });
   const apiBaseUrl = resolveApiBaseUrl(env);
+  tellStarter(`Vostrel runs in ${userDataPath} with the cloud service at ${redactUrl(apiBaseUrl)}`);
   const { closeServices, createServices, QUIT_ORDER, SERVICES } = await import('./start');
   const services = createServices(SERVICES, {
     shell,

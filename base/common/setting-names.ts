@@ -7,6 +7,8 @@ export const SETTING = {
   developerTools: 'VOSTREL_DEVELOPER_TOOLS',
   developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
   userDataPath: 'VOSTREL_USER_DATA_PATH',
+  /** The script that started the application and brought what it needs; absent without one. */
+  startScript: 'VOSTREL_START_SCRIPT',
 
   /** Programs and data that the main process finds for the agent runtime; absent when not found. */
   gitPath: 'VOSTREL_GIT_BIN',

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
+import { surviveClosedOutput } from '../../base/node/survive-closed-output';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, ownerProof, storedPort } from './data-folder';
 import { isLocked } from './locked-database';
@@ -137,6 +138,7 @@ function explain(error: unknown): string {
     : message;
 }
 
+surviveClosedOutput();
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);

@@ -2,40 +2,23 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import {
-  closeSync,
-  existsSync,
-  fstatSync,
-  ftruncateSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, existsSync, fstatSync, readFileSync, writeFileSync } from 'node:fs';
 import { get } from 'node:http';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { openLog, stateFolder } from './log-file.mjs';
 
 const USUAL_START_MS = 15_000;
-const LARGEST_LOG = 4 * 1024 * 1024;
 
 /** What the service writes, and which build of it runs. */
 function openState() {
-  const folder = join(
-    process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'),
-    'vostrel-cloud',
-  );
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const log = join(folder, 'service.log');
-  // Appended to, since a service that runs already may be writing into it.
-  const file = openSync(log, 'a', 0o600);
-  if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
+  const folder = stateFolder('vostrel-cloud');
+  const { path, file } = openLog(folder, 'service.log');
   const { size } = fstatSync(file);
   return {
-    log,
+    log: path,
     file,
-    newText: () => readFileSync(log).subarray(size).toString(),
+    newText: () => readFileSync(path).subarray(size).toString(),
     build: join(folder, 'build'),
   };
 }
@@ -81,7 +64,11 @@ async function start(program, runMode) {
   }
   clearTimeout(slow);
   const said = state.newText().trim();
-  throw new Error(`The local cloud service does not start. ${said || `See ${state.log}.`}`);
+  throw new Error(
+    ['The local cloud service does not start.', said, `Its log: ${state.log}`]
+      .filter(Boolean)
+      .join(' '),
+  );
 }
 
 /**

@@ -5,6 +5,7 @@ import {
   isDevelopmentRun,
   SETTING,
 } from '../../../base/common/setting-names';
+import { tellStarter } from '../../../base/node/tell-starter';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
   bootstrapsBlankPage,
@@ -104,8 +105,11 @@ export function createMainWindow(
   };
 
   const load = () => {
-    // The recovery page answers a load that fails.
-    current?.contents.load(address()).catch(() => {});
+    current?.contents.load(address()).then(
+      () => tellStarter('Vostrel is ready.'),
+      // The recovery page answers a load that fails.
+      () => {},
+    );
     if (isDevelopmentRun(env) && env[SETTING.developerTools] === 'true') {
       current?.contents.openDeveloperTools();
     }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { tellStarter } from '../../../base/node/tell-starter';
 import type { ApplicationEvents, ShellApplication } from '../application';
 import { Emitter } from '../emitter';
 
@@ -65,7 +66,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     try {
       await this.ready;
     } catch (error) {
-      console.error(error instanceof Error ? error.message : error);
+      tellStarter(error instanceof Error ? error.message : String(error), console.error);
       this.exit(1);
       await new Promise(() => {});
     }

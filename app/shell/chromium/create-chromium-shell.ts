@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { tellStarter } from '../../../base/node/tell-starter';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
 import type { ShellSessions } from '../session';
@@ -67,7 +68,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     interfaceServer,
     road: openRoad,
     onUnopened: (error) => {
-      console.error(`[shell] ${error.message}`);
+      tellStarter(error.message, console.error);
       // Without any other window nobody could even be asked whether to quit.
       if (windows.count === 1) application.exit(1);
     },
@@ -81,7 +82,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     prepare: async () => {
       [road] = await Promise.all([ByteRoad.open(), executable]);
       if (!hasDisplay(process.env))
-        console.log('There is no display: running without a visible window.');
+        tellStarter('There is no display: running without a visible window.');
     },
     close: async () => {
       windows.destroyAll();

@@ -3,6 +3,7 @@ import { mkdir, realpath } from 'node:fs/promises';
 import { connect, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
+import { tellStarter } from '../../../base/node/tell-starter';
 import type { SecondLaunch } from '../application';
 import { claimSocket } from './claimed-socket';
 
@@ -73,13 +74,13 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         if (held) return true;
         const answer = await tellHolder(address);
         if (answer === TAKEN) {
-          console.info('[shell] The application runs already. It has been told of this start.');
+          tellStarter('Vostrel runs already. It has been told of this start.');
           return false;
         }
         if (answer === ENDING) deadline = Date.now() + PATIENCE_MS;
         await delay(100);
       } while (Date.now() < deadline);
-      console.warn('[shell] The application that is running does not answer.');
+      tellStarter('Vostrel runs already, but does not answer.', console.warn);
       return false;
     },
     makeWay() {

@@ -3,11 +3,13 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { SETTING } from '../../../base/common/setting-names';
+import { isDevelopmentRun, SETTING } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../application';
 import { afterStart } from './after-start';
 
 const run = promisify(execFile);
+
+type Launch = NonNullable<Parameters<ShellApplication['registerLinkScheme']>[1]>;
 
 const launcherName = (scheme: string) => `${scheme}-links.desktop`;
 const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
@@ -26,6 +28,13 @@ export function quoteForLauncher(word: string): string {
 function ownSettings(): string[] {
   const folder = process.env[SETTING.userDataPath];
   return folder ? ['env', `${SETTING.userDataPath}=${folder}`] : [];
+}
+
+/** A link that starts the application must bring its cloud service too, as the start script does. */
+function startCommand({ executable, arguments: parameters }: Launch): string[] {
+  const script = process.env[SETTING.startScript];
+  if (!script) return [executable, ...parameters];
+  return [process.execPath, script, ...(isDevelopmentRun(process.env) ? ['--dev'] : [])];
 }
 
 function launcher(scheme: string, command: string[]): string {
@@ -50,7 +59,7 @@ export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async 
 ) => {
   if (!canRegister) return false;
   await afterStart();
-  const text = launcher(scheme, [...ownSettings(), launch.executable, ...launch.arguments]);
+  const text = launcher(scheme, [...ownSettings(), ...startCommand(launch)]);
   const folder = join(
     process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),
     'applications',

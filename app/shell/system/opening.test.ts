@@ -29,6 +29,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     // Nothing is drawn, but without one only text browsers are asked.
     vi.stubEnv('DISPLAY', ':0');
     vi.stubEnv('VOSTREL_USER_DATA_PATH', join(folder, 'data'));
+    vi.stubEnv('VOSTREL_START_SCRIPT', undefined);
   });
 
   afterAll(async () => {

@@ -1,0 +1,18 @@
+// Where the output of processes goes that may outlive the terminal they were started from.
+import { fstatSync, ftruncateSync, mkdirSync, openSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+const LARGEST_LOG = 4 * 1024 * 1024;
+
+export const stateFolder = (name) =>
+  join(process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), name);
+
+export function openLog(folder, name) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const path = join(folder, name);
+  // Appended to, since a process that runs already may be writing into it.
+  const file = openSync(path, 'a', 0o600);
+  if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
+  return { path, file };
+}
