@@ -25,7 +25,7 @@ const MAY_IMPORT = {
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
   'app/main': [...MAIN, 'app/features/*/main', 'vostrel-sidecar-runtime'],
-  'app/main/main.ts': ['app/main', 'app/shell/create-desktop-shell.ts'],
+  'app/main/main.ts': ['base', 'app/main', 'app/shell/create-desktop-shell.ts'],
 
   'app/renderer/bridge.d.ts': ['app/bridge'],
   'app/renderer/kit': ['base/common', 'app/shared', 'app/renderer/styles', 'build'],
