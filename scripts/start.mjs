@@ -7,12 +7,15 @@
 // - An application that ends with the exit code named in VOSTREL_RESTART_EXIT_CODE is started again.
 // - What the person at the terminal should read, the application sends as a message `{ line }`. All else
 //   that it writes goes to a log file; in development to the terminal, where its developer looks.
+// - With VOSTREL_HAND_OVER_ONLY the application hands its command line to the one that runs already, or
+//   asks to be started again when there is none.
 // - VOSTREL_START_SCRIPT names this script, so that a link can start the application in the same way.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { closeSync } from 'node:fs';
+import { closeSync, existsSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { resolveMainEntry } from '../app/scripts/resolve-main-entry.mjs';
 import { build, outputFolder } from './build.mjs';
 import { setUp } from './setup.mjs';
 import { keepCloudService } from './start/cloud-service.mjs';
@@ -84,18 +87,31 @@ async function connectCloudService() {
   env.VOSTREL_CENTRIFUGO_WS_URL = `${websocketAddress}/connection/websocket`;
 }
 
+/** Who clicks a link waits for no build when the application runs already. Answers whether it does. */
+async function handLinkOver() {
+  const hasLink = applicationParameters.some((parameter) => parameter.includes('://'));
+  if (!hasLink || !existsSync(resolveMainEntry())) return false;
+  env.VOSTREL_HAND_OVER_ONLY = '1';
+  const code = await run();
+  delete env.VOSTREL_HAND_OVER_ONLY;
+  if (askedAt > 0) process.exit(1);
+  return code === 0;
+}
+
 async function start() {
   // A desktop that opens a link may know no Node.js, which the tools of the build look for.
   env.PATH = [env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter);
+  env.VOSTREL_START_SCRIPT = fileURLToPath(import.meta.url);
+  env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);
+  env.VOSTREL_RUN_MODE = isDevelopment ? 'development' : 'production';
+  if (await handLinkOver()) return 0;
+
   setUp();
   await build(['proto', 'local']);
   // The service starts while the rest is built.
   await Promise.all([connectCloudService(), build(isDevelopment ? ['main'] : ['main', 'window'])]);
 
   env.VOSTREL_SIDECAR_PATH ||= join(outputFolder, 'local', 'agent-runtime.js');
-  env.VOSTREL_START_SCRIPT = fileURLToPath(import.meta.url);
-  env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);
-  env.VOSTREL_RUN_MODE = isDevelopment ? 'development' : 'production';
 
   let page = null;
   if (isDevelopment && !env.VOSTREL_DEV_SERVER_URL) {

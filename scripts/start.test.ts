@@ -28,7 +28,11 @@ afterEach(async () => {
 async function start(program: string) {
   await writeFile(
     join(folder, 'main', 'main.js'),
-    `const tell = (line) => process.send({ line });${program}`,
+    `
+    // No other application runs that could take the link.
+    if (process.env.VOSTREL_HAND_OVER_ONLY) process.exit(Number(process.env.VOSTREL_RESTART_EXIT_CODE));
+    const tell = (line) => process.send({ line });
+    ${program}`,
   );
   script = spawn(process.execPath, ['scripts/start.mjs', 'vostrel-dev://link'], {
     stdio: ['ignore', 'pipe', 'pipe'],

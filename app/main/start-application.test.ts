@@ -73,6 +73,13 @@ describe('a start', () => {
     expect(windows).toHaveLength(0);
   });
 
+  it('asks for a whole one when it should only hand over, and nobody is there', async () => {
+    const { shell, windows } = await start({ VOSTREL_HAND_OVER_ONLY: '1' });
+    expect(shell.application.exitCode).toBe(0);
+    expect(shell.application.relaunches).toBe(1);
+    expect(windows).toHaveLength(0);
+  });
+
   it('is brought forward by a second launch', async () => {
     const { shell, windows } = await start();
     windows[0]?.minimize();

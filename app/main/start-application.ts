@@ -41,8 +41,13 @@ export async function startApplication(
 
   // A start that this one keeps out hands its link over long before there is a service for it.
   const openingLinks = collectOpeningLinks(application);
+  const onlyHandsOver = env[SETTING.handOverOnly] === '1';
+  // Other starts must give their links to somebody who stays.
+  if (onlyHandsOver) application.makeWay();
   // Everything after this line may write into the folder, so only one process gets past it.
-  if (!(await application.acquireInstanceLock())) {
+  const isAlone = await application.acquireInstanceLock();
+  if (!isAlone || onlyHandsOver) {
+    if (isAlone) application.relaunch();
     application.exit(0);
     return;
   }

@@ -7,6 +7,8 @@ export const SETTING = {
   developerTools: 'VOSTREL_DEVELOPER_TOOLS',
   developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
   userDataPath: 'VOSTREL_USER_DATA_PATH',
+  /** "1" for a start that only brings its command line to the application that runs already. */
+  handOverOnly: 'VOSTREL_HAND_OVER_ONLY',
   /** The script that started the application and brought what it needs; absent without one. */
   startScript: 'VOSTREL_START_SCRIPT',
 
