@@ -6,17 +6,23 @@ import { GuestPicture } from './guest-picture';
 /** Shows one guest in an element of the window's page, and brings back what the user does there. */
 export class GuestDisplay {
   private picture: GuestPicture | null = null;
+  private isClosed = false;
 
   constructor(
     private readonly stream: PageStream,
     private readonly guest: ChromiumGuest,
   ) {
-    stream.onClose(() => this.picture?.end());
+    stream.onClose(() => {
+      this.isClosed = true;
+      this.picture?.end();
+    });
   }
 
   async begin(): Promise<void> {
     const { guest, stream } = this;
     const page = await guest.attached();
+    // The guest may outlive the element, and nothing would tell of the end again.
+    if (this.isClosed) return;
     this.tell({ kind: 'attached', contentsId: guest.id });
     this.follow();
     this.tell({ kind: 'document-ready' });
