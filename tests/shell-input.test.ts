@@ -79,6 +79,18 @@ it('lets the application hear the keys, and does not enlarge the page', async ()
   }
 });
 
+it('takes no file, link or picture out of its place', async () => {
+  const held = await page.evaluate(`(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['text'], 'file.txt'));
+    const isHeld = (selector, name) => !document.querySelector(selector).dispatchEvent(
+      new DragEvent(name, { dataTransfer, bubbles: true, cancelable: true }));
+    return [isHeld('#field', 'dragover'), isHeld('#field', 'drop'), isHeld('a', 'dragstart'),
+      isHeld('#words', 'dragstart')];
+  })()`);
+  expect(held).toEqual([true, true, true, false]);
+});
+
 it('offers to copy and paste text in a menu, and none elsewhere', async () => {
   const rightClick = (id: string) => page.click(id, { button: 'right', position: { x: 10, y: 8 } });
   const menu = page.getByRole('menu');

@@ -31,6 +31,7 @@ export class PageConnection implements PageEndpoint {
   // Taken before the document's own scripts can replace them.
   private readonly fetch = window.fetch.bind(window);
   private readonly Socket = window.WebSocket;
+  private readonly Bytes = window.Blob;
 
   /** The stream that carries the messages once it is open; the binding does so before. */
   private stream: WebSocket | null = null;
@@ -183,7 +184,8 @@ export class PageConnection implements PageEndpoint {
     const id = this.nextId++;
     const answer = await this.fetch(`${this.link.road}/bytes/${id}`, {
       method: 'POST',
-      body: bytes as Uint8Array<ArrayBuffer>,
+      // The browser takes its own copy of a blob over whole, and of an array in small pieces.
+      body: new this.Bytes([bytes as Uint8Array<ArrayBuffer>]),
     });
     if (!answer.ok) throw new Error('The main process refused the bytes.');
     return id;
