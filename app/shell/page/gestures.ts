@@ -23,9 +23,11 @@ export function guardGestures(): void {
   // Where no text can be marked, the browser would leave what is marked elsewhere.
   listenLast('mousedown', (event) => {
     const [target] = event.composedPath();
-    if (event.defaultPrevented || !(target instanceof Element)) return;
+    const selection = document.getSelection();
+    // A mere caret stays: a field that the press has put it into needs it.
+    if (event.defaultPrevented || !(target instanceof Element) || selection?.isCollapsed) return;
     const isSurface = getComputedStyle(target).userSelect === 'none';
-    if (isSurface && !target.closest(CONTROLS)) document.getSelection()?.removeAllRanges();
+    if (isSurface && !target.closest(CONTROLS)) selection?.removeAllRanges();
   });
 
   // Links and pictures are parts of the application, unless it says itself that they can be moved.
