@@ -3,7 +3,8 @@ import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
+import { eventually } from './eventually';
 import type { Command, Report } from './shell-program/main';
 import { buildTestProgram } from './test-program';
 
@@ -81,14 +82,11 @@ export class ShellProgram {
 
   /** The next event of this name that nobody has waited for yet. */
   async next(name: string): Promise<unknown> {
-    return vi.waitFor(
-      () => {
-        const index = this.events.findIndex((event) => event.name === name);
-        expect(index, `${name} in ${JSON.stringify(this.events)}\n${this.output}`).not.toBe(-1);
-        return this.events.splice(index, 1)[0]?.detail;
-      },
-      { timeout: 20_000, interval: 20 },
-    );
+    return eventually(() => {
+      const index = this.events.findIndex((event) => event.name === name);
+      expect(index, `${name} in ${JSON.stringify(this.events)}\n${this.output}`).not.toBe(-1);
+      return this.events.splice(index, 1)[0]?.detail;
+    });
   }
 
   /** The processes that work on the program's profiles. */

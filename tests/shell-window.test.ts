@@ -4,7 +4,8 @@ import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { eventually } from './eventually';
 import { buildShellProgram, ShellProgram, type ShellProgramOptions } from './shell-fixture';
 
 let folder: string;
@@ -26,6 +27,14 @@ async function drive({ userDataFolder }: ShellProgram) {
   page.on('dialog', () => {});
   return { driver, page };
 }
+
+/** The window first comes back with its start page, and a script there goes with it. */
+const showsNewDocument = (program: ShellProgram) =>
+  eventually(async () =>
+    expect(
+      await program.evaluate('[typeof isOld, location.hostname, document.readyState]'),
+    ).toEqual(['undefined', 'app.vostrel.localhost', 'complete']),
+  );
 
 beforeAll(async () => {
   folder = await buildShellProgram();
@@ -68,7 +77,7 @@ describe('a page and its main process', () => {
 
   it('keep the order of events, whatever their size', async () => {
     await program.evaluate(`DesktopBridge.ask('test:emit', 20)`);
-    await vi.waitFor(async () => {
+    await eventually(async () => {
       expect(await program.evaluate('numbers')).toEqual(
         Array.from({ length: 20 }, (_, number) => [number, number % 2 ? 3 : 300_000]),
       );
@@ -167,7 +176,7 @@ describe('a page and its main process', () => {
     const isDark = `matchMedia('(prefers-color-scheme: dark)').matches`;
     for (const source of ['dark', 'light'] as const) {
       await program.obey({ name: 'theme', source });
-      await vi.waitFor(async () => expect(await program.evaluate(isDark)).toBe(source === 'dark'));
+      await eventually(async () => expect(await program.evaluate(isDark)).toBe(source === 'dark'));
     }
   });
 
@@ -186,16 +195,13 @@ describe('a page and its main process', () => {
     await second.page.close({ runBeforeUnload: false });
     await second.driver.close();
     await program.next('close-requested');
-    // Another start of the browser brings it.
-    await vi.waitFor(async () => expect(await program.evaluate('typeof isOld')).toBe('undefined'), {
-      timeout: 20_000,
-    });
+    await showsNewDocument(program);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 6, 6)`)).toBe(12);
   });
 
   it('goes on after a reload, and shows a dialog of its own', async () => {
     await program.evaluate('setTimeout(() => location.reload()); window.isOld = true');
-    await vi.waitFor(async () => expect(await program.evaluate('typeof isOld')).toBe('undefined'));
+    await showsNewDocument(program);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 3, 4)`)).toBe(7);
     expect(await program.obey({ name: 'dialog' })).toEqual({
       answer: 'https://answer.invalid/?choice=yes',
@@ -228,7 +234,7 @@ describe('when things end', () => {
     await next.next('ready');
     expect(await next.evaluate(`DesktopBridge.ask('test:add', 1, 1)`)).toBe(2);
     await next.stop();
-    await vi.waitFor(async () => expect(await program.browsers()).toEqual([]), { timeout: 10_000 });
+    await eventually(async () => expect(await program.browsers()).toEqual([]));
   });
 
   it('a second start hands over its command line, and storage and theme outlive a quit', async () => {
