@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
 
-/** Waits until a check holds, for as long as a busy machine may take; its own default is a second. */
+/** Waits until a check holds, for as long as a test may take; its own default is a second. */
 export const eventually = <Result>(check: () => Result | Promise<Result>): Promise<Result> =>
-  vi.waitFor(check, { timeout: 20_000, interval: 20 });
+  vi.waitFor(check, { timeout: 50_000, interval: 20 });

@@ -91,12 +91,28 @@ export class ShellProgram {
 
   /** The processes that work on the program's profiles. */
   async browsers(): Promise<number[]> {
+    return [...(await this.browserCommands()).keys()];
+  }
+
+  /** Ends the window's browser itself: its helpers may have lower ids, and it would replace them. */
+  async killBrowser(): Promise<void> {
+    const commands = [...(await this.browserCommands())];
+    const [id] = commands.find(([, command]) => !command.includes('--type=')) ?? [];
+    if (id === undefined) throw new Error('The program has no browser.');
+    process.kill(id, 'SIGKILL');
+  }
+
+  private async browserCommands(): Promise<Map<number, string>> {
     const ids = (await readdir('/proc')).map(Number).filter(Number.isInteger);
-    const lines = await Promise.all(
-      ids.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')),
+    const commands = await Promise.all(
+      ids.map(
+        async (id) => [id, await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')] as const,
+      ),
     );
-    return ids.filter(
-      (id, index) => id !== this.child.pid && lines[index]?.includes(this.userDataFolder),
+    return new Map(
+      commands.filter(
+        ([id, command]) => id !== this.child.pid && command.includes(this.userDataFolder),
+      ),
     );
   }
 

@@ -218,8 +218,7 @@ describe('when things end', () => {
     expect(await program.next('process-gone')).toMatchObject({ reason: 'crashed' });
     await program.next('recovered');
 
-    const [browser] = await program.browsers();
-    process.kill(browser ?? 0, 'SIGKILL');
+    await program.killBrowser();
     expect(await program.next('process-gone')).toMatchObject({ reason: 'killed' });
     await program.next('recovered');
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 1, 1)`)).toBe(2);
