@@ -62,6 +62,11 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   protected abstract attached(): Promise<ProtocolSession>;
   abstract isAlive(): boolean;
 
+  /** What the page has to wait for before it can be sent to this address. */
+  protected readyFor(_url: string): Promise<unknown> | undefined {
+    return undefined;
+  }
+
   url = () => this.address;
   title = () => this.name;
   isDestroyed = () => this.destroyed;
@@ -173,6 +178,10 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     // Whoever waits for `finished` comes later than its first chance to fail.
     finished.catch(() => {});
     const load = this.currentLoad;
+    const ready = this.readyFor(url);
+    if (ready) await ready;
+    // Meanwhile another load may have come, or the page have gone.
+    if (this.currentLoad !== load) return finished;
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = networkErrorOf(errorText);

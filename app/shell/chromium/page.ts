@@ -67,6 +67,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private readonly expected = new Set<string>();
   /** The document wants to go elsewhere, and its request has not been made yet. */
   private isNavigating = false;
+  /** The window's browser has our scripts, and runs them in every document that comes from then on. */
+  private scripted: Promise<unknown> = Promise.resolve();
   private readonly guests = new Set<number>();
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
 
@@ -110,6 +112,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     }
   }
 
+  /** No request brings such a document, so it cannot be held on its way. */
+  protected override readyFor(url: string): Promise<unknown> | undefined {
+    return /^https?:/i.test(url) ? undefined : this.scripted;
+  }
+
   override reload(): void {
     const url = documentAddress(this.url());
     this.expected.add(url);
@@ -141,8 +148,9 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Takes over a window's page while it shows its start page. Only once `ready` settles may another
-   * document come: the browser answers some commands at once, and others when the page has begun.
+   * Takes over a window's page while it shows its start page. Once `ready` settles its requests are
+   * ours, and it may be sent elsewhere. The browser takes the scripts later, when the start page has
+   * begun: meanwhile the next document is asked for, and held until they are there.
    */
   adopt(
     session: ProtocolSession,
@@ -150,8 +158,18 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     source: string,
   ): { ready: Promise<unknown>; release: Unsubscribe } {
     const stopWatching = this.watch(session, startPage);
+    const scripted = Promise.all([
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source,
+        includeCommandLineAPI: true,
+      }),
+    ]);
+    scripted.catch(() => {});
+    this.scripted = scripted;
     const requests = governRequests(session, {
       ...this.options,
+      whenScripted: scripted,
       isNavigationHeldBack: (url) => {
         this.isNavigating = false;
         return !this.expected.has(url) && this.isHeldBack('will-navigate', url);
@@ -196,16 +214,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       requests.release,
       stopWatching,
     ];
-    const ready = Promise.all([
-      session.send('Runtime.addBinding', { name: BINDING }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source,
-        includeCommandLineAPI: true,
-      }),
-      requests.ready,
-    ]);
     return {
-      ready,
+      ready: requests.ready,
       release: () => {
         for (const end of subscriptions) end();
         this.begin(null);

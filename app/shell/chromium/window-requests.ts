@@ -10,6 +10,8 @@ export interface WindowRequestsOptions {
   windowSession: WindowSession;
   /** Whether the page has to stay where it is. */
   isNavigationHeldBack: (url: string) => boolean;
+  /** No document may come before this settles: it would lack the shell's scripts. */
+  whenScripted: Promise<unknown>;
 }
 
 export const headerList = (headers: Record<string, string>) =>
@@ -21,7 +23,7 @@ export const headerList = (headers: Record<string, string>) =>
  */
 export function governRequests(
   session: ProtocolSession,
-  { interfaceServer, windowSession, isNavigationHeldBack }: WindowRequestsOptions,
+  { interfaceServer, windowSession, isNavigationHeldBack, whenScripted }: WindowRequestsOptions,
 ): { ready: Promise<unknown>; release: Unsubscribe } {
   const { connection } = session;
 
@@ -52,6 +54,7 @@ export function governRequests(
     const isNavigation = isDocument && frameId === session.targetId && !redirectedRequestId;
     if (isNavigation && isNavigationHeldBack(url)) return refuse(requestId, 'Aborted');
     if (!windowSession.admitsRequest(url)) return refuse(requestId, 'BlockedByClient');
+    if (isDocument) await whenScripted;
 
     const answer = url.startsWith(`${INTERFACE_ORIGIN}/`)
       ? await interfaceServer.answer(url, isDocument)
