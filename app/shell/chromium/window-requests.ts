@@ -17,6 +17,12 @@ export interface WindowRequestsOptions {
 export const headerList = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
 
+const succeeds = (promise: Promise<unknown>) =>
+  promise.then(
+    () => true,
+    () => false,
+  );
+
 /**
  * Everything that a window's page asks of the network and of the user's rights: the interface's own
  * files, the guards before each new document, and the rules of the window's session.
@@ -54,7 +60,7 @@ export function governRequests(
     const isNavigation = isDocument && frameId === session.targetId && !redirectedRequestId;
     if (isNavigation && isNavigationHeldBack(url)) return refuse(requestId, 'Aborted');
     if (!windowSession.admitsRequest(url)) return refuse(requestId, 'BlockedByClient');
-    if (isDocument) await whenScripted;
+    if (isDocument && !(await succeeds(whenScripted))) return refuse(requestId, 'Failed');
 
     const answer = url.startsWith(`${INTERFACE_ORIGIN}/`)
       ? await interfaceServer.answer(url, isDocument)
