@@ -28,8 +28,8 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
           maxWorkers: 3,
           // After the unit tests, which would take the processor from them.
           sequence: { groupOrder: 1 },

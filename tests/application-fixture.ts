@@ -8,9 +8,9 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
 import type { Fault } from '../local/cloud/faults';
+import { WAIT } from './eventually';
 
 const root = join(import.meta.dirname, '..');
-const WAIT = { timeout: 20_000, interval: 25 };
 
 async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;

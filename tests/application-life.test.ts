@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium } from 'playwright-core';
 import { afterEach, expect, it, vi } from 'vitest';
+import { WAIT } from './eventually';
 import { StartedApplication } from './started-application';
 
 const started: StartedApplication[] = [];
@@ -119,7 +120,7 @@ it('can be driven by another program in development, down to its end', async () 
   };
 
   // Until its page has loaded, the window answers nothing.
-  await expect.poll(async () => (await ask('session')).result, { timeout: 30_000 }).toBeDefined();
+  await expect.poll(async () => (await ask('session')).result, WAIT).toBeDefined();
   expect((await ask('device')).result).toMatchObject({ platform: process.platform });
   expect(await ask('status')).toMatchObject({ error: 'status_failed' });
   expect(await ask('submit', [{ message: 'Hello' }])).toMatchObject({ error: 'submit_failed' });

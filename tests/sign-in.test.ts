@@ -6,9 +6,8 @@ import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
+import { WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
-
-const WAIT = { timeout: 20_000, interval: 25 };
 
 let cloud: TestCloud;
 let recorder: RequestRecorder;

@@ -5,9 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
+import { WAIT } from './eventually';
 
 const root = join(import.meta.dirname, '..');
-const WAIT = { timeout: 40_000, interval: 50 };
 
 /** The application as a person starts it, by the start script, in a home folder of its own. */
 export class StartedApplication {

@@ -1,9 +1,8 @@
 import type { WebSocketRoute } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { WAIT } from './eventually';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
-
-const WAIT = { timeout: 15_000, interval: 25 };
 
 let window: WindowPage;
 let conversationId: string;
