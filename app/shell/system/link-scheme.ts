@@ -1,13 +1,10 @@
-import { execFile } from 'node:child_process';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { isDevelopmentRun, SETTING } from '../../../base/common/setting-names';
+import { runProgram } from '../../../base/node/run-program';
 import type { ShellApplication } from '../application';
 import { afterStart } from './after-start';
-
-const run = promisify(execFile);
 
 type Launch = NonNullable<Parameters<ShellApplication['registerLinkScheme']>[1]>;
 
@@ -70,12 +67,12 @@ export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async 
     await writeFile(file, text);
   }
   if (await isLinkSchemeHandler(scheme)) return true;
-  await run('xdg-mime', ['default', launcherName(scheme), mimeType(scheme)]).catch(() => {});
+  await runProgram('xdg-mime', ['default', launcherName(scheme), mimeType(scheme)]);
   return isLinkSchemeHandler(scheme);
 };
 
 export async function isLinkSchemeHandler(scheme: string): Promise<boolean> {
   if (!canRegister) return false;
-  const answer = await run('xdg-mime', ['query', 'default', mimeType(scheme)]).catch(() => null);
-  return answer?.stdout.trim() === launcherName(scheme);
+  const answer = await runProgram('xdg-mime', ['query', 'default', mimeType(scheme)]);
+  return answer.stdout.toString().trim() === launcherName(scheme);
 }
