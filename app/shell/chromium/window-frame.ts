@@ -77,7 +77,7 @@ export class WindowFrame {
   setBounds({ x, y, ...size }: Rectangle): void {
     const width = Math.max(size.width, this.minimum.width);
     const height = Math.max(size.height, this.minimum.height);
-    this.wanted = null;
+    if (this.wanted) this.wanted = { width, height };
     this.isPlaced = true;
     this.area = { ...this.area, x, y, width, height };
     this.order({ left: x, top: y });
