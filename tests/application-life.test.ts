@@ -150,7 +150,7 @@ it('opens with its cloud service when a link is clicked while nothing runs', asy
   const first = await start();
   await first.says('Vostrel is ready.');
   const file = join(first.home, 'data', 'applications', 'vostrel-dev-links.desktop');
-  const launcher = await vi.waitFor(() => readFile(file, 'utf8'), { timeout: 20_000 });
+  const launcher = await vi.waitFor(() => readFile(file, 'utf8'), WAIT);
   first.child.kill('SIGINT');
   expect(await first.end()).toBe(0);
 

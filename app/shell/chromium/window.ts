@@ -4,6 +4,7 @@ import type { Unsubscribe } from '../events';
 import type { PageNotice } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
+import { markStartEnded } from '../system/after-start';
 import type { SystemDisplays } from '../system/displays';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
@@ -64,6 +65,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (parent instanceof ChromiumWindow) parent.yieldTo(this);
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
+      markStartEnded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
       // The browser shows every window at once. One that nobody wants to see goes out of sight.

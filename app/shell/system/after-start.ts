@@ -1,9 +1,18 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-const START_MS = 1000;
+/** A start without a window, or with one that cannot load, ends by itself. */
+const LONGEST_START_MS = 5000;
+
+let endStart = () => {};
+const ended = new Promise<void>((resolve) => {
+  endStart = resolve;
+});
+
+/** The first page stands in its window. */
+export const markStartEnded = () => endStart();
 
 /** What the first picture can do without waits until it is there: it needs the processor more. */
-export function afterStart(): Promise<void> {
-  const left = START_MS - process.uptime() * 1000;
-  return left > 0 ? delay(left, undefined, { ref: false }) : Promise.resolve();
+export async function afterStart(): Promise<void> {
+  const left = LONGEST_START_MS - process.uptime() * 1000;
+  if (left > 0) await Promise.race([ended, delay(left, undefined, { ref: false })]);
 }

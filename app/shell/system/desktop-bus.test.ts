@@ -2,6 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { markStartEnded } from './after-start';
 import { openMessageBus } from './message-bus';
 import { createOpener } from './opener';
 import { createPower } from './power';
@@ -64,6 +65,8 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
     expect(desktop.revealed).toEqual([pathToFileURL(import.meta.filename).href]);
   });
 });
+
+markStartEnded();
 
 describe('without a message bus', () => {
   afterEach(() => vi.unstubAllEnvs());
