@@ -9,7 +9,7 @@ import { openDisplay } from './display.mjs';
 const root = join(import.meta.dirname, '..');
 const folder = join(root, 'dist', 'bench', 'shell');
 
-await build(['window']);
+await build(['proto', 'window']);
 const common = { bundle: true, absWorkingDir: root, outdir: folder, logLevel: 'warning' };
 await bundle({
   ...common,

@@ -136,7 +136,7 @@ async function startBrowser([executable, ...switches], profile, address) {
   return painted - begun;
 }
 
-await build(['main', 'window']);
+await build(['proto', 'main', 'window']);
 const closeDisplay = await openDisplay();
 const home = await mkdtemp(join(tmpdir(), 'start-bench-'));
 const { server, address } = await serveInterface();
