@@ -42,6 +42,8 @@ try {
   const page = await kit.browser.newPage({ viewport: { width: 1200, height: 800 } });
   await page.goto(kit.address);
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();
+  // Both are pressed by their place, so both must be in view.
+  await page.getByRole('button', { name: 'Add API key…' }).scrollIntoViewIfNeeded();
   await setTimeout(500);
   const longest = [];
   for (let round = 0; round < rounds; round += 1) {
