@@ -1,10 +1,22 @@
 // Builds what the application runs: `node scripts/build.mjs [target …]`, all targets without a name.
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
+import { constants, existsSync } from 'node:fs';
+import {
+  access,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
+import { delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const outputFolder = join(root, 'dist', 'release');
@@ -173,6 +185,21 @@ async function digestOfWindowSources() {
   return createHash('sha256').update(lines.sort().join('\n')).digest('hex');
 }
 
+/** The first git on the PATH that is not our own. */
+async function findSystemGit(own) {
+  for (const folder of (process.env.PATH ?? '').split(delimiter).filter(Boolean)) {
+    const path = join(folder, 'git');
+    if (folder !== own && (await isExecutable(path))) return path;
+  }
+  return null;
+}
+
+const isExecutable = (path) =>
+  access(path, constants.X_OK).then(
+    () => true,
+    () => false,
+  );
+
 const targets = {
   async proto() {
     const { generate } = await import('../vostrel-sidecar-runtime/proto/generate.mjs');
@@ -193,6 +220,25 @@ const targets = {
         'main/page/guest': 'app/shell/page/guest.ts',
       }),
     );
+  },
+  /** The git that comes with the application: the system's, and what older ones lack. */
+  async git() {
+    if (process.platform === 'win32') return;
+    const bin = join(outputFolder, 'git', 'bin');
+    const git = await findSystemGit(bin);
+    if (!git) return;
+    const script = await readFile(join(root, 'scripts', 'git.sh'), 'utf8');
+    const text = script.replace('@git@', `'${git.replaceAll("'", "'\\''")}'`);
+    await writeBundle({
+      outputFiles: [{ path: join(bin, 'git'), contents: Buffer.from(text), text }],
+    });
+    const { stdout } = await promisify(execFile)(git, ['--exec-path']);
+    const link = join(outputFolder, 'git', 'libexec', 'git-core');
+    const target = stdout.trim();
+    if ((await readlink(link).catch(() => null)) === target) return;
+    await mkdir(dirname(link), { recursive: true });
+    await rm(link, { force: true });
+    await symlink(target, link);
   },
   async local() {
     await bundleNode(present({ 'local/cloud': 'local/cloud/main.ts' }));

@@ -2,6 +2,7 @@ import { authChannels } from '../../shared/channels/auth';
 import { backendChannels } from '../../shared/channels/backend';
 import type { Unsubscribe } from '../../shell';
 import type { BackendLifecycle, BackendLink } from '../backend/backend-lifecycle';
+import type { ProjectAccess } from '../projects/service';
 import {
   isDevAuthExecutionMode,
   performDevLogin,
@@ -23,7 +24,7 @@ export const sessionStorage: Service<SessionStorage> = {
 
 export const sessionSupervisor: Service<
   DesktopSessionSupervisor,
-  { backendLifecycle: BackendLifecycle<BackendLink> }
+  { backendLifecycle: BackendLifecycle<BackendLink>; projectAccess: ProjectAccess }
 > = {
   create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
     const { backendLifecycle } = services;
@@ -34,7 +35,7 @@ export const sessionSupervisor: Service<
     const devProfile = isDevAuthExecutionMode(isPackagedApp, env)
       ? resolveConfiguredDevAuthProfile(env)
       : null;
-    return new DesktopSessionSupervisor({
+    const supervisor = new DesktopSessionSupervisor({
       apiBaseUrl,
       ...desktopProfileStorage(userDataPath, apiBaseUrl),
       readRefreshToken: readStoredRefreshToken,
@@ -47,6 +48,8 @@ export const sessionSupervisor: Service<
         backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {
           console.error('Failed to propagate refreshed desktop access token:', error);
         });
+        // The folders may be others than last time, and the service was perhaps out of reach.
+        if (supervisor.getAccessToken()) void services.projectAccess.loadProjectPaths();
       },
       onSnapshotChanged: (snapshot) =>
         sendToRenderer(mainWindow.current(), authChannels.onSessionChanged, snapshot),
@@ -55,6 +58,7 @@ export const sessionSupervisor: Service<
           message: 'Authentication expired. Please sign in again.',
         }),
     });
+    return supervisor;
   },
 };
 

@@ -2,8 +2,13 @@ import type { SERVICES } from './start-order';
 
 /** What ends before the process does, in this order. */
 export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
+  'fileWatch',
+  'projectShell',
+  'projectWatch',
   'signIn',
   'sessionRequests',
+  'projectAccess',
   'deviceIdentity',
+  'filePreview',
   'backendLifecycle',
 ];

@@ -1,6 +1,9 @@
 import type { IpcResult } from '../ipc-result';
 import { event, request } from './channel';
 
+/** Without a path the user chose none. */
+export type SaveAnswer = IpcResult<{ canceled: true } | { canceled: false; path: string }>;
+
 export const fileChannels = {
   readFile: request<[path: string], string>('read-file', 1),
   writeFile: request<[path: string, content: string], void>('write-file', 2),
@@ -12,7 +15,7 @@ export const fileChannels = {
     'file-preview:stat-project-file',
     1,
   ),
-  saveProjectFileAs: request<[path: string, suggestedName: string], IpcResult>(
+  saveProjectFileAs: request<[path: string, suggestedName?: string], SaveAnswer>(
     'file-preview:save-project-as',
     2,
   ),
@@ -20,7 +23,7 @@ export const fileChannels = {
     'file-preview:open-project-default',
     1,
   ),
-  saveBytesAs: request<[data: Uint8Array, suggestedName: string], IpcResult>(
+  saveBytesAs: request<[data: Uint8Array, suggestedName: string], SaveAnswer>(
     'file-preview:save-bytes-as',
     2,
   ),
@@ -32,10 +35,11 @@ export const fileChannels = {
   openFinderAtPath: request<[path: string], IpcResult>('project:open-finder', 1),
 };
 
-export interface FileWatchEvent {
-  subscriptionId: string;
-  [field: string]: unknown;
-}
+/** After "stopped" nothing more is heard of the file. */
+export type FileWatchEvent = { subscriptionId: string } & (
+  | { kind: 'change' }
+  | { kind: 'stopped'; error: string }
+);
 
 export const fileWatchChannels = {
   subscribe: request<[path: string], IpcResult<{ subscriptionId: string }>>(

@@ -1,5 +1,5 @@
 import { request } from '../../../shared/channels/channel';
-import type { ServiceRecord } from '../../../shared/ipc-result';
+import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
 /** This computer as the cloud service knows it; both runtime fields are null while none is ready. */
 export interface DeviceIdentity {
@@ -26,6 +26,6 @@ export const checkoutChannels = {
   ),
   cloneSharedCheckout: onRequest('project:clone-shared-checkout'),
   registerPath: onPath('project:register-path'),
-  disconnectProject: request<[projectId: string], ServiceRecord>('project:disconnect', 1),
+  disconnectProject: request<[projectId: string], IpcResult>('project:disconnect', 1),
   prepareWorkspace: onRequest('project:prepare-execution-workspace'),
 };

@@ -3,7 +3,7 @@ import type { IpcResult } from '../../../shared/ipc-result';
 
 export interface ProjectWatchEvent {
   subscriptionId: string;
-  kind: string;
+  kind: 'change';
   /** Relative to the project; null when the changed entry has no name. */
   path: string | null;
 }

@@ -1,0 +1,194 @@
+import { constants, type Stats } from 'node:fs';
+import { type FileHandle, mkdtemp, open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import {
+  type AllowedRoot,
+  isDirectoryAllowedByLiveRoot,
+  OPEN_AS_IT_IS,
+  sameFileIdentity,
+} from './allowed-roots';
+
+export const MAX_PREVIEW_BYTES = 100 * 1024 * 1024;
+export const INCOMPLETE_PREVIEW_READ_CODE = 'ERR_FILE_PREVIEW_INCOMPLETE_READ';
+/** A read that fails for the moment is tried again after each of these. */
+export const PREVIEW_READ_RETRY_DELAYS_MS: readonly number[] = [200, 800];
+
+const TRANSIENT_PREVIEW_READ_CODES = ['ETIMEDOUT', 'EAGAIN', 'EBUSY', INCOMPLETE_PREVIEW_READ_CODE];
+const READ_BUFFER_BYTES = 1024 * 1024;
+const TEMPORARY_SAVE_PREFIX = '.vostrel-save-';
+
+/** An open file of a trusted project; whoever has it closes it. */
+export interface AllowedProjectFile {
+  /** Without links. */
+  path: string;
+  stat: Stats;
+  handle: FileHandle;
+}
+
+export interface OpenFileOptions {
+  writable?: boolean;
+  maxBytes?: number;
+}
+
+export const codeOf = (error: unknown): string | undefined => {
+  const code = (error as NodeJS.ErrnoException | null)?.code;
+  return typeof code === 'string' && code ? code.toUpperCase() : undefined;
+};
+export const isTransientCode = (code: string | undefined): boolean =>
+  code !== undefined && TRANSIENT_PREVIEW_READ_CODES.includes(code);
+
+const tooLarge = () => new Error('File is larger than the 100 MB preview limit');
+const incompleteRead = (message: string) =>
+  Object.assign(new Error(message), { code: INCOMPLETE_PREVIEW_READ_CODE, syscall: 'read' });
+
+/**
+ * Opens a file inside the allowed roots. What was opened is compared with what the path leads to
+ * before and after the roots are asked, so that nothing can take its place in between.
+ */
+export async function openAllowedProjectFile(
+  rawPath: string,
+  allowedRoots: Iterable<AllowedRoot>,
+  { writable = false, maxBytes = Number.POSITIVE_INFINITY }: OpenFileOptions = {},
+): Promise<AllowedProjectFile> {
+  if (typeof rawPath !== 'string' || !rawPath.trim()) throw new Error('File path is required');
+  const written = resolve(rawPath);
+  const access = writable ? constants.O_RDWR : constants.O_RDONLY;
+  const handle = await open(written, access | OPEN_AS_IT_IS);
+  try {
+    const opened = await handle.stat();
+    if (!opened.isFile()) throw new Error('Path is not a file');
+    if (opened.size > maxBytes) throw tooLarge();
+    const path = await realpath(written);
+    const changed = () => new Error('File changed while it was being authorized');
+    if (!sameFileIdentity(await stat(path), opened)) throw changed();
+    if (!(await isDirectoryAllowedByLiveRoot(path, allowedRoots))) {
+      throw new Error('File is outside the registered project roots');
+    }
+    if ((await realpath(written)) !== path) throw changed();
+    const [there, latest] = await Promise.all([stat(path), handle.stat()]);
+    if (!sameFileIdentity(there, opened) || !sameFileIdentity(latest, opened)) throw changed();
+    if (latest.size > maxBytes) throw tooLarge();
+    return { path, stat: latest, handle };
+  } catch (error) {
+    await handle.close().catch(() => {});
+    throw error;
+  }
+}
+
+export async function withAllowedProjectFile<Result>(
+  rawPath: string,
+  allowedRoots: Iterable<AllowedRoot>,
+  options: OpenFileOptions,
+  operation: (file: AllowedProjectFile) => Promise<Result>,
+): Promise<Result> {
+  const file = await openAllowedProjectFile(rawPath, allowedRoots, options);
+  try {
+    return await operation(file);
+  } finally {
+    await file.handle.close();
+  }
+}
+
+/** All bytes of the file; one that grows or shrinks meanwhile is never answered in part. */
+export async function readOpenedFileBytes(
+  { handle }: Pick<AllowedProjectFile, 'handle'>,
+  maxBytes = MAX_PREVIEW_BYTES,
+): Promise<Buffer> {
+  const { size: startingSize } = await handle.stat();
+  if (startingSize > maxBytes) throw tooLarge();
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for (;;) {
+    const length = Math.min(READ_BUFFER_BYTES, maxBytes + 1 - size);
+    const chunk = Buffer.allocUnsafe(length);
+    const { bytesRead } = await handle.read(chunk, 0, length, size);
+    if (bytesRead === 0) break;
+    chunks.push(chunk.subarray(0, bytesRead));
+    size += bytesRead;
+    if (size > maxBytes) throw tooLarge();
+  }
+  const { size: currentSize } = await handle.stat();
+  if (currentSize > maxBytes) throw tooLarge();
+  if (currentSize !== size) {
+    throw incompleteRead(
+      `File read ended early: read ${size} of ${startingSize} bytes (descriptor now reports ${currentSize} bytes)`,
+    );
+  }
+  return Buffer.concat(chunks, size);
+}
+
+/** Network file systems may have nothing for a moment. */
+async function readPatiently(
+  handle: FileHandle,
+  buffer: Buffer,
+  length: number,
+  position: number,
+): Promise<number> {
+  for (const delay of [...PREVIEW_READ_RETRY_DELAYS_MS, null]) {
+    try {
+      const { bytesRead } = await handle.read(buffer, 0, length, position);
+      if (bytesRead > 0) return bytesRead;
+    } catch (error) {
+      if (delay === null || !isTransientCode(codeOf(error))) throw error;
+    }
+    if (delay !== null) await setTimeout(delay);
+  }
+  return 0;
+}
+
+async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promise<void> {
+  const buffer = Buffer.allocUnsafe(Math.max(1, Math.min(READ_BUFFER_BYTES, size)));
+  let copied = 0;
+  while (copied < size) {
+    const length = Math.min(buffer.length, size - copied);
+    const count = await readPatiently(from, buffer, length, copied);
+    if (count === 0) {
+      throw incompleteRead(`File copy ended early: read ${copied} of ${size} bytes`);
+    }
+    for (let written = 0; written < count; ) {
+      const { bytesWritten } = await to.write(buffer, written, count - written, copied + written);
+      if (bytesWritten === 0) throw new Error('File copy made no write progress');
+      written += bytesWritten;
+    }
+    copied += count;
+  }
+}
+
+async function refuseItself(source: Stats, destination: string): Promise<void> {
+  const probe = await open(destination, constants.O_WRONLY | OPEN_AS_IT_IS).catch((error) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
+  if (!probe) return;
+  try {
+    if (sameFileIdentity(await probe.stat(), source)) {
+      throw new Error('Cannot save a file over itself');
+    }
+  } finally {
+    await probe.close();
+  }
+}
+
+/** Copies what was authorised; the destination is replaced as a whole or not at all. */
+export async function copyOpenedFileToPath(
+  { handle, stat: source }: Pick<AllowedProjectFile, 'handle' | 'stat'>,
+  destinationPath: string,
+): Promise<void> {
+  const destination = resolve(destinationPath);
+  await refuseItself(source, destination);
+  const folder = await mkdtemp(join(dirname(destination), TEMPORARY_SAVE_PREFIX));
+  try {
+    const draft = join(folder, basename(destination) || 'file');
+    const copy = await open(draft, 'wx');
+    try {
+      await copyBytes(handle, copy, source.size);
+      await copy.sync();
+    } finally {
+      await copy.close();
+    }
+    await rename(draft, destination);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}

@@ -1,0 +1,50 @@
+import { constants, type Stats } from 'node:fs';
+import { open, realpath, stat } from 'node:fs/promises';
+import { isAbsolute, relative } from 'node:path';
+import type { TrustedProjectRoot } from '../roots/trusted-project-root';
+
+/** A folder whose files may be used: one that was trusted as it was then, or just a path. */
+export type AllowedRoot = TrustedProjectRoot | string;
+
+export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
+
+/** Opens what is there and never another place's file; a named pipe keeps nobody waiting. */
+export const OPEN_AS_IT_IS = constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
+export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolean =>
+  one.dev === other.dev && one.ino === other.ino;
+
+export function isPathInsideRoot(root: string, target: string): boolean {
+  const way = relative(root, target);
+  return !way.startsWith('..') && !isAbsolute(way);
+}
+
+/** The root's real path, as long as it is still the folder that was trusted. */
+export async function resolveLiveTrustedRoot(root: AllowedRoot): Promise<string | null> {
+  const path = typeof root === 'string' ? root : root.path;
+  try {
+    const handle = await open(path, constants.O_RDONLY | OPEN_AS_IT_IS);
+    try {
+      const status = await handle.stat();
+      if (!status.isDirectory()) return null;
+      if (typeof root !== 'string' && !sameFileIdentity(status, root)) return null;
+      const realPath = await realpath(path);
+      return sameFileIdentity(await stat(realPath), status) ? realPath : null;
+    } finally {
+      await handle.close();
+    }
+  } catch {
+    return null;
+  }
+}
+
+export async function isDirectoryAllowedByLiveRoot(
+  realDirectory: string,
+  allowedRoots: Iterable<AllowedRoot>,
+): Promise<boolean> {
+  for (const root of allowedRoots) {
+    const live = await resolveLiveTrustedRoot(root);
+    if (live !== null && isPathInsideRoot(live, realDirectory)) return true;
+  }
+  return false;
+}

@@ -1,0 +1,57 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import { messageOf } from '../../../../../base/common/message-of';
+import { type FileWatchEvent, fileWatchChannels } from '../../../../shared/channels/files';
+import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
+import { isPathInsideRoot } from './allowed-roots';
+import { watchFolder } from './folder-watch';
+import { Subscriptions } from './subscriptions';
+
+async function isInsideSome(file: string, roots: Iterable<string>): Promise<boolean> {
+  const found = await Promise.all([...roots].map((root) => realpath(root).catch(() => null)));
+  return found.some((root) => root !== null && isPathInsideRoot(root, file));
+}
+
+/** Tells the window when a file changes that it shows. */
+export function setupFileWatchIpc(
+  channels: ChannelRegistry,
+  { getAllowedProjectRoots }: { getAllowedProjectRoots: () => Iterable<string> },
+): Unsubscribe {
+  const subscriptions = new Subscriptions<FileWatchEvent>('file-watch-', fileWatchChannels.changed);
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    subscriptions.closeAll,
+    channels.handle(fileWatchChannels.subscribe, async ({ contents }, path) => {
+      try {
+        const file = await realpath(resolve(path));
+        if (!(await isInsideSome(file, getAllowedProjectRoots()))) {
+          const error = `File watch path is outside registered project roots: ${path}`;
+          return { success: false as const, error };
+        }
+        // Editors replace files, which ends a watch on the file itself.
+        const folder = dirname(file);
+        const subscriptionId = await subscriptions.open(contents, (subscription) =>
+          watchFolder(folder, {
+            onChange(name) {
+              if (name === null || name === basename(file)) subscription.send({ kind: 'change' });
+            },
+            onStopped(error) {
+              console.error(`File watch error for ${folder}:`, error);
+              subscription.send({ kind: 'stopped', error: messageOf(error) });
+              subscription.close();
+            },
+          }),
+        );
+        return { success: true as const, subscriptionId };
+      } catch (error) {
+        return { success: false as const, error: messageOf(error) };
+      }
+    }),
+    channels.handle(fileWatchChannels.unsubscribe, (_sender, subscriptionId) => {
+      subscriptions.close(subscriptionId);
+      return { success: true };
+    }),
+  );
+  return cleanUps.run;
+}

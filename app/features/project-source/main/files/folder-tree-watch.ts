@@ -1,0 +1,131 @@
+import { lstat, readdir } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import type { Unsubscribe } from '../../../../shell';
+import { watchFolder } from './folder-watch';
+
+/** Says of a path below the root whether nobody wants to hear of that folder. */
+export type LeftOut = (relativePath: string) => boolean;
+
+export interface FolderTreeOptions {
+  /** Asked before folders are walked; the root is ''. */
+  findLeftOut: (folders: readonly string[]) => Promise<LeftOut>;
+  /** The path below the root, or null when the system did not name the entry. */
+  onChange: (relativePath: string | null) => void;
+}
+
+export interface FolderTreeWatch {
+  /** Looks for folders that are no longer left out. */
+  refresh(): Promise<void>;
+  close(): void;
+}
+
+/** Folders read at a time: enough to keep the disk busy, and never the whole process. */
+const READERS = 8;
+
+const isIn = (folder: string) => (path: string) =>
+  folder === '' || path === folder || path.startsWith(folder + sep);
+
+/**
+ * Watches a folder with all that lies below it. Each folder has a watch of its own, found by a walk:
+ * the system's recursive one stops the whole process while it begins.
+ */
+export async function watchFolderTree(
+  root: string,
+  { findLeftOut, onChange }: FolderTreeOptions,
+): Promise<FolderTreeWatch> {
+  const watches = new Map<string, Unsubscribe>();
+  /** What appeared, vanished or was replaced, and was not looked at yet. */
+  const moved = new Set<string>();
+  let isFollowing = false;
+  let isClosed = false;
+  let saidThatNoneAreLeft = false;
+
+  const forget = (folder: string) => {
+    for (const path of [...watches.keys()].filter(isIn(folder))) {
+      watches.get(path)?.();
+      watches.delete(path);
+    }
+  };
+
+  const add = (folder: string) => {
+    if (isClosed || watches.has(folder)) return;
+    try {
+      const close = watchFolder(join(root, folder), {
+        onChange: (name, isRename) => {
+          if (name === null) onChange(null);
+          else if (isRename) follow(join(folder, name));
+          else onChange(join(folder, name));
+        },
+        onStopped: () => forget(folder),
+      });
+      watches.set(folder, close);
+    } catch (error) {
+      if (folder === '') throw error;
+      const { code, message } = error as NodeJS.ErrnoException;
+      const isExhausted = code === 'ENOSPC' || code === 'EMFILE';
+      if (!isExhausted || saidThatNoneAreLeft) return;
+      saidThatNoneAreLeft = true;
+      console.warn(`Changes in some folders of ${root} go unnoticed:`, message);
+    }
+  };
+
+  const walk = (starts: readonly string[], isLeftOut: LeftOut) =>
+    new Promise<void>((resolve) => {
+      const waiting = starts.filter((folder) => folder === '' || !isLeftOut(folder));
+      let reading = 0;
+      const read = async (folder: string) => {
+        // Watched before it is read: what appears in between is heard of or found.
+        add(folder);
+        const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+        for (const entry of entries) {
+          const path = join(folder, entry.name);
+          if (entry.isDirectory() && !isLeftOut(path)) waiting.push(path);
+        }
+      };
+      const next = () => {
+        while (!isClosed && reading < READERS && waiting.length > 0) {
+          reading += 1;
+          void read(waiting.pop() ?? '').finally(() => {
+            reading -= 1;
+            next();
+          });
+        }
+        if (reading === 0) resolve();
+      };
+      next();
+    });
+
+  const followAll = async () => {
+    isFollowing = true;
+    while (moved.size > 0 && !isClosed) {
+      const paths = [...moved];
+      moved.clear();
+      const folders: string[] = [];
+      for (const path of paths) {
+        const status = await lstat(join(root, path)).catch(() => null);
+        // A folder of the same name may be another one.
+        forget(path);
+        if (status?.isDirectory()) folders.push(path);
+      }
+      // Files may have come into a new folder before its watch: it is told of when all are heard.
+      if (folders.length > 0) await walk(folders, await findLeftOut(folders));
+      if (!isClosed) paths.forEach(onChange);
+    }
+    isFollowing = false;
+  };
+  const follow = (path: string) => {
+    moved.add(path);
+    if (!isFollowing) void followAll();
+  };
+
+  const refresh = async () => walk([''], await findLeftOut(['']));
+  add('');
+  await refresh();
+  return {
+    refresh,
+    close() {
+      isClosed = true;
+      forget('');
+    },
+  };
+}

@@ -1,0 +1,65 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { Unsubscribe } from '../../../../shell';
+
+export interface FolderListener {
+  /** An entry of the folder, or null when the system does not say which. */
+  onChange(name: string | null, isRename: boolean): void;
+  /** Nothing more is heard of the folder. */
+  onStopped(error: Error): void;
+}
+
+interface FolderWatch {
+  watcher: FSWatcher;
+  listeners: Set<FolderListener>;
+}
+
+/** One for each folder, however many listen: the system has few of them to give. */
+const watches = new Map<string, FolderWatch>();
+
+function open(folder: string): FolderWatch {
+  const listeners = new Set<FolderListener>();
+  const watcher = watch(folder, { persistent: false });
+  const opened: FolderWatch = { watcher, listeners };
+
+  const stop = (error: Error) => {
+    if (watches.get(folder) === opened) watches.delete(folder);
+    watcher.close();
+    for (const listener of [...listeners]) listener.onStopped(error);
+    listeners.clear();
+  };
+  const stopWhenGone = async () => {
+    const isThere = await stat(folder).then(
+      () => true,
+      () => false,
+    );
+    if (!isThere) stop(new Error(`The folder is gone: ${folder}`));
+  };
+  watcher.on('change', (type, name) => {
+    const isRename = type === 'rename';
+    const text = name === null ? null : String(name);
+    // The system tells by the folder's own name that it was deleted or moved away. What then takes
+    // its place is another folder, which this watch never hears of.
+    if (isRename && text === basename(folder)) {
+      if (watches.get(folder) === opened) watches.delete(folder);
+      void stopWhenGone();
+    }
+    for (const listener of [...listeners]) listener.onChange(text, isRename);
+  });
+  watcher.on('error', stop);
+  watches.set(folder, opened);
+  return opened;
+}
+
+/** Fails when the folder is missing or the system has no watches left. */
+export function watchFolder(folder: string, listener: FolderListener): Unsubscribe {
+  const shared = watches.get(folder) ?? open(folder);
+  shared.listeners.add(listener);
+  return () => {
+    shared.listeners.delete(listener);
+    if (shared.listeners.size > 0) return;
+    shared.watcher.close();
+    if (watches.get(folder) === shared) watches.delete(folder);
+  };
+}

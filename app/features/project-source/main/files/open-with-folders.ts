@@ -1,0 +1,66 @@
+import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '../../../../../base/common/message-of';
+
+const OPEN_FILE_TEMP_PREFIX = 'vostrel-open-file-';
+const OPEN_FILE_TEMP_MAX_AGE_MS = 24 * 60 * 60 * 1000;
+
+/** Folders for the copies that other programs open; they stay while those may still read them. */
+export class OpenWithFolders {
+  private own: string[] = [];
+  private readonly sweep: Promise<void>;
+
+  constructor(
+    private readonly tempRoot: string,
+    private readonly logger: Pick<Console, 'warn'>,
+  ) {
+    this.sweep = this.sweepStale();
+  }
+
+  async create(): Promise<string> {
+    const folder = await mkdtemp(join(this.tempRoot, OPEN_FILE_TEMP_PREFIX));
+    this.own.push(folder);
+    return folder;
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.all([this.sweep, this.remove(this.own.splice(0))]);
+  }
+
+  /** Of runs that ended without cleaning up; younger ones may belong to another application. */
+  private async sweepStale(): Promise<void> {
+    const names = await readdir(this.tempRoot).catch((error) => {
+      if (error.code !== 'ENOENT') {
+        this.logger.warn('[file-preview] failed to inspect Open-with temp directories', {
+          tempRoot: this.tempRoot,
+          error: messageOf(error),
+        });
+      }
+      return [];
+    });
+    const folders = names
+      .filter((name) => name.startsWith(OPEN_FILE_TEMP_PREFIX))
+      .map((name) => join(this.tempRoot, name));
+    const oldest = Date.now() - OPEN_FILE_TEMP_MAX_AGE_MS;
+    const stale = await Promise.all(
+      folders.map(async (folder) => {
+        const status = await lstat(folder).catch(() => null);
+        return status?.isDirectory() && status.mtimeMs <= oldest;
+      }),
+    );
+    await this.remove(folders.filter((_folder, place) => stale[place]));
+  }
+
+  private async remove(folders: readonly string[]): Promise<void> {
+    await Promise.all(
+      folders.map((directory) =>
+        rm(directory, { recursive: true, force: true }).catch((error) => {
+          this.logger.warn('[file-preview] failed to remove Open-with temp directory', {
+            directory,
+            error: messageOf(error),
+          });
+        }),
+      ),
+    );
+  }
+}

@@ -1,0 +1,79 @@
+import { existsSync, statSync } from 'node:fs';
+import { extname } from 'node:path';
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import { messageOf } from '../../../../../base/common/message-of';
+import { runProgram } from '../../../../../base/node/run-program';
+import { fileChannels } from '../../../../shared/channels/files';
+import type { IpcResult } from '../../../../shared/ipc-result';
+import type { DesktopShell, Unsubscribe } from '../../../../shell';
+
+export interface ProjectShellOptions {
+  shell: Pick<DesktopShell, 'channels' | 'opener'>;
+  platform?: NodeJS.Platform;
+  userShell?: string;
+  run?: typeof runProgram;
+}
+
+const isFolder = (path: string) =>
+  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+const refuse = (error: string): IpcResult => ({ success: false, error });
+
+/** Between these marks a shell takes every character as it is. */
+const quoteForShell = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
+const quoteForAppleScript = (text: string) =>
+  `"${text.replaceAll('\\', '\\\\').replaceAll('"', '\\"')}"`;
+
+/** Opens a project's folder in a terminal or in the file manager. */
+export function setupProjectShellIpc({
+  shell: { channels, opener },
+  platform = process.platform,
+  userShell = process.env.SHELL,
+  run = runProgram,
+}: ProjectShellOptions): Unsubscribe {
+  async function openTerminal(path: string): Promise<IpcResult> {
+    if (!path) return refuse('Project path is required');
+    if (!isFolder(path)) return refuse(`Directory does not exist: ${path}`);
+    if (platform !== 'darwin') {
+      return refuse(`Opening Terminal is only supported on macOS (current: ${platform})`);
+    }
+    const login = `exec ${quoteForShell(userShell || '/bin/zsh')} -l`;
+    const command = `cd ${quoteForShell(path)} && clear && ${login}`;
+    const statement = `tell application "Terminal" to do script ${quoteForAppleScript(command)}`;
+    const { code, stderr, reason } = await run('osascript', ['-e', statement]);
+    if (code === 0) return { success: true };
+    throw new Error(stderr.trim() || `Terminal could not be opened (${reason ?? code}).`);
+  }
+
+  async function openFinder(path: string): Promise<IpcResult> {
+    if (!path) return refuse('Project path is required');
+    if (!existsSync(path)) return refuse(`Path does not exist: ${path}`);
+    // On macOS a folder with an ending may be a program, which opening would start.
+    const isPlainFolder = isFolder(path) && !(platform === 'darwin' && extname(path));
+    await (isPlainFolder ? opener.openPath(path) : opener.revealPath(path));
+    return { success: true };
+  }
+
+  const answer =
+    (open: (path: string) => Promise<IpcResult>, complaint: string) =>
+    async (_sender: unknown, path: string): Promise<IpcResult> => {
+      try {
+        return await open(path);
+      } catch (error) {
+        console.error(complaint, error);
+        return refuse(messageOf(error) || 'Unknown error');
+      }
+    };
+
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    channels.handle(
+      fileChannels.openTerminalAtPath,
+      answer(openTerminal, 'Failed to open terminal:'),
+    ),
+    channels.handle(
+      fileChannels.openFinderAtPath,
+      answer(openFinder, 'Failed to open project in file manager:'),
+    ),
+  );
+  return cleanUps.run;
+}

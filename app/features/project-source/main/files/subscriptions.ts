@@ -1,0 +1,61 @@
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import type { EventChannel } from '../../../../shared/channels/channel';
+import type { PageContents, Sender, Unsubscribe } from '../../../../shell';
+
+/** Each member of a union by itself, without the id that is added here. */
+type Payload<Event> = Event extends unknown ? Omit<Event, 'subscriptionId'> : never;
+
+export interface Subscription<Event> {
+  send(payload: Payload<Event>): void;
+  close(): void;
+}
+
+/** What pages listen to: a subscription ends by its id, with its page, or with all the others. */
+export class Subscriptions<Event extends { subscriptionId: string }> {
+  private count = 0;
+  private readonly ends = new Map<string, CleanUps>();
+
+  constructor(
+    private readonly prefix: string,
+    private readonly channel: EventChannel<[event: Event]>,
+  ) {}
+
+  /** Answers the id; `start` answers what ends the subscription. */
+  async open(
+    contents: Sender['contents'],
+    start: (subscription: Subscription<Event>) => Unsubscribe | Promise<Unsubscribe>,
+  ): Promise<string> {
+    this.count += 1;
+    const subscriptionId = this.prefix + this.count;
+    const close = () => this.close(subscriptionId);
+    const ends = new CleanUps();
+    this.ends.set(subscriptionId, ends);
+    // Guests and pages say it alike.
+    ends.add((contents as PageContents).on('destroyed', close));
+    try {
+      const stop = await start({
+        close,
+        send: (payload) => {
+          if (!this.ends.has(subscriptionId)) return;
+          contents.send(this.channel, { subscriptionId, ...payload } as unknown as Event);
+        },
+      });
+      if (this.ends.has(subscriptionId)) ends.add(stop);
+      else stop();
+    } catch (error) {
+      close();
+      throw error;
+    }
+    return subscriptionId;
+  }
+
+  close(subscriptionId: string): void {
+    const ends = this.ends.get(subscriptionId);
+    this.ends.delete(subscriptionId);
+    ends?.run();
+  }
+
+  closeAll = (): void => {
+    for (const subscriptionId of [...this.ends.keys()]) this.close(subscriptionId);
+  };
+}

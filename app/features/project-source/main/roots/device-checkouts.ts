@@ -1,0 +1,39 @@
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+
+export interface ProjectEntry {
+  path: string;
+}
+
+export interface DeviceCheckoutRequest {
+  apiBaseUrl: string;
+  deviceId: string;
+  accessToken: string;
+  fetchImpl?: typeof fetch;
+}
+
+const REQUEST_TIMEOUT_MS = 10_000;
+
+/** The folders of this computer that the cloud service lists for the signed-in account. */
+export async function listDeviceCheckouts({
+  apiBaseUrl,
+  deviceId,
+  accessToken,
+  fetchImpl,
+}: DeviceCheckoutRequest): Promise<ProjectEntry[]> {
+  const response = await sendToCloud(
+    apiBaseUrl,
+    `/projects/devices/${encodeURIComponent(deviceId)}/checkouts`,
+    { accessToken, timeoutMs: REQUEST_TIMEOUT_MS },
+    fetchImpl,
+  );
+  if (!response.ok) {
+    throw new Error(`/projects/devices/{device_id}/checkouts returned ${response.status}`);
+  }
+  const records: unknown = await response.json();
+  if (!Array.isArray(records)) throw new Error('Device checkouts response was not an array');
+  return records
+    .map((record) => (record as { local_path?: unknown } | null)?.local_path)
+    .filter(hasText)
+    .map((path) => ({ path }));
+}

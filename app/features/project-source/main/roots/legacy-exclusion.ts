@@ -1,0 +1,37 @@
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { runGitCommand } from '../../../../../base/node/git';
+import { overwriteOpenedFile } from '../files/overwrite-file';
+
+const LEGACY_LINE = '/.vostrel/';
+
+/**
+ * Earlier versions wrote a line into each project's local exclude file. True when it is not, or no
+ * longer, there.
+ */
+export async function removeLegacyVostrelWorkspaceExclusion(projectPath: string): Promise<boolean> {
+  const { code, stdout } = await runGitCommand(
+    ['rev-parse', '--git-path', 'info/exclude'],
+    projectPath,
+  );
+  const answer = stdout.trim();
+  if (code !== 0 || !answer) return false;
+  try {
+    const flags = constants.O_RDWR | constants.O_NONBLOCK | constants.O_NOFOLLOW;
+    const handle = await open(resolve(projectPath, answer), flags);
+    try {
+      // One character a byte: the user's own lines may be in any encoding.
+      const lines = (await handle.readFile('latin1')).split('\n');
+      const kept = lines.filter((line) => line.trim() !== LEGACY_LINE);
+      if (kept.length < lines.length) {
+        await overwriteOpenedFile({ handle }, Buffer.from(kept.join('\n'), 'latin1'));
+      }
+    } finally {
+      await handle.close();
+    }
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT';
+  }
+}

@@ -1,0 +1,244 @@
+import { hasText } from '../../../../../base/common/non-empty-text';
+import type { IpcResult } from '../../../../shared/ipc-result';
+import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
+import { PROJECT_SOURCE_IPC } from '../../contract';
+import type { ProjectRootRegistry } from './project-root-registry';
+import { ProjectFolderMissingError } from './worktree-list';
+
+export interface ListedProject {
+  id: string;
+  path: string | null;
+}
+
+export interface ProjectAccessCleanupOptions {
+  getAccountId: () => string | null;
+  /** The projects of the account as the cloud service has them now. */
+  listProjects: () => Promise<readonly ListedProject[]>;
+  registry: ProjectRootRegistry;
+  /** Ends what the project's browser still does. */
+  teardownProject?: (project: { projectId: string }) => Promise<void>;
+  /** Tells the agent runtime which folders are left to it. */
+  replacePaths?: (paths: string[]) => Promise<void>;
+}
+
+const RETRY_DELAY_MS = 5000;
+const MAX_RECONCILIATION_RETRIES = 3;
+
+interface CleanupRequest {
+  /** The pass has taken its snapshot: what changes now needs another one. */
+  sampled: boolean;
+  restart: boolean;
+  outcome: Promise<IpcResult>;
+}
+
+interface Reconciliation {
+  projects: readonly ActiveProject[];
+  accountId: string;
+  generation: number;
+  candidates: string[];
+  /** The agent runtime has not heard of the last change yet. */
+  isDeliveryOwed: boolean;
+  attempt: number;
+}
+
+type ActiveProject = ListedProject & { path: string };
+
+const isActive = (project: ListedProject): project is ActiveProject => hasText(project.path);
+
+/**
+ * Withdraws the trust in a project's folders when the account has lost the project. While it does,
+ * and while something of it is still owed, nothing new is trusted for that account.
+ */
+export class ProjectAccessCleanup {
+  private tail: Promise<unknown> = Promise.resolve();
+  private readonly requests = new Map<string, CleanupRequest>();
+  /** Failed ones that wait for their retry, with their accounts. */
+  private readonly pending = new Map<string, string>();
+  private retryTimer: NodeJS.Timeout | null = null;
+  private reconciliationTimer: NodeJS.Timeout | null = null;
+  private isDisposed = false;
+
+  constructor(private readonly options: ProjectAccessCleanupOptions) {}
+
+  isRegistrationAllowed = (): boolean => {
+    const accountId = this.options.getAccountId();
+    if (this.isDisposed || !accountId) return false;
+    const isBusy = [...this.requests.keys()].some((key) => key.startsWith(`${accountId}:`));
+    return !isBusy && ![...this.pending.values()].includes(accountId);
+  };
+
+  request(projectId: string): Promise<IpcResult> {
+    const accountId = this.options.getAccountId();
+    if (!accountId || this.isDisposed) {
+      return Promise.resolve({ success: false, error: 'Authentication required' });
+    }
+    const key = `${accountId}:${projectId}`;
+    const before = this.requests.get(key);
+    if (before) {
+      if (before.sampled) {
+        before.restart = true;
+        this.options.registry.invalidateRegistrations();
+      }
+      return before.outcome;
+    }
+    this.options.registry.invalidateRegistrations();
+    const request: CleanupRequest = {
+      sampled: false,
+      restart: false,
+      outcome: this.tail.then(() => this.run(request, key, projectId, accountId)),
+    };
+    this.requests.set(key, request);
+    this.tail = request.outcome;
+    return request.outcome;
+  }
+
+  dispose = (): void => {
+    this.isDisposed = true;
+    clearTimeout(this.retryTimer ?? undefined);
+    clearTimeout(this.reconciliationTimer ?? undefined);
+    this.pending.clear();
+  };
+
+  private isCurrent = (accountId: string): boolean =>
+    !this.isDisposed && this.options.getAccountId() === accountId;
+
+  private async run(
+    request: CleanupRequest,
+    key: string,
+    projectId: string,
+    accountId: string,
+  ): Promise<IpcResult> {
+    try {
+      do {
+        request.sampled = false;
+        request.restart = false;
+        await this.cleanup(request, projectId, accountId);
+      } while (request.restart && this.isCurrent(accountId));
+      this.pending.delete(projectId);
+      return { success: true };
+    } catch (error) {
+      if (this.isCurrent(accountId)) {
+        this.pending.set(projectId, accountId);
+        this.armRetry();
+      }
+      console.warn('[Project access] Local cleanup pending:', error);
+      return { success: false, error: 'Local project cleanup is pending. Vostrel will retry.' };
+    } finally {
+      this.requests.delete(key);
+    }
+  }
+
+  private async cleanup(
+    request: CleanupRequest,
+    projectId: string,
+    accountId: string,
+  ): Promise<void> {
+    const { registry, listProjects, teardownProject, replacePaths } = this.options;
+    const candidates = [...registry.values()];
+    request.sampled = true;
+    const listed = await listProjects();
+    if (request.restart || listed.some(({ id }) => id === projectId)) return;
+    const projects = listed.filter(isActive);
+    if (!this.isCurrent(accountId)) return;
+
+    registry.retain(
+      projects.flatMap(({ path }) => registry.knownProjectPaths(path)),
+      candidates,
+    );
+    const results = await Promise.allSettled([
+      teardownProject?.({ projectId }),
+      replacePaths?.([...registry.values()]),
+    ]);
+    const failed = results.find((result) => result.status === 'rejected');
+    if (failed) throw failed.reason;
+    if (request.restart) return;
+    this.scheduleReconciliation({
+      projects,
+      accountId,
+      generation: registry.generation(),
+      candidates: [...registry.values()],
+      isDeliveryOwed: false,
+      attempt: 0,
+    });
+  }
+
+  private armRetry(): void {
+    if (this.retryTimer || this.isDisposed) return;
+    this.retryTimer = setTimeout(() => {
+      this.retryTimer = null;
+      const current = this.options.getAccountId();
+      for (const [projectId, accountId] of [...this.pending]) {
+        if (accountId === current) void this.request(projectId);
+        else this.pending.delete(projectId);
+      }
+    }, RETRY_DELAY_MS).unref();
+  }
+
+  /** What the list of projects does not prove is looked at afterwards, and kept while in doubt. */
+  private scheduleReconciliation(reconciliation: Reconciliation): void {
+    if (this.isDisposed) return;
+    clearTimeout(this.reconciliationTimer ?? undefined);
+    const { attempt } = reconciliation;
+    const delay = attempt === 0 ? 0 : RETRY_DELAY_MS * 2 ** (attempt - 1);
+    this.reconciliationTimer = setTimeout(() => {
+      void this.reconcile(reconciliation);
+    }, delay).unref();
+  }
+
+  private async reconcile(reconciliation: Reconciliation): Promise<void> {
+    const { registry, replacePaths } = this.options;
+    const { projects, accountId, candidates, attempt } = reconciliation;
+    let { generation, isDeliveryOwed } = reconciliation;
+    const isCurrent = () => this.isCurrent(accountId) && registry.generation() === generation;
+    if (!isCurrent()) return;
+
+    let needsRetry = false;
+    const doubt = (error: unknown) => {
+      needsRetry = true;
+      console.warn('[Project access] Worktree reconciliation pending:', error);
+    };
+    const placesOf = async ({ path }: ActiveProject): Promise<string[]> => {
+      try {
+        return [path, ...(await registry.listGitWorktreePaths(path))];
+      } catch (error) {
+        if (!(error instanceof ProjectFolderMissingError)) doubt(error);
+        return registry.knownProjectPaths(path);
+      }
+    };
+    const paths = (await Promise.all(projects.map(placesOf))).flat();
+    if (!isCurrent()) return;
+
+    const before = [...registry.values()];
+    if (!registry.retain(paths, candidates)) needsRetry = true;
+    generation = registry.generation();
+    const left = [...registry.values()];
+    if (isDeliveryOwed || left.join('\0') !== before.join('\0')) {
+      isDeliveryOwed = true;
+      try {
+        await replacePaths?.(left);
+        isDeliveryOwed = false;
+      } catch (error) {
+        doubt(error);
+      }
+    }
+    if (needsRetry && attempt < MAX_RECONCILIATION_RETRIES && isCurrent()) {
+      const next = { ...reconciliation, generation, isDeliveryOwed, attempt: attempt + 1 };
+      this.scheduleReconciliation(next);
+    }
+  }
+}
+
+export function setupProjectAccessCleanupIpc(
+  channels: ChannelRegistry,
+  cleanup: ProjectAccessCleanup,
+): Unsubscribe {
+  const remove = channels.handle(PROJECT_SOURCE_IPC.disconnectProject, (_sender, projectId) =>
+    hasText(projectId)
+      ? cleanup.request(projectId)
+      : { success: false, error: 'projectId is required' },
+  );
+  return () => {
+    remove();
+    cleanup.dispose();
+  };
+}

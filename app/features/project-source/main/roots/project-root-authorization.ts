@@ -1,0 +1,214 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
+import {
+  type DeviceCheckoutRequest,
+  listDeviceCheckouts,
+  type ProjectEntry,
+} from './device-checkouts';
+import type { ProjectRootRegistry } from './project-root-registry';
+import {
+  createTrustFence,
+  rememberProjectRootUnderCleanupGuard,
+  type TrustConditions,
+} from './trust-fence';
+
+const START_UP_WORKERS = 3;
+const always = () => true;
+
+interface AuthorizationOptions extends TrustConditions {
+  listProjects: () => Promise<readonly ProjectEntry[]>;
+  isCurrentAccount: () => boolean;
+}
+
+/** Trusts a listed folder and its worktrees; what is no longer current adds nothing. */
+const remember = (path: string, generation: number, { registry, ...gates }: TrustConditions) =>
+  rememberProjectRootUnderCleanupGuard(path, {
+    registry,
+    generation,
+    isRegistrationAllowed: gates.isRegistrationAllowed ?? always,
+  });
+
+/** The worktrees of a folder that is trusted itself. */
+export async function rememberAuthorizedProjectWorktrees(
+  projectPath: string,
+  {
+    authorizeProjectRoot,
+    ...conditions
+  }: TrustConditions & { authorizeProjectRoot: () => boolean | Promise<boolean> },
+): Promise<string[]> {
+  const { registry, generation = registry.generation() } = conditions;
+  const isCurrent = createTrustFence({ ...conditions, generation });
+  if (!isCurrent()) return [];
+  const listed = await registry.ownWorktreePaths(projectPath).catch(() => []);
+  if (!isCurrent() || !(await authorizeProjectRoot()) || !isCurrent()) return [];
+  const trusted: string[] = [];
+  for (const path of listed) {
+    if (!isCurrent()) return [];
+    if (await remember(path, generation, conditions)) trusted.push(path);
+  }
+  return isCurrent() ? trusted : [];
+}
+
+/**
+ * Trusts every folder that the cloud service lists for this computer. The answer is read when it is
+ * used, so it has also what was trusted later; null means that another account is signed in now.
+ */
+export async function loadProjectRootRegistrations(
+  options: AuthorizationOptions,
+): Promise<Iterable<string> | null> {
+  const { registry, listProjects, isCurrentAccount } = options;
+  const generation = registry.generation();
+  const isCurrent = createTrustFence({ ...options, generation });
+  if (!isCurrentAccount()) return null;
+  if (isCurrent()) {
+    const entries = (await listProjects()).values();
+    const work = async () => {
+      for (const { path } of entries) {
+        if (!isCurrent()) return;
+        if (!(await remember(path, generation, options))) continue;
+        await rememberAuthorizedProjectWorktrees(path, {
+          ...options,
+          generation,
+          authorizeProjectRoot: () => registry.isRegistered(path),
+        });
+      }
+    };
+    await Promise.all(Array.from({ length: START_UP_WORKERS }, work));
+  }
+  if (!isCurrentAccount()) return null;
+  return { [Symbol.iterator]: () => registry.values()[Symbol.iterator]() };
+}
+
+/** True when the folder is one of this computer's own checkouts; being inside one is not enough. */
+export async function authorizeProjectRootRegistration(
+  projectPath: unknown,
+  options: AuthorizationOptions,
+): Promise<boolean> {
+  const { registry, listProjects, generation = registry.generation() } = options;
+  const isCurrent = createTrustFence({ ...options, generation });
+  if (!hasText(projectPath) || !isCurrent()) return false;
+  if (registry.isRegistered(projectPath)) return true;
+  const entries = await listProjects();
+  if (!isCurrent()) return false;
+  await Promise.all(entries.map((entry) => remember(entry.path, generation, options)));
+  return isCurrent() && registry.isRegistered(projectPath);
+}
+
+export interface DesktopProjectAuthorizationOptions {
+  registry: ProjectRootRegistry;
+  apiBaseUrl: string;
+  getDeviceId: () => string;
+  getAccessToken: () => string | null;
+  accountId: (token: string | null) => string | null;
+  isRegistrationAllowed: () => boolean;
+  fetchImpl?: typeof fetch;
+}
+
+export type AuthorizeProjectRoot = (projectPath: unknown, generation?: number) => Promise<boolean>;
+
+/** What the signed-in account of this moment lists for this computer. */
+function readScope({
+  apiBaseUrl,
+  getDeviceId,
+  getAccessToken,
+  accountId,
+  fetchImpl,
+}: DesktopProjectAuthorizationOptions) {
+  const accessToken = getAccessToken();
+  const deviceId = getDeviceId();
+  if (!accessToken || !deviceId) return null;
+  const request: DeviceCheckoutRequest = { apiBaseUrl, deviceId, accessToken, fetchImpl };
+  const account = accountId(accessToken);
+  return {
+    listProjects: () => listDeviceCheckouts(request),
+    isCurrentAccount: () => accountId(getAccessToken()) === account,
+  };
+}
+
+/** Asked by everything that is about to touch a folder that the window names. It never fails. */
+export function createDesktopProjectAuthorization(
+  options: DesktopProjectAuthorizationOptions,
+): AuthorizeProjectRoot {
+  const { registry, isRegistrationAllowed } = options;
+  return async (projectPath, generation = registry.generation()) => {
+    const scope = readScope(options);
+    if (!scope) return false;
+    try {
+      return await authorizeProjectRootRegistration(projectPath, {
+        registry,
+        generation,
+        isRegistrationAllowed,
+        ...scope,
+      });
+    } catch (error) {
+      console.error('[Backend] Failed to authorize project path:', messageOf(error));
+      return false;
+    }
+  };
+}
+
+/** For each start of the agent runtime and each sign-in: all folders that it may work in. */
+export async function loadInitialProjectPaths(
+  options: DesktopProjectAuthorizationOptions,
+): Promise<Iterable<string> | null> {
+  const { registry, isRegistrationAllowed } = options;
+  const scope = readScope(options);
+  try {
+    if (!scope) throw new Error('Authenticated device identity is unavailable');
+    return await loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...scope });
+  } catch (error) {
+    console.error('[Backend] Failed to fetch projects for path registration:', messageOf(error));
+    return { [Symbol.iterator]: () => registry.values()[Symbol.iterator]() };
+  }
+}
+
+export interface RuntimeProjectPaths {
+  registerSidecarProjectPath(path: string): Promise<void>;
+}
+
+export interface ProjectPathRegistration {
+  projectPath: string;
+  rememberProjectRoot: (path: string) => Promise<boolean>;
+  /** The link to the agent runtime while it is ready. */
+  getBackend: () => RuntimeProjectPaths | null;
+  /** The agent runtime has to take the path, too. */
+  requireSidecar?: boolean;
+  warn?: (message: string, error: unknown) => void;
+  isCurrent?: () => boolean;
+}
+
+/** Trusts a folder, and tells the agent runtime that it may work there. */
+export async function registerDesktopProjectPath({
+  projectPath,
+  rememberProjectRoot,
+  getBackend,
+  requireSidecar = false,
+  warn,
+  isCurrent = always,
+}: ProjectPathRegistration): Promise<{ remembered: true; sidecarRegistered: boolean }> {
+  const checkAccess = () => {
+    if (!isCurrent()) throw new Error('Project access changed. Retry registration.');
+  };
+  checkAccess();
+  const path = canonicalRuntimePath(projectPath);
+  const remembered = await rememberProjectRoot(path);
+  checkAccess();
+  if (!remembered) throw new Error('Project path is not authorized.');
+
+  const backend = getBackend();
+  let sidecarRegistered = false;
+  if (backend) {
+    try {
+      await backend.registerSidecarProjectPath(path);
+      sidecarRegistered = true;
+    } catch (error) {
+      if (requireSidecar) throw error;
+      warn?.(`[Backend] Failed to register sidecar project path ${path}:`, error);
+    }
+  } else if (requireSidecar) {
+    throw new Error('Sidecar runtime not ready');
+  }
+  checkAccess();
+  return { remembered: true, sidecarRegistered };
+}

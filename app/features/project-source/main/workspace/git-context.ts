@@ -1,0 +1,181 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { canonicalPathKey, canonicalRuntimePath } from '../../../../../base/node/canonical-path';
+import { hasGitEntry, resolvedGitPath, runCommand } from '../../../../../base/node/git';
+import type { ConversationGitMetadata, GitContext } from '../../contract/git-context';
+import { isFolder } from './git-paths';
+
+const GIT_COMMAND_TIMEOUT_MS = 60_000;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'];
+
+export type ProjectAdmission =
+  | { success: true; resolved: string }
+  | { success: false; error: string; code?: 'WORKTREE_MISSING' | 'NOT_A_REPO' };
+
+/** Whether the window may use git in this folder. */
+export function validateRegisteredProject(
+  projectPath: unknown,
+  isProjectRootRegistered: (path: string) => boolean,
+  allowNonGit = false,
+): ProjectAdmission {
+  if (typeof projectPath !== 'string' || !projectPath) {
+    return { success: false, error: 'Project path is required' };
+  }
+  const absolute = resolve(projectPath);
+  if (!isFolder(absolute)) {
+    return {
+      success: false,
+      code: 'WORKTREE_MISSING',
+      error: `Directory does not exist: ${absolute}`,
+    };
+  }
+  const resolved = canonicalFilesystemPath(absolute);
+  if (!isProjectRootRegistered(resolved) && !isProjectRootRegistered(absolute)) {
+    return { success: false, error: 'Project path is not registered' };
+  }
+  if (!allowNonGit && !hasGitEntry(resolved)) {
+    return { success: false, code: 'NOT_A_REPO', error: 'Not a Git repository.' };
+  }
+  return { success: true, resolved };
+}
+
+export function canonicalFilesystemPath(path: string): string {
+  if (!existsSync(path)) throw new Error(`Could not canonicalize worktree path: ${path}`);
+  return canonicalRuntimePath(path);
+}
+
+/** What a command printed, or an error in its own words, which are English. */
+export async function run(
+  command: string,
+  args: readonly string[],
+  folder: string,
+  timeoutMs = GIT_COMMAND_TIMEOUT_MS,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<string> {
+  const result = await runCommand(command === 'git' ? resolvedGitPath : command, args, folder, {
+    timeoutMs,
+    maxBuffer: MAX_OUTPUT_BYTES,
+    env: { ...env, LC_ALL: 'C' },
+    includeErrorMessage: true,
+  });
+  if (result.code !== 0) throw new Error(result.stderr.trim() || result.errorMessage);
+  return result.stdout.trim();
+}
+
+/** Every branch name that comes from outside passes here before git sees it. */
+export async function validateBranchName(
+  folder: string,
+  branchName: string,
+  label = 'Branch',
+): Promise<string> {
+  const name = branchName.trim();
+  if (!name) throw new Error(`${label} is required`);
+  await run('git', ['check-ref-format', '--branch', name], folder);
+  return name;
+}
+
+const textOrNull = (answer: Promise<string>): Promise<string | null> =>
+  answer.then(
+    (text) => text || null,
+    () => null,
+  );
+
+export async function detectDefaultBranch(folder: string): Promise<string | null> {
+  const git = (...args: string[]) => textOrNull(run('git', args, folder));
+  const remote = await git('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
+  const [, ofRemote] = /^origin\/(.+)$/s.exec(remote ?? '') ?? [];
+  if (ofRemote) return ofRemote;
+
+  const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
+  const ofGitHub = await textOrNull(run('gh', ['repo', 'view', ...question], folder));
+  if (ofGitHub) return ofGitHub;
+
+  for (const name of DEFAULT_BRANCHES) {
+    for (const ref of [`refs/heads/${name}`, `refs/remotes/origin/${name}`]) {
+      if (await git('show-ref', '--verify', ref)) return name;
+    }
+  }
+  return null;
+}
+
+/** The context of a repository's top level. */
+export async function buildLocalContext(projectPath: string): Promise<GitContext> {
+  const git = (...args: string[]) => run('git', args, projectPath);
+  const topLevel = canonicalFilesystemPath(await git('rev-parse', '--show-toplevel'));
+  const branch =
+    (await textOrNull(git('symbolic-ref', '--short', 'HEAD'))) ??
+    (await git('rev-parse', '--abbrev-ref', 'HEAD'));
+  if (canonicalPathKey(topLevel) !== canonicalPathKey(projectPath)) {
+    throw new Error('Git workflows require registering the repository root.');
+  }
+  if (!branch || branch === 'HEAD') {
+    throw new Error('Check out a local branch before using git actions in Vostrel.');
+  }
+  return {
+    mode: 'local',
+    originalProjectPath: topLevel,
+    resolvedProjectPath: topLevel,
+    branch,
+    baseBranch: await detectDefaultBranch(projectPath),
+    repoRoot: topLevel,
+    worktreePath: null,
+  };
+}
+
+export const contextToMetadata = (context: GitContext): ConversationGitMetadata => ({
+  mode: context.mode,
+  resolved_project_path: context.resolvedProjectPath,
+  branch: context.branch,
+  base_branch: context.baseBranch ?? null,
+  repo_root: context.repoRoot,
+  worktree_path: context.worktreePath ?? null,
+  updated_at: new Date().toISOString(),
+});
+
+type ConversationRecord = Record<string, unknown>;
+
+/** Whether the conversation is bound to this very worktree. */
+export function conversationMatchesWorktreeContext(
+  conversation: ConversationRecord,
+  context: GitContext,
+): boolean {
+  const metadata = conversation.metadata as { git?: Partial<ConversationGitMetadata> } | null;
+  const git = metadata?.git;
+  if (git?.mode !== 'worktree' || git.branch !== context.branch) return false;
+  const isSame = (one: string | null | undefined, other: string | null) =>
+    one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
+  return (
+    isSame(git.resolved_project_path, context.resolvedProjectPath) &&
+    isSame(git.worktree_path, context.worktreePath) &&
+    isSame(git.repo_root, context.repoRoot)
+  );
+}
+
+/** The cloud service's conversations, as far as their checkouts are concerned. */
+export interface ConversationGitCalls {
+  fetchConversationForPromptContext(conversationId: string): Promise<ConversationRecord | null>;
+  updateConversationGitMetadata(
+    conversationId: string,
+    update: ConversationRecord,
+  ): Promise<ConversationRecord>;
+}
+
+/** Binds the conversation to the checkout; all else in its metadata stays. */
+export const persistConversationGitMetadata = (
+  calls: ConversationGitCalls,
+  conversationId: string,
+  context: GitContext,
+): Promise<ConversationRecord> =>
+  calls.updateConversationGitMetadata(conversationId, {
+    metadata: { git: contextToMetadata(context) },
+  });
+
+export async function fetchConversationForWorktreeReconciliation(
+  calls: ConversationGitCalls,
+  conversationId: string,
+): Promise<ConversationRecord> {
+  const conversation = await calls.fetchConversationForPromptContext(conversationId);
+  if (conversation) return conversation;
+  throw new Error('Authoritative conversation state was unavailable after worktree handoff.');
+}

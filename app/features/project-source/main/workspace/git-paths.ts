@@ -1,0 +1,97 @@
+import { existsSync, statSync } from 'node:fs';
+import { join, resolve, sep } from 'node:path';
+import { runGitCommand } from '../../../../../base/node/git';
+import type { LeftOut } from '../files/folder-tree-watch';
+
+const STATE_FILES = new Set(
+  [
+    ...['HEAD', 'index', 'packed-refs', 'info/exclude'].flatMap((name) => [name, `${name}.lock`]),
+    ...['ORIG_HEAD', 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'REBASE_HEAD'],
+    ...['FETCH_HEAD', 'AUTO_MERGE', 'logs/HEAD'],
+  ].map((name) => `.git/${name}`),
+);
+const STATE_FOLDERS = ['refs/', 'logs/refs/', 'rebase-merge/', 'rebase-apply/', 'sequencer/'].map(
+  (name) => `.git/${name}`,
+);
+/** The folders right below git's own in which state can change; objects are none. */
+const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 'refs', 'sequencer'];
+
+const MOST_NAMED_FOLDERS = 200;
+const MAX_LIST_BYTES = 64 * 1024 * 1024;
+const LIST_TIMEOUT_MS = 30_000;
+
+export const normaliseWatchPath = (path: string): string =>
+  path
+    .replaceAll('\\', '/')
+    .replace(/^\.\/+/, '')
+    .replace(/^\/+/, '')
+    .replace(/\/{2,}/g, '/');
+
+/** Changes with a commit, a checkout, a merge and the like. */
+export function isGitStateMetadataPath(relativePath: string): boolean {
+  const path = normaliseWatchPath(relativePath);
+  return STATE_FILES.has(path) || STATE_FOLDERS.some((folder) => path.startsWith(folder));
+}
+
+/** Whether a change of this path can change what git says of the checkout. */
+export async function isGitRelevantPath(
+  gitPath: string,
+  folder: string,
+  relativePath: string,
+): Promise<boolean> {
+  if (isGitStateMetadataPath(relativePath)) return true;
+  const git = (...args: string[]) =>
+    runGitCommand([...args, '--', relativePath], folder, { gitPath });
+  if ((await git('ls-files', '--error-unmatch')).code === 0) return true;
+  const untracked = await git('ls-files', '--others', '--exclude-standard');
+  if (untracked.code !== 0) return false;
+  if (untracked.stdout.trim()) return true;
+  // A file that is gone stands in no list; it was relevant unless it was ignored.
+  const isGone = !existsSync(join(folder, relativePath));
+  const isOfGit = normaliseWatchPath(relativePath).split('/').includes('.git');
+  return isGone && !isOfGit && (await git('check-ignore', '--quiet')).code === 1;
+}
+
+export async function resolveGitDirectoryForWatch(
+  gitPath: string,
+  folder: string,
+): Promise<string | null> {
+  const result = await runGitCommand(['rev-parse', '--git-dir'], folder, { gitPath });
+  const answer = result.stdout.trim();
+  return result.code === 0 && answer ? resolve(folder, answer) : null;
+}
+
+/** In the folder of a repository's own files. */
+export const isLeftOutOfGitFolder: LeftOut = (path) =>
+  !WATCHED_GIT_FOLDERS.includes(path.split(sep)[0] ?? '');
+
+/** In a checkout: packages, what git ignores, and what is only git's own. */
+export async function findLeftOutOfCheckout(
+  gitPath: string,
+  root: string,
+  folders: readonly string[],
+): Promise<LeftOut> {
+  const named = folders.includes('') || folders.length > MOST_NAMED_FOLDERS ? [] : folders;
+  const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
+  const { stdout } = await runGitCommand([...list, '--', ...named], root, {
+    gitPath,
+    maxBuffer: MAX_LIST_BYTES,
+    timeoutMs: LIST_TIMEOUT_MS,
+  });
+  const ignored = new Set(
+    stdout
+      .split('\0')
+      .filter((path) => path.endsWith('/'))
+      .map((path) => path.slice(0, -1).replaceAll('/', sep)),
+  );
+  return (path) => {
+    const parts = path.split(sep);
+    if (parts[0] === '.git')
+      return parts.length > 1 && isLeftOutOfGitFolder(parts.slice(1).join(sep));
+    const name = parts.at(-1) ?? '';
+    return name === 'node_modules' || name === '.git' || ignored.has(path);
+  };
+}
+
+export const isFolder = (path: string): boolean =>
+  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;

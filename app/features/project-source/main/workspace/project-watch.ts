@@ -1,0 +1,115 @@
+import { join, resolve } from 'node:path';
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import { messageOf } from '../../../../../base/common/message-of';
+import { resolvedGitPath } from '../../../../../base/node/git';
+import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
+import { PROJECT_SOURCE_IPC } from '../../contract';
+import type { ProjectWatchEvent } from '../../contract/project-watch';
+import { watchFolderTree } from '../files/folder-tree-watch';
+import { type Subscription, Subscriptions } from '../files/subscriptions';
+import {
+  findLeftOutOfCheckout,
+  isFolder,
+  isGitRelevantPath,
+  isLeftOutOfGitFolder,
+  normaliseWatchPath,
+  resolveGitDirectoryForWatch,
+} from './git-paths';
+
+const MAX_PENDING_GIT_PATH_CHECKS = 32;
+/** With another content, folders that were ignored may count. */
+const IGNORE_LISTS = /(?:^|\/)\.gitignore$|^\.git\/info\/exclude$/;
+
+export interface ProjectWatchOptions {
+  isProjectRootRegistered: (path: string) => boolean;
+  gitPath?: string;
+}
+
+/** Passes on what git would notice; one path is never asked about twice at once. */
+function createFilter(
+  gitPath: string,
+  rootPath: string,
+  subscription: Subscription<ProjectWatchEvent>,
+) {
+  const pendingPathChecks = new Set<string>();
+  return async (path: string | null): Promise<void> => {
+    const send = () => subscription.send({ kind: 'change', path });
+    if (path === null) return send();
+    const key = normaliseWatchPath(path);
+    if (pendingPathChecks.has(key)) return;
+    // Rather too much news than none.
+    if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) return send();
+    pendingPathChecks.add(key);
+    try {
+      if (await isGitRelevantPath(gitPath, rootPath, path)) send();
+    } finally {
+      pendingPathChecks.delete(key);
+    }
+  };
+}
+
+async function watchProject(
+  gitPath: string,
+  rootPath: string,
+  subscription: Subscription<ProjectWatchEvent>,
+): Promise<Unsubscribe> {
+  const cleanUps = new CleanUps();
+  const passOn = createFilter(gitPath, rootPath, subscription);
+  const tree = await watchFolderTree(rootPath, {
+    findLeftOut: (folders) => findLeftOutOfCheckout(gitPath, rootPath, folders),
+    onChange(path) {
+      if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) void tree.refresh();
+      void passOn(path);
+    },
+  });
+  cleanUps.add(tree.close);
+
+  // A linked worktree's own files of git lie elsewhere.
+  const gitFolder = await resolveGitDirectoryForWatch(gitPath, rootPath);
+  if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
+    const own = await watchFolderTree(gitFolder, {
+      findLeftOut: async () => isLeftOutOfGitFolder,
+      onChange(path) {
+        const name = path === null ? 'HEAD' : normaliseWatchPath(path);
+        subscription.send({ kind: 'change', path: `.git/${name}` });
+      },
+    }).catch(() => null);
+    if (own) cleanUps.add(own.close);
+  }
+  return cleanUps.run;
+}
+
+/** Tells the window when something changes in a project that git would notice. */
+export function setupProjectWatchIpc(
+  channels: ChannelRegistry,
+  { isProjectRootRegistered, gitPath = resolvedGitPath }: ProjectWatchOptions,
+): Unsubscribe {
+  const { projectWatchSubscribe, projectWatchUnsubscribe, projectWatchEvent } = PROJECT_SOURCE_IPC;
+  const subscriptions = new Subscriptions('project-watch-', projectWatchEvent);
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    subscriptions.closeAll,
+    channels.handle(projectWatchSubscribe, async ({ contents }, projectPath) => {
+      const refuse = (error: string) => ({ success: false as const, error });
+      if (typeof projectPath !== 'string' || !projectPath) {
+        return refuse('Project path is required');
+      }
+      const rootPath = resolve(projectPath);
+      if (!isFolder(rootPath)) return refuse(`Directory does not exist: ${rootPath}`);
+      if (!isProjectRootRegistered(rootPath)) return refuse('Project path is not registered');
+      try {
+        const subscriptionId = await subscriptions.open(contents, (subscription) =>
+          watchProject(gitPath, rootPath, subscription),
+        );
+        return { success: true, subscriptionId };
+      } catch (error) {
+        return refuse(messageOf(error) || 'Failed to start watcher');
+      }
+    }),
+    channels.handle(projectWatchUnsubscribe, (_sender, subscriptionId) => {
+      subscriptions.close(subscriptionId);
+      return { success: true };
+    }),
+  );
+  return cleanUps.run;
+}

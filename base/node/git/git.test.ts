@@ -1,0 +1,240 @@
+import { execFile } from 'node:child_process';
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readFile,
+  realpath,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment';
+import {
+  assertNoGitOperationInProgress,
+  ensureProjectGitRepository,
+  gitTimeoutForArgs,
+  hasImportableGitRepository,
+  initializeGitRepository,
+  runCommand,
+  runGit,
+  withProjectGitLock,
+} from './index';
+
+let folder: string;
+
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'git-')));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const git = (...args: string[]) => runGit(args, folder);
+
+async function commit(name: string, text: string): Promise<void> {
+  await writeFile(join(folder, name), text);
+  await git('add', '.');
+  await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', name);
+}
+
+describe('the git of this process', () => {
+  const logger = { info: vi.fn(), warn: vi.fn() };
+  const choose = (env: Record<string, string>, existing: string[], able = existing) =>
+    resolveGitBinaryPath(
+      env,
+      '/app',
+      '/app/resources',
+      (path) => existing.includes(path),
+      (path) => able.includes(path),
+      logger,
+    );
+
+  it.each<[string, ReturnType<typeof choose>, string]>([
+    [
+      "the user's own choice",
+      choose({ VOSTREL_GIT_BIN: ' /mine/git ' }, ['/mine/git', '/usr/local/bin/git']),
+      '/mine/git',
+    ],
+    [
+      'not a choice that lacks something',
+      choose({ VOSTREL_GIT_BIN: '/old/git', PATH: '/b' }, ['/old/git', '/b/git'], ['/b/git']),
+      '/b/git',
+    ],
+    [
+      'not a relative one',
+      choose({ VOSTREL_GIT_BIN: 'git' }, ['git', '/usr/local/bin/git']),
+      '/usr/local/bin/git',
+    ],
+    [
+      "ours before the system's",
+      choose({ PATH: '/usr/bin:/bin' }, ['/usr/bin/git', '/app/dist/release/git/bin/git']),
+      '/app/dist/release/git/bin/git',
+    ],
+    [
+      'the packaged one first',
+      choose({}, ['/app/resources/git/bin/git', '/app/dist/release/git/bin/git']),
+      '/app/resources/git/bin/git',
+    ],
+    ['at last whatever the path has', choose({ PATH: '/usr/bin' }, ['/usr/bin/git']), 'git'],
+  ])('is %s', (_name, chosen, expected) => {
+    expect(chosen).toBe(expected);
+  });
+
+  it("is found among the user's tools, each folder once", () => {
+    const env = { PATH: '/x::/usr/bin:/x:/home/me/.cargo/bin' };
+    prepareDesktopToolPath(env, '/home/me', 'linux');
+    const path = env.PATH.split(':');
+    expect(path.slice(0, 2)).toEqual(['/home/me/.local/bin', '/home/me/.cargo/bin']);
+    expect(path.slice(5, 8)).toEqual(['/x', '/usr/bin', '/usr/local/bin']);
+    expect(new Set(path).size).toBe(path.length);
+  });
+});
+
+describe('the git that comes with the application', () => {
+  /** What the build writes, around a git that cannot do it. */
+  async function install(): Promise<string> {
+    const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
+    const old = join(folder, 'old-git');
+    await writeFile(
+      old,
+      `#!/bin/sh
+case " $* " in *" add -h "*) echo usage; exit 129;; *" --orphan "*) exit 129;; esac
+exec ${stdout.trim()} "$@"
+`,
+    );
+    const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');
+    const path = join(folder, 'our-git');
+    await writeFile(path, script.replace('@git@', `'${old}'`));
+    await Promise.all([chmod(old, 0o755), chmod(path, 0o755)]);
+    return path;
+  }
+
+  it('makes a worktree for a repository without a commit', async () => {
+    const gitPath = await install();
+    const project = join(folder, 'a "project"');
+    await mkdir(project);
+    const ours = (...args: string[]) => runGit(args, project, { gitPath });
+    await ours('init', '-q', '-b', 'main');
+    await expect(ours('worktree', 'add', '-h')).rejects.toThrow();
+    const usage = await runCommand(gitPath, ['worktree', 'add', '-h'], project);
+    expect(usage.stdout).toContain('--orphan');
+
+    await ours('worktree', 'add', '--orphan', '-b', 'vostrel/new', '../branch of it');
+    const worktree = join(folder, 'branch of it');
+    await writeFile(join(worktree, 'a.txt'), 'a');
+    expect(await runGit(['status', '--porcelain', '--branch'], worktree, { gitPath })).toBe(
+      '## No commits yet on vostrel/new\n?? a.txt',
+    );
+    await ours('-C', '..', '-C', project, 'worktree', 'add', '--orphan', '../other');
+    expect(await runGit(['symbolic-ref', 'HEAD'], join(folder, 'other'))).toBe('refs/heads/other');
+    await expect(ours('worktree', 'add', '--orphan', '-b', 'a..b', '../c')).rejects.toThrow('a..b');
+  });
+});
+
+describe('commands', () => {
+  it('never throw, and say what kept them from their end', async () => {
+    expect(await runCommand('no-such-program', [], folder)).toMatchObject({
+      code: 1,
+      spawnError: 'ENOENT',
+    });
+    expect(await runCommand('cat', [], folder, { stdin: 'in' })).toEqual({
+      code: 0,
+      stdout: 'in',
+      stderr: '',
+    });
+    const options = { timeoutMs: 50, includeErrorMessage: true };
+    expect(await runCommand('sleep', ['9'], folder, options)).toMatchObject({
+      code: 1,
+      errorMessage: 'sleep took too long and was ended.',
+    });
+  });
+
+  it.each([
+    [['--no-optional-locks', '-C', '/x', 'status'], 10_000],
+    [['--literal-pathspecs', 'add', 'status'], 60_000],
+    [['rev-parse', 'HEAD'], 5000],
+  ])('have their time by what they do: %s', (args, limit) => {
+    expect(gitTimeoutForArgs(args)).toBe(limit);
+  });
+
+  it("fail in git's words, at their limit, when cancelled and with too much to say", async () => {
+    await expect(git('rev-parse', 'HEAD')).rejects.toThrow('not a git repository');
+    const hanging = join(folder, 'git');
+    await writeFile(hanging, '#!/bin/sh\nsleep 60');
+    await chmod(hanging, 0o755);
+    const hang = (options: object) => runGit(['x'], folder, { gitPath: hanging, ...options });
+    await expect(hang({ timeoutMs: 50 })).rejects.toThrow('Git command timed out after 50ms.');
+    for (const signal of [AbortSignal.abort(), AbortSignal.timeout(50)]) {
+      await expect(hang({ signal })).rejects.toThrow('Git command was cancelled.');
+    }
+    await writeFile(hanging, '#!/bin/sh\nyes');
+    await expect(hang({})).rejects.toThrow('more than may be read');
+  });
+});
+
+describe('the lock of a checkout', () => {
+  it('lets one in after the other, however its path is written, also after a failure', async () => {
+    const alias = `${folder}-alias`;
+    await symlink(folder, alias);
+    const steps: string[] = [];
+    const step = (name: string, path: string, fails = false) =>
+      withProjectGitLock(path, async () => {
+        steps.push(`${name} begins`);
+        await new Promise((resolve) => setTimeout(resolve, 10));
+        steps.push(`${name} ends`);
+        if (fails) throw new Error(name);
+        return name;
+      });
+    const results = await Promise.allSettled([
+      step('a', folder, true),
+      step('b', `${folder}/`),
+      step('c', alias),
+    ]);
+    await rm(alias);
+    expect(results.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
+    expect(steps).toEqual(['a', 'b', 'c'].flatMap((name) => [`${name} begins`, `${name} ends`]));
+  });
+
+  it('is refused to whoever holds it already, who would wait for ever', async () => {
+    const inner = () => withProjectGitLock(folder, () => 'inner');
+    await expect(withProjectGitLock(folder, inner)).rejects.toThrow('already holds the git lock');
+    await expect(inner()).resolves.toBe('inner');
+    const other = join(folder, 'other');
+    await expect(withProjectGitLock(other, inner)).resolves.toBe('inner');
+  });
+});
+
+describe('repositories', () => {
+  it('are made where there is none, and left alone where there is one', async () => {
+    expect(await hasImportableGitRepository(folder)).toBe(false);
+    expect(await ensureProjectGitRepository(folder)).toBe(true);
+    expect(await git('symbolic-ref', 'HEAD')).toBe('refs/heads/main');
+    expect(await ensureProjectGitRepository(folder)).toBe(false);
+    expect(await hasImportableGitRepository(folder)).toBe(true);
+
+    const inner = join(folder, 'inner');
+    await mkdir(inner);
+    expect(await ensureProjectGitRepository(inner)).toBe(false);
+    await writeFile(join(inner, '.git'), 'gitdir: /nowhere');
+    await expect(hasImportableGitRepository(inner)).rejects.toThrow('not a git repository');
+    await expect(ensureProjectGitRepository(inner)).rejects.toThrow('not a git repository');
+    expect(await initializeGitRepository(inner)).toEqual({ code: 0, stdout: '', stderr: '' });
+  });
+
+  it('say when a merge waits for its end', async () => {
+    await initializeGitRepository(folder);
+    await commit('a', 'one');
+    await git('checkout', '-qb', 'other');
+    await commit('a', 'two');
+    await git('checkout', '-q', 'main');
+    await commit('a', 'three');
+    await assertNoGitOperationInProgress(folder, 'Finish it.');
+    await git('merge', 'other').catch(() => {});
+    await expect(assertNoGitOperationInProgress(folder, 'Finish it.')).rejects.toThrow(
+      'Finish it.',
+    );
+  });
+});

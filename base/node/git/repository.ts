@@ -1,0 +1,89 @@
+import { existsSync, lstatSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { canonicalPathKey } from '../canonical-path';
+import { resolvedGitPath } from './git-environment';
+import { type CommandResult, runGitCommand, runGitMutationCommand } from './run-command';
+
+/** True for whatever has this name: a folder, the file of a linked worktree, a link. */
+export function hasGitEntry(folder: string): boolean {
+  try {
+    lstatSync(join(folder, '.git'));
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
+}
+
+const wordsOf = ({ stderr }: CommandResult, otherwise: string) => stderr.trim() || otherwise;
+
+/** False for a plain folder; fails when its repository cannot be used. */
+export async function hasImportableGitRepository(folder: string): Promise<boolean> {
+  if (!hasGitEntry(folder)) return false;
+  const result = await runGitCommand(['rev-parse', '--show-toplevel'], folder);
+  const topLevel = result.stdout.trim();
+  if (result.code !== 0 || !topLevel || canonicalPathKey(topLevel) !== canonicalPathKey(folder)) {
+    throw new Error(wordsOf(result, 'The selected folder is not a usable Git workspace.'));
+  }
+  return true;
+}
+
+type GitRunner = (args: readonly string[], folder: string) => Promise<CommandResult>;
+
+const POINT_TO_MAIN = ['symbolic-ref', 'HEAD', 'refs/heads/main'];
+
+/** The answer's code says whether there is a repository now. */
+export async function initializeGitRepository(
+  folder: string,
+  run: GitRunner = runGitMutationCommand,
+): Promise<CommandResult> {
+  if (hasGitEntry(folder)) return { code: 0, stdout: '', stderr: '' };
+  const named = await run(['init', '-b', 'main'], folder);
+  if (named.code === 0) return named;
+  const plain = await run(['init'], folder);
+  return plain.code === 0 ? run(POINT_TO_MAIN, folder) : plain;
+}
+
+/** True when it has just made one; a folder inside another repository's checkout is left alone. */
+export async function ensureProjectGitRepository(
+  folder: string,
+  gitPath = resolvedGitPath,
+): Promise<boolean> {
+  const git = (...args: string[]) => runGitCommand(args, folder, { gitPath });
+  const check = await git('rev-parse', '--is-inside-work-tree');
+  if (check.code === 0 && check.stdout.trim() === 'true') return false;
+  if (check.code === 0 || hasGitEntry(folder) || !check.stderr.includes('not a git repository')) {
+    throw new Error(wordsOf(check, 'The project is not a usable Git workspace.'));
+  }
+  let last = await git('init', '-b', 'main');
+  if (last.code !== 0 && /unknown (?:switch|option).*b/s.test(last.stderr)) {
+    last = await git('init');
+    if (last.code === 0) last = await git(...POINT_TO_MAIN);
+  }
+  if (last.code !== 0) throw new Error(wordsOf(last, 'Could not initialize Git for this project.'));
+  return true;
+}
+
+const TRACES_OF_OPERATIONS = [
+  'MERGE_HEAD',
+  'rebase-merge',
+  'rebase-apply',
+  'CHERRY_PICK_HEAD',
+  'REVERT_HEAD',
+  'sequencer',
+];
+
+/** Fails with the caller's message while a merge, a rebase or the like waits for its end. */
+export async function assertNoGitOperationInProgress(
+  cwd: string,
+  message: string,
+  gitPath = resolvedGitPath,
+): Promise<void> {
+  const result = await runGitCommand(['rev-parse', '--git-dir'], cwd, { gitPath });
+  if (result.code !== 0) {
+    throw new Error(wordsOf(result, 'Could not read Git workspace metadata.'));
+  }
+  const gitFolder = resolve(cwd, result.stdout.trim());
+  if (TRACES_OF_OPERATIONS.some((name) => existsSync(join(gitFolder, name)))) {
+    throw new Error(message);
+  }
+}

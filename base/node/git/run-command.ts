@@ -1,0 +1,98 @@
+import { type RunResult, runProgram } from '../run-program';
+import { resolvedGitPath } from './git-environment';
+
+export interface CommandResult {
+  /** Zero when the command succeeded; 1 when it failed without an exit status of its own. */
+  code: number;
+  stdout: string;
+  stderr: string;
+  /** Only when it did not come to its own end, such as "ENOENT" or "timed-out". */
+  spawnError?: string;
+  errorMessage?: string;
+}
+
+export interface CommandOptions {
+  timeoutMs?: number;
+  /** Of each stream, in bytes. */
+  maxBuffer?: number;
+  /** The whole environment of the child. */
+  env?: NodeJS.ProcessEnv;
+  stdin?: string;
+  includeErrorMessage?: boolean;
+}
+
+export const GIT_READ_TIMEOUT_MS = 5000;
+export const GIT_PROVISION_TIMEOUT_MS = 60_000;
+const USUAL_OUTPUT_BYTES = 1024 * 1024;
+
+/** In words, what kept a program from its own end. */
+export function describeRunFailure(program: string, { failure, reason }: RunResult): string {
+  switch (failure) {
+    case 'not-started':
+      return `${program} could not be started (${reason}).`;
+    case 'timed-out':
+      return `${program} took too long and was ended.`;
+    case 'cancelled':
+      return `${program} was cancelled.`;
+    case 'too-much-output':
+      return `${program} wrote more than may be read and was ended.`;
+    default:
+      return `${program} was ended from outside (${reason}).`;
+  }
+}
+
+/** Runs a command to its end. It never throws: the exit code says how it went. */
+export async function runCommand(
+  file: string,
+  args: readonly string[],
+  cwd: string,
+  {
+    timeoutMs = GIT_READ_TIMEOUT_MS,
+    maxBuffer = USUAL_OUTPUT_BYTES,
+    env,
+    stdin,
+    includeErrorMessage,
+  }: CommandOptions = {},
+): Promise<CommandResult> {
+  const result = await runProgram(file, args, {
+    cwd,
+    env,
+    input: stdin,
+    timeoutMs,
+    maxOutputBytes: maxBuffer,
+  });
+  const code = result.code ?? 1;
+  return {
+    code,
+    stdout: result.stdout.toString(),
+    stderr: result.stderr,
+    ...(result.failure && { spawnError: result.reason ?? result.failure }),
+    ...(includeErrorMessage &&
+      code !== 0 && {
+        errorMessage: result.failure
+          ? describeRunFailure(file, result)
+          : `${file} ended with code ${code}.`,
+      }),
+  };
+}
+
+/** Whoever reads git's messages needs them in one language. */
+export const inPlainEnglish = (env: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv => ({
+  ...process.env,
+  LC_ALL: 'C',
+  ...env,
+});
+
+export const runGitCommand = (
+  args: readonly string[],
+  cwd: string,
+  { gitPath = resolvedGitPath, ...options }: CommandOptions & { gitPath?: string } = {},
+): Promise<CommandResult> =>
+  runCommand(gitPath, args, cwd, { ...options, env: inPlainEnglish(options.env) });
+
+export const runGitMutationCommand = (
+  args: readonly string[],
+  cwd: string,
+  gitPath = resolvedGitPath,
+): Promise<CommandResult> =>
+  runCommand(gitPath, args, cwd, { timeoutMs: GIT_PROVISION_TIMEOUT_MS });

@@ -1,0 +1,84 @@
+import { runProgram } from '../run-program';
+import { resolvedGitPath } from './git-environment';
+import { describeRunFailure } from './run-command';
+
+export interface GitRunOptions {
+  /** The whole environment of the child. */
+  env?: NodeJS.ProcessEnv;
+  gitPath?: string;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  /** For lists that are separated by zero bytes, and for settings: the output is not trimmed. */
+  preserveOutput?: boolean;
+}
+
+const GIT_FAST_COMMAND_TIMEOUT_MS = 5000;
+const GIT_INTERACTIVE_STATUS_TIMEOUT_MS = 10_000;
+const GIT_MUTATION_COMMAND_TIMEOUT_MS = 60_000;
+const GIT_COMMAND_MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
+
+const WITH_VALUE = ['-C', '--git-dir', '--work-tree'];
+
+function subcommandOf(args: readonly string[]): string | undefined {
+  for (let place = 0; place < args.length; place += 1) {
+    const word = args[place] ?? '';
+    if (WITH_VALUE.includes(word)) place += 1;
+    else if (!word.startsWith('-')) return word;
+  }
+  return args[0];
+}
+
+/** Calls that put `-c` settings first name their own limit. */
+export function gitTimeoutForArgs(args: readonly string[]): number {
+  switch (subcommandOf(args)) {
+    case 'status':
+    case 'diff':
+      return GIT_INTERACTIVE_STATUS_TIMEOUT_MS;
+    case 'add':
+    case 'commit':
+    case 'push':
+      return GIT_MUTATION_COMMAND_TIMEOUT_MS;
+    default:
+      return GIT_FAST_COMMAND_TIMEOUT_MS;
+  }
+}
+
+/**
+ * What git printed, or an error in git's own words. After its limit or a cancel the answer comes
+ * when git is gone, so that nothing else begins on a checkout that it still changes.
+ */
+export async function runGit(
+  args: readonly string[],
+  cwd: string,
+  {
+    env = process.env,
+    gitPath = resolvedGitPath,
+    timeoutMs = gitTimeoutForArgs(args),
+    signal,
+    preserveOutput,
+  }: GitRunOptions = {},
+): Promise<string> {
+  const result = await runProgram(gitPath, args, {
+    cwd,
+    env: { ...env, GIT_TERMINAL_PROMPT: '0' },
+    timeoutMs,
+    signal,
+    maxOutputBytes: GIT_COMMAND_MAX_OUTPUT_BYTES,
+  });
+  if (result.code === 0) {
+    const text = result.stdout.toString();
+    return preserveOutput ? text : text.trim();
+  }
+  if (result.failure === 'timed-out') {
+    throw new Error(`Git command timed out after ${timeoutMs}ms.`);
+  }
+  if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
+  const words = result.stderr.trim();
+  if (result.failure === 'too-much-output') {
+    throw new Error(words ? `${words}\n[git output truncated]` : describeRunFailure('Git', result));
+  }
+  throw new Error(
+    words ||
+      (result.failure ? describeRunFailure('Git', result) : `Git ended with code ${result.code}.`),
+  );
+}
