@@ -1,0 +1,220 @@
+import { execFileSync } from 'node:child_process';
+import type { FileHandle } from 'node:fs/promises';
+import {
+  appendFile,
+  link,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  symlink,
+  truncate,
+  writeFile,
+} from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { makeFolder } from '../project-fixture';
+import { readProjectRoot, type TrustedProjectRoot } from '../roots/trusted-project-root';
+import {
+  matchingAllowedProjectRoots,
+  withRevalidatedAllowedProjectDirectory,
+} from './allowed-directory';
+import {
+  copyOpenedFileToPath,
+  openAllowedProjectFile,
+  readOpenedFileBytes,
+  withAllowedProjectFile,
+} from './allowed-file';
+import { readAllowedProjectSymlink } from './allowed-symlink';
+import { overwriteOpenedFile } from './overwrite-file';
+
+let folder: string;
+let project: string;
+let file: string;
+let roots: TrustedProjectRoot[];
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  file = join(project, 'a.txt');
+  await mkdir(project);
+  await writeFile(file, 'project text');
+  await writeFile(join(folder, 'secret'), 'secret');
+  const root = readProjectRoot(project);
+  roots = root ? [root] : [];
+});
+
+const read = (path: string) =>
+  withAllowedProjectFile(path, roots, {}, async (opened) =>
+    String(await readOpenedFileBytes(opened)),
+  );
+/** Something else stands where the project was; it keeps its number. */
+async function swapProject(): Promise<void> {
+  await rename(project, join(folder, 'moved'));
+  await mkdir(project);
+  await writeFile(file, 'other text');
+}
+
+describe('files of trusted folders', () => {
+  it('are read, also through a folder that is a link', async () => {
+    await symlink(project, join(folder, 'link'));
+    expect(await read(join(folder, 'link/../link/a.txt'))).toBe('project text');
+    // A name that begins with two dots counts as a way out.
+    await writeFile(join(project, '..notes'), '');
+    await expect(read(join(project, '..notes'))).rejects.toThrow('outside the registered');
+  });
+
+  it('are the only ones', async () => {
+    await symlink(join(folder, 'secret'), join(project, 'link'));
+    await symlink(folder, join(project, 'up'));
+    execFileSync('mkfifo', [join(project, 'pipe')]);
+    for (const [path, reason] of [
+      [join(project, '../secret'), 'outside the registered project roots'],
+      [join(project, 'up/secret'), 'outside the registered project roots'],
+      [join(project, 'link'), 'ELOOP'],
+      [join(project, 'pipe'), 'Path is not a file'],
+      [project, 'Path is not a file'],
+      [' ', 'File path is required'],
+    ] as const) {
+      await expect(read(path), path).rejects.toThrow(reason);
+    }
+    await swapProject();
+    await expect(read(file)).rejects.toThrow('outside the registered project roots');
+  });
+
+  it('are refused when they are swapped while their folder is looked at', async () => {
+    // The roots are read between the two looks at the file.
+    function* swapping() {
+      execFileSync('sh', ['-c', `mv a.txt b.txt; cp b.txt a.txt`], { cwd: project });
+      yield* roots;
+    }
+    await expect(openAllowedProjectFile(file, swapping())).rejects.toThrow('File changed while');
+  });
+
+  it('are read whole or not at all', async () => {
+    const opened = await openAllowedProjectFile(file, roots, { maxBytes: 20 });
+    onTestFinished(() => opened.handle.close());
+    await expect(readOpenedFileBytes(opened, 5)).rejects.toThrow('100 MB preview limit');
+    await appendFile(file, ' that grows a lot');
+    await expect(readOpenedFileBytes(opened, 20)).rejects.toThrow('100 MB preview limit');
+    const shrinking = {
+      stat: opened.handle.stat.bind(opened.handle),
+      read: async (buffer: Buffer, offset: number, length: number, position: number) => {
+        const answer = await opened.handle.read(buffer, offset, length, position);
+        await truncate(file, 3);
+        return answer;
+      },
+    } as unknown as FileHandle;
+    await expect(readOpenedFileBytes({ handle: shrinking })).rejects.toMatchObject({
+      code: 'ERR_FILE_PREVIEW_INCOMPLETE_READ',
+    });
+  });
+
+  it('are copied as they were authorised, over another file or none', async () => {
+    const opened = await openAllowedProjectFile(file, roots);
+    onTestFinished(() => opened.handle.close());
+    await appendFile(file, ' and more');
+    const copy = join(folder, 'copy');
+    await writeFile(copy, 'a long older text than that');
+    await copyOpenedFileToPath(opened, copy);
+    expect(await readFile(copy, 'utf8')).toBe('project text');
+
+    await link(file, join(folder, 'same'));
+    await expect(copyOpenedFileToPath(opened, join(folder, 'same'))).rejects.toThrow('over itself');
+    await symlink(copy, join(folder, 'link'));
+    await expect(copyOpenedFileToPath(opened, join(folder, 'link'))).rejects.toThrow('ELOOP');
+    expect((await readdir(folder)).sort()).toEqual(['copy', 'link', 'same', 'secret', 'shop']);
+  });
+});
+
+describe('another text', () => {
+  const overwrite = (path: string, text: string) =>
+    withAllowedProjectFile(path, roots, { writable: true }, (opened) =>
+      overwriteOpenedFile(opened, text),
+    );
+
+  it('takes the place of a longer or shorter one in the same file', async () => {
+    await link(file, join(folder, 'same'));
+    for (const text of ['é', 'a text that is longer than the first', '']) {
+      await overwrite(file, text);
+      expect(await readFile(join(folder, 'same'), 'utf8')).toBe(text);
+    }
+  });
+
+  it.each([1, 2])('leaves the old one whole when the disk fails at write %i', async (failing) => {
+    const handle = await open(file, 'r+');
+    onTestFinished(() => handle.close());
+    let count = 0;
+    const sizes: number[] = [];
+    const full = new Proxy(handle, {
+      get(target, name) {
+        if (name !== 'write') {
+          const value = Reflect.get(target, name);
+          return typeof value === 'function' ? value.bind(target) : value;
+        }
+        return async (bytes: Buffer, offset: number, length: number, position: number) => {
+          sizes.push((await target.stat()).size);
+          count += 1;
+          if (count === failing) {
+            await target.write(bytes, offset, Math.min(2, length), position);
+            throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+          }
+          return target.write(bytes, offset, length, position);
+        };
+      },
+    });
+    const text = 'a text that needs more room';
+    await expect(overwriteOpenedFile({ handle: full }, text)).rejects.toThrow('No space left');
+    expect(await readFile(file, 'utf8')).toBe('project text');
+    expect(Math.min(...sizes)).toBe('project text'.length);
+  });
+});
+
+describe("a project's folder", () => {
+  it('counts only when it is itself trusted', async () => {
+    await mkdir(join(project, 'src'));
+    expect(await matchingAllowedProjectRoots(project, roots)).toEqual(roots);
+    expect(await matchingAllowedProjectRoots(join(project, 'src'), roots)).toEqual([]);
+    await expect(matchingAllowedProjectRoots(file, roots)).rejects.toThrow('not a directory');
+  });
+
+  it('has to stay in its place while something runs in it', async () => {
+    const run = (operation: () => Promise<unknown>) =>
+      withRevalidatedAllowedProjectDirectory(project, roots, operation);
+    await expect(run(async () => 'done')).resolves.toBe('done');
+    await expect(run(() => Promise.reject(new Error('its own')))).rejects.toThrow('its own');
+    await expect(run(swapProject)).rejects.toThrow('changed while the operation was running');
+    await expect(run(async () => 'done')).rejects.toThrow('Project path is not registered');
+  });
+});
+
+describe('links', () => {
+  const runtime = { executable: process.execPath, environment: {} };
+  const readLink = (path: string) => readAllowedProjectSymlink(path, roots, runtime);
+
+  it('tell where they lead, and are not followed', async () => {
+    await symlink(Buffer.from([0x2f, 0xff]), join(project, '-link'));
+    const { path, target } = await readLink(join(project, '-link'));
+    expect(path).toBe(join(project, '-link'));
+    expect([...target]).toEqual([0x2f, 0xff]);
+    await expect(readLink(file)).rejects.toThrow('Path is not a symbolic link');
+    await symlink('x', join(folder, 'outside'));
+    await expect(readLink(join(folder, 'outside'))).rejects.toThrow('outside the registered');
+  });
+
+  it('are refused when their folder is swapped meanwhile', async () => {
+    await symlink('inside', join(project, 'link'));
+    const program = join(folder, 'program');
+    const swap = 'cd ..; mv shop moved; mkdir shop; ln -s /etc/passwd shop/link; cd shop';
+    await writeFile(program, `#!/bin/sh\n${swap}\nexec "${process.execPath}" "$@"\n`, {
+      mode: 0o755,
+    });
+    const swapping = { executable: program, environment: {} };
+    await expect(readAllowedProjectSymlink(join(project, 'link'), roots, swapping)).rejects.toThrow(
+      'Symbolic link changed while it was being authorized',
+    );
+    await rm(project, { recursive: true });
+  });
+});

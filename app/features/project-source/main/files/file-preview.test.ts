@@ -1,0 +1,192 @@
+import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { fileChannels } from '../../../../shared/channels/files';
+import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
+import { makeFolder } from '../project-fixture';
+import { setupFilePreviewIpc } from './file-preview';
+import { setupProjectShellIpc } from './project-shell';
+import { readProjectFileBytesWithRetry } from './read-with-retry';
+import { prepareOpenFilename, safeFilename } from './safe-filename';
+
+let shell: MemoryShell;
+let project: string;
+let tempRoot: string;
+let dispose: () => Promise<void>;
+const logger = { info: vi.fn(), warn: vi.fn() };
+
+beforeEach(async () => {
+  project = await makeFolder(onTestFinished);
+  tempRoot = await makeFolder(onTestFinished);
+  shell = createMemoryShell();
+  logger.info.mockClear();
+  logger.warn.mockClear();
+  const window = shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
+  dispose = setupFilePreviewIpc({
+    shell,
+    getAllowedProjectRoots: () => [project],
+    getMainWindow: () => (window.isDestroyed() ? null : window),
+    tempRoot,
+    logger,
+  });
+});
+
+async function makeFile(name: string): Promise<string> {
+  const path = join(project, name);
+  await writeFile(path, name);
+  return path;
+}
+
+describe('the window reads, saves and opens files', () => {
+  it('with their bytes, size and time', async () => {
+    const path = await makeFile('a.bin');
+    await utimes(path, 5, 5);
+    const facts = { success: true, size: 5, modifiedAt: 5000 };
+    expect(await shell.call(fileChannels.statProjectFile, path)).toEqual(facts);
+    const answer = await shell.call(fileChannels.readProjectFileBytes, path);
+    expect(answer).toMatchObject(facts);
+    expect(answer.success && Buffer.from(answer.data).toString()).toBe('a.bin');
+    expect(await shell.call(fileChannels.readProjectFileBytes, '/etc/passwd')).toEqual({
+      success: false,
+      error: 'File is outside the registered project roots',
+    });
+    expect(await shell.call(fileChannels.statProjectFile, join(project, 'no'))).toMatchObject({
+      code: 'ENOENT',
+      retryable: false,
+    });
+  });
+
+  it('where the user chooses, under a name that can be one', async () => {
+    const path = await makeFile('a:b.txt');
+    const chosen = join(tempRoot, 'chosen');
+    shell.dialogs.saveAnswers.push(chosen, null, chosen);
+    const save = () => shell.call(fileChannels.saveProjectFileAs, path);
+    expect(await save()).toEqual({ success: true, canceled: false, path: chosen });
+    expect(await readFile(chosen, 'utf8')).toBe('a:b.txt');
+    expect(await save()).toEqual({ success: true, canceled: true });
+    await shell.call(fileChannels.saveBytesAs, Buffer.from('bytes'), 'x/../CON.txt');
+    expect(await readFile(chosen, 'utf8')).toBe('bytes');
+    const names = shell.dialogs.shown.map(({ options }) => options);
+    expect(names.map((options) => 'suggestedName' in options && options.suggestedName)).toEqual([
+      'a_b.txt',
+      'a_b.txt',
+      '_CON.txt',
+    ]);
+    shell.windows.created[0]?.destroy();
+    expect(await save()).toMatchObject({ error: 'Application window is unavailable' });
+  });
+
+  it('in other programs, which get a copy and never something that runs', async () => {
+    const open = (path: string) => shell.call(fileChannels.openProjectFileDefault, path);
+    expect(await open(await makeFile('report.pdf'))).toEqual({ success: true });
+    await open(await makeFile('report.exe.pdf'));
+    await shell.call(fileChannels.openBytesDefault, Buffer.from('x'), '../../x.txt');
+    expect(shell.opener.openedPaths.map((path) => basename(path))).toEqual(['report.pdf']);
+    expect(shell.opener.revealedPaths.map((path) => basename(path))).toEqual([
+      'report.exe.pdf',
+      'x.txt',
+    ]);
+    const [copy = ''] = shell.opener.openedPaths;
+    expect(await readFile(copy, 'utf8')).toBe('report.pdf');
+    shell.opener.failure = new Error('No program for this.');
+    expect(await open(join(project, 'report.pdf'))).toEqual({
+      success: false,
+      error: 'No program for this.',
+    });
+    expect(await open(join(project, 'report.exe.pdf'))).toEqual({
+      success: false,
+      error: 'File manager reveal is unavailable',
+    });
+    await dispose();
+    expect(await readdir(tempRoot)).toEqual([]);
+  });
+
+  it('and leaves no copies of a run that ended badly', async () => {
+    await dispose();
+    const [old, young, other] = ['vostrel-open-file-old', 'vostrel-open-file-new', 'other'];
+    for (const name of [old, young, other]) await mkdir(join(tempRoot, name));
+    const dayAgo = Date.now() / 1000 - 25 * 60 * 60;
+    for (const name of [old, other]) await utimes(join(tempRoot, name), dayAgo, dayAgo);
+    await setupFilePreviewIpc({
+      shell,
+      getAllowedProjectRoots: () => [],
+      getMainWindow: () => null,
+      tempRoot,
+    })();
+    expect((await readdir(tempRoot)).sort()).toEqual([other, young]);
+  });
+});
+
+it('a file that is busy for a moment is read again', async () => {
+  const path = await makeFile('a');
+  let failures = 2;
+  const roots = () => {
+    if (failures-- > 0) throw Object.assign(new Error('busy'), { code: 'EBUSY', syscall: 'open' });
+    return [project];
+  };
+  const readIt = () => readProjectFileBytesWithRetry(path, roots, logger, [0, 0]);
+  expect((await readIt()).size).toBe(1);
+  expect(logger.warn).toHaveBeenCalledTimes(2);
+  expect(logger.info).toHaveBeenCalledTimes(1);
+  failures = 3;
+  await expect(readIt()).rejects.toThrow('busy');
+});
+
+it.each([
+  ['a/b\\c.txt', 'c.txt', false],
+  ['report.pdf', 'report.pdf', true],
+  ['REPORT.PDF', 'REPORT.PDF', true],
+  ['notes.htm', 'notes.htm', false],
+  ['a.Exe .txt', 'a.Exe .txt', false],
+  [' a.txt', 'a.txt', false],
+  ['a.txt. .', 'a.txt', false],
+  ['com¹.txt', '_com¹.txt', false],
+  ['common.txt', 'common.txt', true],
+  ['..', 'file', false],
+  ['', 'file', false],
+  ['a\n.txt', 'a_.txt', false],
+])('a file named %j is saved as %j, and opens at once: %s', (raw, name, opensByDefault) => {
+  expect(safeFilename(raw)).toBe(name);
+  expect(prepareOpenFilename(raw)).toEqual({ name, opensByDefault });
+});
+
+describe("a project's folder opens", () => {
+  const setup = (platform: NodeJS.Platform, run = vi.fn()) => {
+    setupProjectShellIpc({ shell, platform, userShell: "/bin/it's", run });
+    run.mockResolvedValue({ code: 0 });
+    return run;
+  };
+
+  it('in a terminal, whatever characters its name has', async () => {
+    const folder = join(project, `a"b\\c$(touch x)'d`);
+    await mkdir(folder);
+    const run = setup('darwin');
+    const open = (path: string) => shell.call(fileChannels.openTerminalAtPath, path);
+    expect(await open(folder)).toEqual({ success: true });
+    const [program, [, statement = ''] = []] = run.mock.calls[0] ?? [];
+    expect(program).toBe('osascript');
+    const [, literal = ''] = /do script "(.*)"$/s.exec(statement) ?? [];
+    const command = literal.replace(/\\(.)/g, '$1');
+    const quoted = folder.replace("'", `'\\''`);
+    expect(command).toBe(`cd '${quoted}' && clear && exec '/bin/it'\\''s' -l`);
+
+    expect(await open(await makeFile('file'))).toMatchObject({ success: false });
+    setup('linux');
+    expect(await open(folder)).toMatchObject({
+      error: 'Opening Terminal is only supported on macOS (current: linux)',
+    });
+  });
+
+  it('in the file manager, where files are shown in their folder', async () => {
+    setup('darwin');
+    const open = (path: string) => shell.call(fileChannels.openFinderAtPath, path);
+    const program = join(project, 'Evil.app');
+    await mkdir(program);
+    const file = await makeFile('file');
+    for (const path of [project, program, file])
+      expect(await open(path)).toEqual({ success: true });
+    expect(shell.opener.openedPaths).toEqual([project]);
+    expect(shell.opener.revealedPaths).toEqual([program, file]);
+    expect(await open('/no')).toEqual({ success: false, error: 'Path does not exist: /no' });
+  });
+});

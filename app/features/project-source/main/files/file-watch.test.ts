@@ -1,0 +1,82 @@
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { fileWatchChannels } from '../../../../shared/channels/files';
+import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
+import { makeFolder } from '../project-fixture';
+import { setupFileWatchIpc } from './file-watch';
+
+let shell: MemoryShell;
+let project: string;
+
+beforeEach(async () => {
+  project = await makeFolder(onTestFinished);
+  for (const name of ['a', 'b']) await writeFile(join(project, name), name);
+  shell = createMemoryShell();
+  shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
+  await shell.windows.created[0]?.contents.load('data:,');
+  onTestFinished(
+    setupFileWatchIpc(shell.channels, { getAllowedProjectRoots: () => [project, '/missing'] }),
+  );
+});
+
+const watch = (name: string) => shell.call(fileWatchChannels.subscribe, join(project, name));
+const heard = () =>
+  (shell.windows.created[0]?.contents.sent ?? []).map(({ args: [event] }) => event);
+
+it('tells each listener of its own file, also when an editor replaces it', async () => {
+  expect(await watch('a')).toEqual({ success: true, subscriptionId: 'file-watch-1' });
+  await watch('a');
+  await watch('b');
+  await writeFile(join(project, 'draft'), 'new');
+  await rename(join(project, 'draft'), join(project, 'a'));
+  await vi.waitFor(() => {
+    for (const subscriptionId of ['file-watch-1', 'file-watch-2']) {
+      expect(heard()).toContainEqual({ subscriptionId, kind: 'change' });
+    }
+  });
+  expect(heard()).not.toContainEqual({ subscriptionId: 'file-watch-3', kind: 'change' });
+
+  const before = heard().length;
+  for (const id of ['file-watch-1', 'file-watch-2', 'file-watch-2']) {
+    expect(await shell.call(fileWatchChannels.unsubscribe, id)).toEqual({ success: true });
+  }
+  await writeFile(join(project, 'a'), 'newer');
+  await writeFile(join(project, 'b'), 'newer');
+  await vi.waitFor(() => expect(heard().length).toBeGreaterThan(before));
+  expect(heard().slice(before)).toContainEqual({ subscriptionId: 'file-watch-3', kind: 'change' });
+  expect(
+    new Set(
+      heard()
+        .slice(before)
+        .map((event) => JSON.stringify(event)),
+    ).size,
+  ).toBe(1);
+});
+
+it('says when it hears nothing more, since the folder is gone', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  await mkdir(join(project, 'src'));
+  await writeFile(join(project, 'src/c'), 'c');
+  await watch('src/c');
+  await rm(join(project, 'src'), { recursive: true });
+  const stopped = expect.objectContaining({ subscriptionId: 'file-watch-1', kind: 'stopped' });
+  await vi.waitFor(() => expect(heard()).toContainEqual(stopped));
+  // The folder that takes its place is watched anew.
+  await mkdir(join(project, 'src'));
+  await writeFile(join(project, 'src/c'), 'c');
+  await watch('src/c');
+  await writeFile(join(project, 'src/c'), 'changed');
+  const changed = { subscriptionId: 'file-watch-2', kind: 'change' };
+  await vi.waitFor(() => expect(heard()).toContainEqual(changed));
+});
+
+it('refuses files elsewhere and missing ones', async () => {
+  expect(await watch('../../etc/passwd')).toMatchObject({ success: false });
+  expect(await shell.call(fileWatchChannels.subscribe, '/etc/passwd')).toEqual({
+    success: false,
+    error: 'File watch path is outside registered project roots: /etc/passwd',
+  });
+  expect(await watch('missing')).toMatchObject({ success: false });
+});

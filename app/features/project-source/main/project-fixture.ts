@@ -1,0 +1,22 @@
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { runGit } from '../../../../base/node/git';
+
+/** A folder that is gone after the test. */
+export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Promise<string> {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'project-')));
+  onEnd(() => rm(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+export async function makeRepository(folder: string): Promise<void> {
+  await runGit(['init', '-qb', 'main'], folder);
+  await commitFile(folder, 'readme.md', 'A project');
+}
+
+export async function commitFile(folder: string, name: string, text: string): Promise<void> {
+  await writeFile(join(folder, name), text);
+  await runGit(['add', '.'], folder);
+  await runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', name], folder);
+}

@@ -1,0 +1,128 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { createMemoryShell } from '../../../../shell/memory';
+import { PROJECT_SOURCE_IPC } from '../../contract';
+import { makeFolder } from '../project-fixture';
+import {
+  type ListedProject,
+  ProjectAccessCleanup,
+  setupProjectAccessCleanupIpc,
+} from './project-access-cleanup';
+import { createProjectRootRegistry, type ProjectRootRegistry } from './project-root-registry';
+
+let registry: ProjectRootRegistry;
+let account: string | null;
+let projects: ListedProject[];
+let cleanup: ProjectAccessCleanup;
+let duringList: () => void;
+let replacePaths: ReturnType<typeof vi.fn<(paths: string[]) => Promise<void>>>;
+let lost: string;
+let kept: string;
+
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  [lost, kept] = [join(folder, 'lost'), join(folder, 'kept')];
+  registry = createProjectRootRegistry();
+  for (const path of [lost, kept]) {
+    await mkdir(path);
+    await registry.remember(path);
+  }
+  account = 'ada';
+  projects = [
+    { id: 'kept', path: kept },
+    { id: 'elsewhere', path: null },
+  ];
+  duringList = () => {};
+  replacePaths = vi.fn(async () => {});
+  cleanup = new ProjectAccessCleanup({
+    getAccountId: () => account,
+    listProjects: async () => {
+      const listed = projects;
+      duringList();
+      return listed;
+    },
+    registry,
+    replacePaths,
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  cleanup.dispose();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const trusted = () => [...registry.values()];
+
+it("withdraws a lost project's folders, and lets nothing be trusted meanwhile", async () => {
+  const generation = registry.generation();
+  const running = cleanup.request('lost');
+  expect(cleanup.isRegistrationAllowed()).toBe(false);
+  expect(registry.generation()).toBeGreaterThan(generation);
+  expect(await running).toEqual({ success: true });
+  expect(trusted()).toEqual([kept]);
+  expect(replacePaths).toHaveBeenCalledWith([kept]);
+  expect(cleanup.isRegistrationAllowed()).toBe(true);
+});
+
+it.each<[string, () => void]>([
+  ['the account still has the project', () => projects.push({ id: 'lost', path: lost })],
+  [
+    'another account has come',
+    () => {
+      account = 'eve';
+    },
+  ],
+])('withdraws nothing when %s', async (_name, change) => {
+  duringList = change;
+  expect(await cleanup.request('lost')).toEqual({ success: true });
+  expect(trusted()).toEqual([lost, kept]);
+});
+
+it('looks again when it is asked again after its look', async () => {
+  projects = [...projects, { id: 'lost', path: lost }];
+  let again: Promise<unknown> | undefined;
+  duringList = () => {
+    duringList = () => {};
+    projects = projects.filter(({ id }) => id !== 'lost');
+    again = cleanup.request('lost');
+  };
+  const first = await cleanup.request('lost');
+  expect(await again).toBe(first);
+  expect(trusted()).toEqual([kept]);
+});
+
+it('stays closed after a failure until a retry succeeds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  replacePaths.mockRejectedValueOnce(new Error('Local runtime is unavailable'));
+  expect(await cleanup.request('lost')).toEqual({
+    success: false,
+    error: 'Local project cleanup is pending. Vostrel will retry.',
+  });
+  expect(cleanup.isRegistrationAllowed()).toBe(false);
+  account = 'eve';
+  expect(cleanup.isRegistrationAllowed()).toBe(true);
+  account = 'ada';
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(cleanup.isRegistrationAllowed()).toBe(true));
+  expect(trusted()).toEqual([kept]);
+});
+
+it('keeps the folders of a project whose own one is gone', async () => {
+  await rm(kept, { recursive: true });
+  await cleanup.request('lost');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(trusted()).toEqual([kept]);
+});
+
+it('answers the window', async () => {
+  const shell = createMemoryShell();
+  onTestFinished(setupProjectAccessCleanupIpc(shell.channels, cleanup));
+  const disconnect = (id: string) => shell.call(PROJECT_SOURCE_IPC.disconnectProject, id);
+  expect(await disconnect(' ')).toEqual({ success: false, error: 'projectId is required' });
+  expect(await disconnect('lost')).toEqual({ success: true });
+  account = null;
+  expect(await disconnect('lost')).toEqual({ success: false, error: 'Authentication required' });
+});

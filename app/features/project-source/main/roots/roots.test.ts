@@ -1,0 +1,236 @@
+import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git';
+import { makeFolder, makeRepository } from '../project-fixture';
+import {
+  createDesktopProjectAuthorization,
+  loadInitialProjectPaths,
+  registerDesktopProjectPath,
+} from './project-root-authorization';
+import { createProjectRootRegistry, type ProjectRootRegistry } from './project-root-registry';
+import { rememberProjectRootUnderCleanupGuard } from './trust-fence';
+import { readProjectRoot } from './trusted-project-root';
+import { ProjectFolderMissingError } from './worktree-list';
+
+let folder: string;
+let project: string;
+let registry: ProjectRootRegistry;
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  registry = createProjectRootRegistry();
+});
+afterEach(() => vi.restoreAllMocks());
+
+const isRegistrationAllowed = () => true;
+const trust = (path: unknown) =>
+  rememberProjectRootUnderCleanupGuard(path, { registry, isRegistrationAllowed });
+
+/** Another folder in the place of the first; the spacer keeps the system from reusing its number. */
+async function replaceProject(): Promise<void> {
+  await rename(project, join(folder, 'spacer'));
+  await mkdir(project);
+}
+
+describe('the registry of trusted folders', () => {
+  it('knows a folder by each way to write it, and never what took its place', async () => {
+    const link = join(folder, 'link');
+    await symlink(project, link);
+    expect(await registry.remember(`${link}/`)).toBe(true);
+    expect([...registry.values()]).toEqual([project]);
+    expect([project, link, `${project}/`].map(registry.isRegistered)).toEqual([true, true, true]);
+    expect(registry.isRegistered(folder)).toBe(false);
+    expect(registry.isRegistered(join(project, 'src'))).toBe(false);
+
+    await replaceProject();
+    expect(registry.isRegistered(project)).toBe(false);
+    // Once somebody has looked at the new folder, it is trusted at once.
+    expect(await trust(project)).toBe(true);
+    expect(registry.isRegistered(project)).toBe(true);
+
+    await rm(link);
+    await symlink(folder, link);
+    expect(registry.isRegistered(link)).toBe(false);
+  });
+
+  it('adds nothing once access has changed, or for what is no folder', async () => {
+    const generation = registry.generation();
+    registry.invalidateRegistrations();
+    expect(await registry.remember(project, { generation })).toBe(false);
+    await writeFile(join(folder, 'file'), '');
+    for (const path of [join(folder, 'file'), join(folder, 'missing'), ' ', null]) {
+      expect(await trust(path)).toBe(false);
+    }
+    const root = readProjectRoot(project);
+    if (!root) throw new Error('The folder is there.');
+    let answers = 1;
+    const approval = { root, isCurrent: () => answers-- > 0 };
+    expect(await registry.remember(project, { approval })).toBe(false);
+    await replaceProject();
+    const stale = { root, isCurrent: () => true };
+    expect(await registry.remember(project, { approval: stale })).toBe(false);
+    expect([...registry.values()]).toEqual([]);
+  });
+
+  it('drops what is no longer active, but nothing while an active folder has no place', async () => {
+    const other = join(folder, 'other');
+    await mkdir(other);
+    await trust(project);
+    await trust(other);
+    expect(registry.retain([join(folder, 'missing')])).toBe(false);
+    expect([...registry.values()]).toEqual([project, other]);
+    // A folder that has vanished keeps its trust, and its name.
+    await rm(other, { recursive: true });
+    expect(registry.knownProjectPaths(other)).toEqual([other]);
+    expect(registry.retain([other])).toBe(true);
+    expect([...registry.values()]).toEqual([other]);
+  });
+
+  it("takes an earlier version's line out of the exclude file, and leaves all others", async () => {
+    await makeRepository(project);
+    const exclude = join(project, '.git/info/exclude');
+    const lines = (...middle: string[]) =>
+      Buffer.from(['# caf\u00e9', ...middle, 'dist', ''].join('\n'), 'latin1');
+    await writeFile(exclude, lines('/.vostrel/ \r'));
+    await trust(project);
+    expect(await readFile(exclude)).toEqual(lines());
+  });
+});
+
+describe('worktrees', () => {
+  it('are trusted with their project', async () => {
+    await makeRepository(project);
+    const worktree = join(folder, 'worktree');
+    await runGit(['worktree', 'add', '-q', worktree], project);
+    expect(await registry.rememberWorktrees(project)).toEqual([project, worktree]);
+    expect(registry.knownProjectPaths(project)).toEqual([project, project, worktree]);
+  });
+
+  it('of a prepared folder open no other folder', async () => {
+    const secret = join(folder, 'secret');
+    await mkdir(secret);
+    await makeRepository(secret);
+    // Points to another repository …
+    await writeFile(join(project, '.git'), `gitdir: ${secret}/.git`);
+    expect(await registry.listGitWorktreePaths(project)).toEqual([secret]);
+    expect(await registry.rememberWorktrees(project)).toEqual([]);
+    // … or names it as its own worktree.
+    await rm(join(project, '.git'));
+    await makeRepository(project);
+    const entry = join(project, '.git/worktrees/x');
+    await mkdir(entry, { recursive: true });
+    await writeFile(join(entry, 'gitdir'), `${secret}/.git\n`);
+    await writeFile(join(entry, 'commondir'), '../..\n');
+    await writeFile(join(entry, 'HEAD'), 'ref: refs/heads/x\n');
+    expect(await registry.listGitWorktreePaths(project)).toContain(secret);
+    expect(await registry.rememberWorktrees(project)).toEqual([project]);
+  });
+
+  it('of a plain folder are none; a lost folder is told apart', async () => {
+    expect(await registry.listGitWorktreePaths(project)).toEqual([]);
+    const missing = registry.listGitWorktreePaths(join(folder, 'missing'));
+    await expect(missing).rejects.toThrow(ProjectFolderMissingError);
+  });
+});
+
+describe("the account's folders on this computer", () => {
+  let token: string | null;
+  let listed: unknown;
+  let duringRequest: () => void;
+  const fetchImpl = vi.fn(async (_url: string | URL | Request, _request?: RequestInit) => {
+    duringRequest();
+    return Response.json(listed);
+  });
+
+  beforeEach(() => {
+    token = 'ada';
+    listed = [{ local_path: project }, { local_path: ' ' }, { local_path: 5 }, null];
+    duringRequest = () => {};
+    fetchImpl.mockClear();
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+  });
+
+  const options = (allowed = isRegistrationAllowed) => ({
+    registry,
+    apiBaseUrl: 'http://cloud',
+    getDeviceId: () => 'this/computer',
+    getAccessToken: () => token,
+    accountId: (value: string | null) => value,
+    isRegistrationAllowed: allowed,
+    fetchImpl,
+  });
+
+  it('are authorised one by one, by the list alone', async () => {
+    const authorize = createDesktopProjectAuthorization(options());
+    expect(await authorize(join(project, 'src'))).toBe(false);
+    expect(fetchImpl.mock.calls[0]?.[0]).toBe(
+      'http://cloud/projects/devices/this%2Fcomputer/checkouts',
+    );
+    expect(await authorize(project)).toBe(true);
+    expect(fetchImpl).toHaveBeenCalledTimes(1);
+    await replaceProject();
+    expect(await authorize(project)).toBe(true);
+    expect(fetchImpl).toHaveBeenCalledTimes(2);
+  });
+
+  it.each<[string, () => void]>([
+    [
+      'the account changes',
+      () => {
+        token = 'eve';
+      },
+    ],
+    ['access is lost', () => registry.invalidateRegistrations()],
+    [
+      'the list is none',
+      () => {
+        listed = { detail: 'no' };
+      },
+    ],
+  ])('are not trusted when meanwhile %s', async (_name, change) => {
+    duringRequest = change;
+    expect(await createDesktopProjectAuthorization(options())(project)).toBe(false);
+    token = 'ada';
+    await loadInitialProjectPaths(options());
+    expect([...registry.values()]).toEqual([]);
+  });
+
+  it('are all loaded after the sign-in, with their worktrees, and not during a clean-up', async () => {
+    await makeRepository(project);
+    const worktree = join(folder, 'worktree');
+    await runGit(['worktree', 'add', '-q', worktree], project);
+    await loadInitialProjectPaths(options(() => false));
+    expect([...registry.values()]).toEqual([]);
+    const paths = await loadInitialProjectPaths(options());
+    expect([...(paths ?? [])].sort()).toEqual([project, worktree]);
+    const later = join(folder, 'later');
+    await mkdir(later);
+    await trust(later);
+    expect([...(paths ?? [])]).toContain(later);
+  });
+
+  it('reach the agent runtime, which may be away', async () => {
+    const register = (
+      requireSidecar: boolean,
+      backend: { registerSidecarProjectPath: (path: string) => Promise<void> } | null,
+    ) =>
+      registerDesktopProjectPath({
+        projectPath: project,
+        rememberProjectRoot: trust,
+        getBackend: () => backend,
+        requireSidecar,
+      });
+    const accepting = { registerSidecarProjectPath: vi.fn(async () => {}) };
+    const refusing = { registerSidecarProjectPath: () => Promise.reject(new Error('offline')) };
+    expect(await register(true, accepting)).toEqual({ remembered: true, sidecarRegistered: true });
+    expect(accepting.registerSidecarProjectPath).toHaveBeenCalledWith(project);
+    for (const backend of [null, refusing]) {
+      expect(await register(false, backend)).toMatchObject({ sidecarRegistered: false });
+    }
+    await expect(register(true, null)).rejects.toThrow('Sidecar runtime not ready');
+    await expect(register(true, refusing)).rejects.toThrow('offline');
+  });
+});

@@ -1,0 +1,177 @@
+import { chmod, mkdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git';
+import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
+import { PROJECT_SOURCE_IPC } from '../../contract';
+import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import {
+  buildLocalContext,
+  contextToMetadata,
+  conversationMatchesWorktreeContext,
+  validateBranchName,
+  validateRegisteredProject,
+} from './git-context';
+import { setupProjectWatchIpc } from './project-watch';
+
+let folder: string;
+let project: string;
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+});
+afterEach(() => vi.unstubAllEnvs());
+
+describe('the project watch', () => {
+  let shell: MemoryShell;
+
+  beforeEach(async () => {
+    await makeRepository(project);
+    shell = createMemoryShell();
+    shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
+    await shell.windows.created[0]?.contents.load('data:,');
+    onTestFinished(
+      setupProjectWatchIpc(shell.channels, { isProjectRootRegistered: (path) => path !== folder }),
+    );
+  });
+
+  const watch = (path: string) => shell.call(PROJECT_SOURCE_IPC.projectWatchSubscribe, path);
+  const heard = () =>
+    (shell.windows.created[0]?.contents.sent ?? []).map(
+      ({ args: [event] }) => (event as { path: string | null }).path,
+    );
+  const hears = (path: string) => vi.waitFor(() => expect(heard()).toContain(path), 10_000);
+  const write = (name: string, text = 'x') => writeFile(join(project, name), text);
+
+  it('tells of what git would notice, and of nothing else', async () => {
+    await write('.gitignore', 'dist\n*.log\n');
+    await mkdir(join(project, 'dist'));
+    await mkdir(join(project, 'node_modules/x'), { recursive: true });
+    expect(await watch(project)).toEqual({ success: true, subscriptionId: 'project-watch-1' });
+    for (const name of ['dist/a.js', 'node_modules/x/a.js', 'a.log']) await write(name);
+    await write('readme.md', 'changed');
+    await hears('readme.md');
+    await write('new [1].txt');
+    await hears('new [1].txt');
+    await rm(join(project, 'new [1].txt'));
+    await vi.waitFor(() => {
+      expect(heard().filter((path) => path === 'new [1].txt').length).toBeGreaterThan(1);
+    });
+    // Made in one go: its files may be older than its watch.
+    await mkdir(join(project, 'src/deep/er'), { recursive: true });
+    await write('src/deep/er/a.ts');
+    await hears('src');
+    await vi.waitFor(async () => {
+      await write('src/deep/er/a.ts', String(Math.random()));
+      expect(heard()).toContain('src/deep/er/a.ts');
+    }, 10_000);
+    await commitFile(project, 'b.txt', 'b');
+    await hears('.git/index');
+    await hears('.git/logs/HEAD');
+    await hears('.git/refs/heads/main');
+    const unwanted = /^(?:dist|node_modules|a\.log|\.git\/objects)/;
+    expect(heard().filter((path) => path && unwanted.test(path))).toEqual([]);
+    // What is no longer ignored counts from now on.
+    await write('.gitignore', '*.log\n');
+    await vi.waitFor(async () => {
+      await write('dist/a.js', String(Math.random()));
+      expect(heard()).toContain('dist/a.js');
+    }, 10_000);
+  });
+
+  it("also hears git in a linked worktree, and lives on when the folder doesn't", async () => {
+    const worktree = join(folder, 'worktree');
+    await runGit(['worktree', 'add', '-q', worktree], project);
+    const answer = await watch(worktree);
+    await commitFile(worktree, 'b.txt', 'b');
+    await hears('.git/index');
+    await hears('.git/logs/HEAD');
+    await rm(worktree, { recursive: true });
+    await hears('b.txt');
+    const id = answer.success ? answer.subscriptionId : '';
+    for (let time = 0; time < 2; time += 1) {
+      expect(await shell.call(PROJECT_SOURCE_IPC.projectWatchUnsubscribe, id)).toEqual({
+        success: true,
+      });
+    }
+    expect(await watch(worktree)).toEqual({
+      success: false,
+      error: `Directory does not exist: ${worktree}`,
+    });
+    expect(await watch(folder)).toMatchObject({ error: 'Project path is not registered' });
+    expect(await watch('')).toMatchObject({ error: 'Project path is required' });
+  });
+});
+
+describe('the git context', () => {
+  it('admits registered repositories alone', async () => {
+    const admit = (path: string, registered = [project], allowNonGit = false) =>
+      validateRegisteredProject(path, (candidate) => registered.includes(candidate), allowNonGit);
+    const link = join(folder, 'link');
+    await symlink(project, link);
+    expect(admit('')).toMatchObject({ error: 'Project path is required' });
+    expect(admit(join(folder, 'no'))).toMatchObject({ code: 'WORKTREE_MISSING' });
+    expect(admit(project, [])).toEqual({ success: false, error: 'Project path is not registered' });
+    expect(admit(project)).toMatchObject({ code: 'NOT_A_REPO' });
+    expect(admit(project, [project], true)).toEqual({ success: true, resolved: project });
+    await writeFile(join(project, '.git'), 'gitdir: x');
+    for (const registered of [project, link]) {
+      expect(admit(link, [registered])).toEqual({ success: true, resolved: project });
+    }
+  });
+
+  it('names branch and trunk of a top level', async () => {
+    vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
+    await writeFile(join(folder, 'gh'), '#!/bin/sh\nexit 1\n');
+    await chmod(join(folder, 'gh'), 0o755);
+    const git = (...args: string[]) => runGit(args, project);
+    await git('init', '-qb', 'work');
+    expect(await buildLocalContext(project)).toEqual({
+      mode: 'local',
+      originalProjectPath: project,
+      resolvedProjectPath: project,
+      repoRoot: project,
+      branch: 'work',
+      baseBranch: null,
+      worktreePath: null,
+    });
+    await commitFile(project, 'a', 'a');
+    await git('branch', 'master');
+    await symlink(project, join(folder, 'link'));
+    expect(await buildLocalContext(join(folder, 'link'))).toMatchObject({ baseBranch: 'master' });
+    await git('update-ref', 'refs/remotes/origin/develop', 'HEAD');
+    await git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/develop');
+    expect(await buildLocalContext(project)).toMatchObject({ baseBranch: 'develop' });
+    await mkdir(join(project, 'src'));
+    await expect(buildLocalContext(join(project, 'src'))).rejects.toThrow('repository root');
+    await git('checkout', '-q', '--detach');
+    await expect(buildLocalContext(project)).rejects.toThrow('Check out a local branch');
+    expect(await validateBranchName(project, ' a/b ')).toBe('a/b');
+    await expect(validateBranchName(project, ' ', 'New branch')).rejects.toThrow(
+      'New branch is required',
+    );
+    await expect(validateBranchName(project, '-d')).rejects.toThrow('not a valid branch name');
+  });
+
+  it('is recognised in what a conversation has stored', async () => {
+    const context = {
+      mode: 'worktree' as const,
+      originalProjectPath: project,
+      resolvedProjectPath: project,
+      branch: 'a',
+      baseBranch: 'main',
+      repoRoot: folder,
+      worktreePath: project,
+    };
+    const git = contextToMetadata(context);
+    const matches = (change: object) =>
+      conversationMatchesWorktreeContext({ metadata: { git: { ...git, ...change } } }, context);
+    expect(matches({ base_branch: null, updated_at: '', worktree_path: `${project}/` })).toBe(true);
+    for (const change of [{ mode: 'local' }, { branch: 'A' }, { repo_root: project }]) {
+      expect(matches(change)).toBe(false);
+    }
+    expect(conversationMatchesWorktreeContext({ metadata: null }, context)).toBe(false);
+  });
+});
