@@ -206,6 +206,7 @@ const targets = {
     await generate();
   },
   async main() {
+    await targets.git();
     await bundleNode(present({ 'main/main': 'app/main/main.ts' }), {
       // Reading their many small files would take longer than all the rest of the start.
       bundled: ['zod', 'ws'],
