@@ -133,6 +133,7 @@ export class TestApplication {
         // No display: the same window, only not visible.
         DISPLAY: '',
         WAYLAND_DISPLAY: '',
+        VOSTREL_SIDECAR_PATH: join(root, 'dist/release/local/agent-runtime.js'),
         [SETTING.userDataPath]: this.userDataFolder,
         [SETTING.apiUrl]: this.apiUrl,
         [SETTING.websocketUrl]: websocketUrl,

@@ -22,6 +22,8 @@ function createSession(start: (attempt: number) => void | Promise<void> = () => 
         shutdown: async () => {
           link.isOpen = false;
         },
+        refreshAuthenticationCredentials: async () => {},
+        refreshToolCatalog: async () => {},
       };
       links.push(link);
       hold(link);

@@ -1,11 +1,14 @@
 import { resolveAccountId } from '../../shared/access-token';
 import { backendChannels } from '../../shared/channels/backend';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
+import { createAccountToolCatalogRefreshController } from './account-tool-catalog-refresh';
 
 /** What the lifecycle needs to know of the link to the agent runtime. */
 export interface BackendLink {
   isReady(): boolean;
   shutdown(): Promise<void>;
+  refreshAuthenticationCredentials(): Promise<void>;
+  refreshToolCatalog(reason: string): Promise<void>;
 }
 
 export interface BackendLifecycleOptions<Link extends BackendLink> {
@@ -15,7 +18,9 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
    * Builds the link for the account that is signed in, and hands it over by `hold` before it waits
    * for the runtime.
    */
-  initializeBackend?: (hold: (link: Link) => void) => Promise<void>;
+  initializeBackend: (hold: (link: Link) => void) => Promise<void>;
+  /** The account's link is about to end: what it asked of the user concerns nobody any more. */
+  onLinkGone?: () => void;
   /** Takes the place of all of this while the runtime's channels are played. */
   emitMockedRuntimeReady?: () => void;
 }
@@ -35,6 +40,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
   getAccessToken,
   getMainWindow,
   initializeBackend,
+  onLinkGone,
   emitMockedRuntimeReady,
 }: BackendLifecycleOptions<Link>): BackendLifecycle<Link> {
   let backend: Link | null = null;
@@ -42,12 +48,19 @@ export function createBackendLifecycle<Link extends BackendLink>({
   let isInitializing = false;
   let lastAccessTokenAccountChanged = false;
 
+  const toolCatalog = createAccountToolCatalogRefreshController({
+    getBackend: () => backend,
+    isBackendInitialized: () => isInitialized,
+    onError: (error) => console.error('Backend account credential/catalog sync failed:', error),
+  });
+
   const shutdownBackendAfterAuthCleared = async (reason: string) => {
     const link = backend;
     // Emptied first: whoever looks from now on finds no link to an account that is gone.
     backend = null;
     isInitialized = false;
     if (!link) return;
+    onLinkGone?.();
     console.info('[auth] Shutting down desktop backend:', reason);
     try {
       await link.shutdown();
@@ -57,11 +70,11 @@ export function createBackendLifecycle<Link extends BackendLink>({
     sendToRenderer(getMainWindow(), backendChannels.onDisconnect);
   };
 
-  const initialize = async (build: NonNullable<typeof initializeBackend>) => {
+  const initialize = async () => {
     isInitializing = true;
     let built: Link | null = null;
     try {
-      await build((link) => {
+      await initializeBackend((link) => {
         built = link;
         backend = link;
       });
@@ -69,13 +82,16 @@ export function createBackendLifecycle<Link extends BackendLink>({
         await shutdownBackendAfterAuthCleared('access token cleared during initialization');
       } else if (backend?.isReady()) {
         isInitialized = true;
+        await toolCatalog.afterBackendInitialized(
+          'access-token-changed-during-backend-initialization',
+        );
       }
     } catch (error) {
       console.error('Backend initialisation failed:', error);
     }
     isInitializing = false;
     // Signed out and in again meanwhile: the link that was built is gone, and nobody builds another.
-    if (built && built !== backend && getAccessToken()) void initialize(build);
+    if (built && built !== backend && getAccessToken()) void initialize();
   };
 
   return {
@@ -95,10 +111,16 @@ export function createBackendLifecycle<Link extends BackendLink>({
         return;
       }
       if (accountChanged && isInitialized) {
+        toolCatalog.markAccessTokenChangedDuringBackendInitialization(true);
         await shutdownBackendAfterAuthCleared('active account changed');
       }
-      if (!isInitialized && !isInitializing && initializeBackend)
-        void initialize(initializeBackend);
+      if (isInitializing) {
+        toolCatalog.markAccessTokenChangedDuringBackendInitialization(accountChanged);
+      } else if (isInitialized) {
+        await toolCatalog.afterAccessTokenChange({ accountChanged, reason });
+      } else {
+        void initialize();
+      }
     },
   };
 }

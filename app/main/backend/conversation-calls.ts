@@ -4,6 +4,8 @@ import { sendToCloud } from '../../../base/node/cloud-request';
 export interface ConversationCallOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
+  /** Called before and after each change of a conversation's binding. */
+  onGitMetadataChange?: (conversationId: string) => void;
   fetchImpl?: typeof fetch;
 }
 
@@ -42,6 +44,7 @@ async function readRefusal(response: Response): Promise<string> {
 export function createConversationCalls({
   apiBaseUrl,
   getAccessToken,
+  onGitMetadataChange,
   fetchImpl = fetch,
 }: ConversationCallOptions): ConversationCalls {
   const pathOf = (conversationId: string) =>
@@ -70,6 +73,7 @@ export function createConversationCalls({
       return null;
     },
     async updateConversationGitMetadata(conversationId, update) {
+      onGitMetadataChange?.(conversationId);
       const response = await sendToCloud(
         apiBaseUrl,
         `${pathOf(conversationId)}/metadata`,
@@ -82,6 +86,7 @@ export function createConversationCalls({
         fetchImpl,
       );
       if (!response.ok) throw new Error(await readRefusal(response));
+      onGitMetadataChange?.(conversationId);
       return (await response.json()) as ConversationRecord;
     },
   };

@@ -1,28 +1,149 @@
+import { join } from 'node:path';
+import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/executables';
+import { seedStackCatalog } from 'vostrel-sidecar-runtime/services/stack-catalog-init';
+import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
+import type { Unsubscribe } from '../../shell';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
+import type { ProjectAccess } from '../projects/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
-import type { Service } from '../start/service';
-import {
-  type BackendLifecycle,
-  type BackendLink,
-  createBackendLifecycle,
-} from './backend-lifecycle';
+import type { SessionStorage } from '../session/session-storage';
+import type { Service, StartupContext } from '../start/service';
+import type { Backend } from './backend';
+import { type BackendLifecycle, createBackendLifecycle } from './backend-lifecycle';
+import { type ConversationCalls, createConversationCalls } from './conversation-calls';
 import { createDesktopSetup, type DesktopSetup } from './desktop-setup';
+import { createRuntimeEnvironment, initializeBackend } from './initialize-backend';
+import { setupMainBackendIpc } from './main-backend-ipc';
+import { createPermissions, type Permissions } from './permissions';
+import { createHostCommandService } from './prompts/host-command-service';
+import { PromptContextService } from './prompts/prompt-context-service';
+
+const runtimeApplication = ({
+  shell: { application },
+  userDataPath,
+  isPackagedApp,
+}: StartupContext): RuntimeApplication => ({
+  userDataPath,
+  homePath: application.homeFolder(),
+  applicationPath: join(application.applicationFolder, 'app'),
+  resourcesPath: application.resourcesFolder,
+  isPackaged: isPackagedApp,
+});
+
+export const stackCatalog: Service<void> = {
+  create: (context) => {
+    seedStackCatalog(runtimeApplication(context));
+  },
+};
 
 export const desktopSetup: Service<DesktopSetup> = {
   create: ({ shell, mainWindow, isPackagedApp }) =>
     createDesktopSetup(shell.channels, mainWindow.current, isPackagedApp),
 };
 
-export const backendLifecycle: Service<
-  BackendLifecycle<BackendLink>,
-  { sessionSupervisor: DesktopSessionSupervisor }
-> = {
-  create: ({ env, mainWindow }, services) =>
-    createBackendLifecycle({
+export const permissions: Service<Permissions> = {
+  create: ({ mainWindow }) => createPermissions(mainWindow.current),
+};
+
+interface BackendNeeds {
+  desktopSetup: DesktopSetup;
+  deviceRegistration: () => Promise<void>;
+  permissions: Permissions;
+  projectAccess: ProjectAccess;
+  projectRoots: ProjectRootRegistry;
+  sessionStorage: SessionStorage;
+  sessionSupervisor: DesktopSessionSupervisor;
+}
+
+export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> = {
+  create(context, services) {
+    const { apiBaseUrl, env, mainWindow } = context;
+    const app = runtimeApplication(context);
+    const getRuntimeEnvironment = createRuntimeEnvironment(app, env);
+    const lifecycle: BackendLifecycle<Backend> = createBackendLifecycle<Backend>({
       getAccessToken: () => services.sessionSupervisor.getAccessToken(),
       getMainWindow: mainWindow.current,
+      onLinkGone: () => void services.permissions.broker.dropRemote(),
+      initializeBackend: (hold) =>
+        initializeBackend(
+          {
+            app,
+            apiBaseUrl,
+            env,
+            getMainWindow: mainWindow.current,
+            getBackend: lifecycle.current,
+            sessionStorage: services.sessionStorage,
+            sessionSupervisor: services.sessionSupervisor,
+            desktopSetup: services.desktopSetup,
+            permissions: services.permissions,
+            registerDesktopDevice: services.deviceRegistration,
+            loadProjectPaths: services.projectAccess.loadProjectPaths,
+            isProjectRootRegistered: services.projectRoots.isRegistered,
+          },
+          getRuntimeEnvironment,
+          hold,
+        ),
       ...(isMockedE2eRuntimeIpcEnabled(env) && { emitMockedRuntimeReady }),
-    }),
+    });
+    return lifecycle;
+  },
   close: (lifecycle) => lifecycle.current()?.shutdown(),
+};
+
+/** Nothing that was asked stays open, and the runtime hears the refusals before it ends. */
+export const openPermissionPrompts: Service<
+  () => Promise<void>,
+  { permissions: Permissions; backendLifecycle: BackendLifecycle<Backend> }
+> = {
+  create:
+    (_context, { permissions, backendLifecycle }) =>
+    () =>
+      permissions.refuseAll(backendLifecycle.current()),
+  close: (refuseAll) => refuseAll(),
+};
+
+export interface Conversations {
+  calls: ConversationCalls;
+  promptContext: PromptContextService;
+}
+
+export const conversations: Service<
+  Conversations,
+  { sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create({ apiBaseUrl }, { sessionSupervisor }) {
+    const calls = createConversationCalls({
+      apiBaseUrl,
+      getAccessToken: sessionSupervisor.getAccessToken,
+      onGitMetadataChange: (conversationId) => promptContext.invalidate(conversationId),
+    });
+    const promptContext = new PromptContextService({
+      getConversation: calls.fetchConversationForPromptContext,
+    });
+    return { calls, promptContext };
+  },
+};
+
+export const mainBackendRequests: Service<
+  Unsubscribe,
+  {
+    backendLifecycle: BackendLifecycle<Backend>;
+    conversations: Conversations;
+    permissions: Permissions;
+    projectRoots: ProjectRootRegistry;
+  }
+> = {
+  create({ shell }, { backendLifecycle, conversations, permissions, projectRoots }) {
+    const getBackend = backendLifecycle.current;
+    const promptContextService = conversations.promptContext;
+    return setupMainBackendIpc(shell.channels, {
+      getBackend,
+      permissions,
+      promptContextService,
+      hostCommands: createHostCommandService({ getBackend, promptContextService }),
+      getAllowedProjectRoots: projectRoots.trustedValues,
+    });
+  },
+  close: (cleanUp) => cleanUp(),
 };

@@ -2,6 +2,7 @@ import { PassThrough } from 'node:stream';
 import { expect, it, vi } from 'vitest';
 import { sidecarChannels } from '../../shared/channels/backend';
 import { credentialChannels } from '../../shared/channels/credentials';
+import type { PromptSubmissionPayload } from '../../shared/prompt-submission';
 import { createMemoryShell } from '../../shell/memory';
 import { setupHeadlessOutageControl } from './headless-control';
 import { setupMockedE2eRuntimeIpc } from './mocked-runtime';
@@ -72,7 +73,8 @@ it('answers in the place of the agent runtime, as the key and the count say', as
   expect(await validate('fine')).toMatchObject({ is_valid: true });
   await expect(validate('offline')).rejects.toThrow('Injected validation outage');
 
-  const submit = () => shell.call(sidecarChannels.submitPrompt, { message: 'Hello' });
+  const submit = () =>
+    shell.call(sidecarChannels.submitPrompt, { message: 'Hello' } as PromptSubmissionPayload);
   expect(await submit()).toMatchObject({ commandId: 'mocked-e2e-client-1', actorSequence: 1 });
   expect(await submit()).toMatchObject({ commandId: 'mocked-e2e-client-2', actorSequence: 2 });
 });

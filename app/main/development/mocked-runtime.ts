@@ -112,7 +112,7 @@ export function setupMockedE2eRuntimeIpc(
     const clientMessageId = String(payload.clientMessageId ?? `mocked-e2e-client-${number}`);
     requests.push({ ...payload, clientMessageId });
     return {
-      success: true,
+      success: true as const,
       status: 'accepted',
       commandId: clientMessageId,
       actorSequence: number,

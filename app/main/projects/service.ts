@@ -14,6 +14,8 @@ import {
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
@@ -63,9 +65,14 @@ export interface ProjectAccess {
 
 export const projectAccess: Service<
   ProjectAccess,
-  Roots & { sessionStorage: SessionStorage; sessionSupervisor: DesktopSessionSupervisor }
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    sessionStorage: SessionStorage;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
 > = {
-  create({ shell, apiBaseUrl }, { projectRoots, sessionStorage, sessionSupervisor }) {
+  create({ shell, apiBaseUrl }, services) {
+    const { backendLifecycle, projectRoots, sessionStorage, sessionSupervisor } = services;
     const { getAccessToken } = sessionSupervisor;
     const { listProjects } = createProjectCalls({
       apiBaseUrl,
@@ -76,6 +83,11 @@ export const projectAccess: Service<
       getAccountId: () => resolveAccountId(getAccessToken()),
       listProjects,
       registry: projectRoots,
+      replacePaths: async (paths) => {
+        const backend = backendLifecycle.current();
+        if (!backend) throw new Error('Local runtime is unavailable');
+        await backend.replaceSidecarProjectPaths(paths);
+      },
     });
     return {
       loadProjectPaths: () =>

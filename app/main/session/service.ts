@@ -1,8 +1,8 @@
 import { authChannels } from '../../shared/channels/auth';
 import { backendChannels } from '../../shared/channels/backend';
 import type { Unsubscribe } from '../../shell';
-import type { BackendLifecycle, BackendLink } from '../backend/backend-lifecycle';
-import type { ProjectAccess } from '../projects/service';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import {
   isDevAuthExecutionMode,
   performDevLogin,
@@ -24,7 +24,7 @@ export const sessionStorage: Service<SessionStorage> = {
 
 export const sessionSupervisor: Service<
   DesktopSessionSupervisor,
-  { backendLifecycle: BackendLifecycle<BackendLink>; projectAccess: ProjectAccess }
+  { backendLifecycle: BackendLifecycle<Backend> }
 > = {
   create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
     const { backendLifecycle } = services;
@@ -35,7 +35,7 @@ export const sessionSupervisor: Service<
     const devProfile = isDevAuthExecutionMode(isPackagedApp, env)
       ? resolveConfiguredDevAuthProfile(env)
       : null;
-    const supervisor = new DesktopSessionSupervisor({
+    return new DesktopSessionSupervisor({
       apiBaseUrl,
       ...desktopProfileStorage(userDataPath, apiBaseUrl),
       readRefreshToken: readStoredRefreshToken,
@@ -48,8 +48,6 @@ export const sessionSupervisor: Service<
         backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {
           console.error('Failed to propagate refreshed desktop access token:', error);
         });
-        // The folders may be others than last time, and the service was perhaps out of reach.
-        if (supervisor.getAccessToken()) void services.projectAccess.loadProjectPaths();
       },
       onSnapshotChanged: (snapshot) =>
         sendToRenderer(mainWindow.current(), authChannels.onSessionChanged, snapshot),
@@ -58,7 +56,6 @@ export const sessionSupervisor: Service<
           message: 'Authentication expired. Please sign in again.',
         }),
     });
-    return supervisor;
   },
 };
 
@@ -71,20 +68,31 @@ export const sessionRequests: Service<
   close: (cleanUp) => cleanUp(),
 };
 
+interface DeviceNeeds {
+  backendLifecycle: BackendLifecycle<Backend>;
+  sessionStorage: SessionStorage;
+  sessionSupervisor: DesktopSessionSupervisor;
+}
+
+export const deviceRegistration: Service<() => Promise<void>, DeviceNeeds> = {
+  create: ({ apiBaseUrl }, { backendLifecycle, sessionSupervisor }) =>
+    createDeviceRegistration({
+      apiBaseUrl,
+      getBackend: backendLifecycle.current,
+      getAccessToken: sessionSupervisor.getAccessToken,
+    }),
+};
+
 export const deviceIdentity: Service<
   Unsubscribe,
-  { sessionStorage: SessionStorage; sessionSupervisor: DesktopSessionSupervisor }
+  DeviceNeeds & { deviceRegistration: () => Promise<void> }
 > = {
-  create: ({ shell, apiBaseUrl }, { sessionStorage, sessionSupervisor }) =>
+  create: ({ shell }, { backendLifecycle, deviceRegistration, sessionStorage }) =>
     setupDeviceIdentityIpc(
       shell.channels,
       sessionStorage,
-      createDeviceRegistration({
-        apiBaseUrl,
-        // No agent runtime is linked yet, and without one there is nothing to register.
-        getBackend: () => null,
-        getAccessToken: sessionSupervisor.getAccessToken,
-      }),
+      deviceRegistration,
+      () => backendLifecycle.current()?.getRuntimeSessionIdentity() ?? null,
     ),
   close: (cleanUp) => cleanUp(),
 };

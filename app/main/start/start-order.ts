@@ -1,5 +1,13 @@
 import { applicationRequests, cloudServiceLease } from '../application/service';
-import { backendLifecycle, desktopSetup } from '../backend/service';
+import {
+  backendLifecycle,
+  conversations,
+  desktopSetup,
+  mainBackendRequests,
+  openPermissionPrompts,
+  permissions,
+  stackCatalog,
+} from '../backend/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import {
   filePreview,
@@ -12,6 +20,7 @@ import {
 } from '../projects/service';
 import {
   deviceIdentity,
+  deviceRegistration,
   sessionRequests,
   sessionStorage,
   sessionSupervisor,
@@ -22,18 +31,24 @@ import { signIn } from '../sign-in/service';
 export const SERVICES = {
   cloudServiceLease,
   git,
+  stackCatalog,
   projectRoots,
   sessionStorage,
   desktopSetup,
+  permissions,
   backendLifecycle,
   sessionSupervisor,
+  conversations,
   sessionRequests,
   fileWatch,
   projectShell,
   projectWatch,
   signIn,
   projectAccess,
+  deviceRegistration,
   deviceIdentity,
+  mainBackendRequests,
+  openPermissionPrompts,
   // Takes over channels of the services above.
   mockedRuntime,
   filePreview,

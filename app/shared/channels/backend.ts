@@ -1,9 +1,28 @@
+import type { BackgroundTaskSummary, TaskEvent } from '../background-task';
 import type { IpcResult, ServiceRecord } from '../ipc-result';
+import type { PermissionDecision, PermissionSnapshot } from '../permission-prompt';
+import type { PromptSubmissionPayload, PromptSubmissionResult } from '../prompt-submission';
 import { event, request, signal } from './channel';
+
+/** Where the runtime stands with the cloud service. */
+export type RuntimePhase =
+  | 'starting'
+  | 'unconfigured'
+  | 'authenticating'
+  | 'connecting'
+  | 'registering'
+  | 'ready'
+  | 'reconnecting'
+  | 'auth_required'
+  | 'unavailable'
+  | 'stopping';
+
+export type HostActionsState =
+  'idle' | 'connecting' | 'connected' | 'reconnecting' | 'retrying' | 'failed' | 'stopped';
 
 /** Whether agents can work on this computer, and what is in the way. Times are ISO texts. */
 export interface BackendStatus {
-  /** An agent runtime is there and answers. */
+  /** The link to the agent runtime is set up; whether the runtime can work is said below. */
   ready: boolean;
   mode: string;
   /** To the cloud service. */
@@ -11,8 +30,8 @@ export interface BackendStatus {
   runtimePromptSubmissionAvailable: boolean;
   runtimeReconnecting: boolean;
   sessionActive: boolean;
-  sidecarStatus: string;
-  runtimePhase: string;
+  sidecarStatus: 'stopped' | 'starting' | 'ready' | 'error';
+  runtimePhase: RuntimePhase;
   runtimeAttempt: number;
   runtimeError: string | null;
   runtimeRetryable: boolean;
@@ -20,20 +39,23 @@ export interface BackendStatus {
   runtimeNextRetryAt: string | null;
   runtimeLastReadyAt: string | null;
   hostActionsAvailable: boolean;
-  hostActionsState: string;
+  hostActionsState: HostActionsState;
   hostActionsError: string | null;
   hostActionsNextRetryAt: string | null;
 }
 
 export const sidecarChannels = {
   recoverRuntime: request<[], IpcResult>('sidecar:recover-runtime', 0),
-  submitPrompt: request<[payload: ServiceRecord], ServiceRecord>('sidecar:submit-prompt', 1),
+  submitPrompt: request<[payload: PromptSubmissionPayload], PromptSubmissionResult>(
+    'sidecar:submit-prompt',
+    1,
+  ),
   settlePromptSubmission: request<
     [ids: { conversationId: string; clientMessageId: string }],
     { success: boolean }
   >('sidecar:settle-prompt-submission', 1),
   prepareConversation: request<
-    [conversationId: string, gitUpdatedAt: string | null],
+    [conversationId: string, gitUpdatedAt?: string | null],
     { success: boolean }
   >('sidecar:prepare-conversation', 2),
   updatePermissionMode: request<
@@ -53,20 +75,20 @@ export const sidecarChannels = {
 };
 
 export const backendChannels = {
-  getTools: request<[], ServiceRecord>('backend:get-tools', 0),
+  getTools: request<[], IpcResult & { tools: ServiceRecord[] }>('backend:get-tools', 0),
   getStatus: request<[], BackendStatus>('backend:status', 0),
   onError: event<{ message: string }>('backend:error'),
-  getPermissionSnapshot: request<[], ServiceRecord>('backend:get-permission-snapshot', 0),
-  onPermissionSnapshot: event<ServiceRecord>('backend:permission-snapshot'),
+  getPermissionSnapshot: request<[], PermissionSnapshot>('backend:get-permission-snapshot', 0),
+  onPermissionSnapshot: event<PermissionSnapshot>('backend:permission-snapshot'),
   respondToPermission: request<
-    [requestId: string, conversationId: string | null, response: ServiceRecord],
+    [requestId: string, conversationId: string | null | undefined, decision: PermissionDecision],
     IpcResult<{ settled?: boolean }>
   >('backend:respond-permission', 3),
   registerToolCallOwner: request<[toolCallId: string, conversationId: string], IpcResult>(
     'backend:register-tool-call-owner',
     2,
   ),
-  onTaskEvent: event<ServiceRecord>('backend:task-event'),
+  onTaskEvent: event<TaskEvent>('backend:task-event'),
   subscribeTaskOutput: request<[taskId: string, conversationId: string], IpcResult>(
     'backend:subscribe-task-output',
     2,
@@ -75,10 +97,10 @@ export const backendChannels = {
     'backend:unsubscribe-task-output',
     2,
   ),
-  listBackgroundTasks: request<[projectPath: string, conversationId: string], ServiceRecord>(
-    'backend:list-background-tasks',
-    2,
-  ),
+  listBackgroundTasks: request<
+    [projectPath: string, conversationId: string],
+    IpcResult & { tasks: BackgroundTaskSummary[] }
+  >('backend:list-background-tasks', 2),
   stopBackgroundTask: request<
     [projectPath: string, taskId: string, conversationId: string],
     IpcResult

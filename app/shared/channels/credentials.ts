@@ -10,7 +10,7 @@ export interface ProviderValidation {
   is_valid: boolean;
   message: string;
   redacted_label: string | null;
-  checked_at: string;
+  checked_at: string | null;
 }
 
 export interface ApiKeys {

@@ -1,3 +1,7 @@
+import type {
+  TaskPullRequestObservationQuery,
+  TaskPullRequestObservationRecord,
+} from '../../../shared/background-task';
 import { event, request } from '../../../shared/channels/channel';
 import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
@@ -22,8 +26,8 @@ export const gitActionChannels = {
     1,
   ),
   gitActionRun: onRequest('project:git-action-run'),
-  observeTaskPullRequests: request<[requests: readonly ServiceRecord[]], ServiceRecord>(
-    'backend:observe-task-pull-requests',
-    1,
-  ),
+  observeTaskPullRequests: request<
+    [requests: readonly TaskPullRequestObservationQuery[]],
+    IpcResult & { observations: TaskPullRequestObservationRecord[] }
+  >('backend:observe-task-pull-requests', 1),
 };

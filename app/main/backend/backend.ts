@@ -1,0 +1,541 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import {
+  isSidecarDesktopToolRequest,
+  type SidecarDesktopToolRequest,
+} from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
+import {
+  DesktopToolBridge,
+  type LocalToolExecutor,
+} from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
+import type { ProcessRecoveryPolicy } from 'vostrel-sidecar-runtime/services/process-recovery';
+import {
+  SidecarClient,
+  type SidecarClientConfig,
+  type SidecarEvent,
+} from 'vostrel-sidecar-runtime/services/sidecar-client';
+import {
+  createSidecarReadinessError,
+  SIDECAR_AUTH_REQUIRED_CODE,
+} from 'vostrel-sidecar-runtime/services/sidecar-readiness';
+import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
+import type {
+  SidecarExit,
+  SidecarLogChunk,
+} from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
+import { messageOf } from '../../../base/common/message-of';
+import type { TaskEvent } from '../../shared/background-task';
+import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
+import type { PromptSubmissionReceipt } from '../../shared/prompt-submission';
+import type { SessionStorage } from '../session/session-storage';
+import { CredentialManager } from './credentials/credential-manager';
+import {
+  emptyMachineCredentialState,
+  emptyProviderSnapshot,
+  type LocalProviderCredentialSnapshot,
+  type MachineCredentialState,
+} from './credentials/credential-records';
+import { RetrySchedule } from './credentials/retry-schedule';
+import {
+  type CloudCredentials,
+  isRetryable,
+  RuntimeCredentialSynchronizer,
+} from './credentials/runtime-credential-synchronizer';
+import {
+  normalizeSidecarPermissionPrompt,
+  SIDECAR_CORRELATION_PREFIX,
+} from './normalize-permission-prompt';
+import type { PreparedPromptSubmission } from './prompts/host-command-service';
+import { submitPromptRequest } from './prompts/submit-prompt-request';
+import {
+  CREDENTIAL_REFRESH_PENDING,
+  deriveRuntimeAvailability,
+  type RuntimeAvailability,
+} from './runtime-availability';
+
+export type ToolDefinition = Record<string, unknown>;
+
+export interface BackendConfig {
+  mode: string;
+  apiBaseUrl: string;
+  cloud: CloudCredentials;
+  sidecar: SidecarClientConfig;
+  runtimeRecovery?: Partial<ProcessRecoveryPolicy>;
+  sessionStorage: SessionStorage;
+  /** Absent while the desktop keeps no keys. */
+  credentials?: {
+    detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
+    getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
+  };
+  initialProjectPathsProvider?: () => Promise<Iterable<string> | null>;
+  additionalToolDefinitions?: () => ToolDefinition[] | Promise<ToolDefinition[]>;
+  localToolExecutor?: LocalToolExecutor;
+  isProjectRootRegistered?: (path: string) => boolean;
+}
+
+export interface BackendEvents {
+  ready: [];
+  error: [Error];
+  sidecarReadiness: [RuntimeAvailability];
+  reconnecting: [attempt: number];
+  reconnected: [];
+  disconnect: [];
+  permissionRequest: [PermissionPrompt];
+  taskEvent: [TaskEvent];
+  sidecarEvent: [SidecarEvent];
+  sidecarLog: [SidecarLogChunk];
+  sidecarLogEnd: [];
+}
+
+export interface RuntimeSessionIdentity {
+  runtimeId: string;
+  generation: number;
+}
+
+const SLOW_STATUS_MS = 100;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const isTaskEvent = (event: unknown): event is TaskEvent =>
+  isRecord(event) && isRecord(event.event);
+
+const isCancellation = ({ requestId, toolCallId, reason }: SidecarEvent) =>
+  typeof requestId === 'string' &&
+  typeof toolCallId === 'string' &&
+  (reason === 'cancelled' || reason === 'timeout');
+
+const whatMatters = (status: SidecarRuntimeStatus | null) =>
+  JSON.stringify([
+    status?.phase,
+    status?.reasonCode,
+    status?.attempt,
+    status?.nextRetryAt,
+    status?.runtimeGeneration,
+  ]);
+
+/**
+ * The one owner of the link to the agent runtime, for one signed-in account. It starts the runtime,
+ * configures it, follows how it fares, and lets the rest of the main process speak with it.
+ */
+export class Backend extends EventEmitter<BackendEvents> {
+  private client: SidecarClient | null = null;
+  private sessionStorage: SessionStorage | null = null;
+  private readonly credentialManager: CredentialManager;
+  private readonly credentialSynchronizer: RuntimeCredentialSynchronizer;
+  private readonly desktopToolBridge: DesktopToolBridge;
+  private initialized = false;
+  private shuttingDown = false;
+  private runtimeBootstrap: Promise<void> | null = null;
+  /** This process of the runtime has taken a configuration. */
+  private isConfigured = false;
+  private readonly configureRetry = new RetrySchedule();
+  /** Reports are applied one after the other. */
+  private statusQueue: Promise<unknown> = Promise.resolve();
+  /** Moves with each life of the runtime's process: what was noted before is dropped. */
+  private lifecycleEpoch = 0;
+  private runtimeStatus: SidecarRuntimeStatus | null = null;
+  private hasRuntimeBeenReady = false;
+
+  constructor(private readonly config: BackendConfig) {
+    super();
+    const { cloud, credentials } = config;
+    const detectMachineCredentials =
+      credentials?.detectMachineCredentials ?? (async () => emptyMachineCredentialState());
+    const getLocalProviderCredentialSnapshot =
+      credentials?.getLocalProviderCredentialSnapshot ?? (async () => emptyProviderSnapshot());
+    this.credentialManager = new CredentialManager({
+      getAccessToken: () => cloud.credentialProvider().accessToken,
+      detectMachineCredentials,
+      getLocalProviderCredentialSnapshot,
+    });
+    this.credentialSynchronizer = new RuntimeCredentialSynchronizer({
+      cloud,
+      getSidecarClient: this.getSidecarClient,
+      getFallbackAccountId: () => this.sessionStorage?.getUserId() ?? null,
+      hasSession: () => this.sessionStorage !== null,
+      isShuttingDown: () => this.shuttingDown,
+      emptyMachineState: emptyMachineCredentialState,
+      detectMachineCredentials,
+      getLocalProviderCredentialSnapshot,
+      resolveCodingCredentials: (force) => this.credentialManager.resolveCodingCredentials(force),
+      onRetryError: (error) =>
+        console.error('[Backend] credential refresh retry failed:', messageOf(error)),
+    });
+    this.desktopToolBridge = new DesktopToolBridge({
+      getSidecarClient: this.getSidecarClient,
+      getLocalToolExecutor: () => config.localToolExecutor,
+      isProjectRootRegistered: config.isProjectRootRegistered,
+      onError: (error) => this.report(error),
+    });
+  }
+
+  isReady = (): boolean => this.initialized;
+  isSidecarReady = (): boolean => this.client?.isReady() ?? false;
+  getConfig = (): BackendConfig => this.config;
+  getSessionStorage = (): SessionStorage | null => this.sessionStorage;
+  getSidecarClient = (): SidecarClient | null => this.client;
+
+  getRuntimeAvailability = (): RuntimeAvailability =>
+    deriveRuntimeAvailability(
+      this.client?.getStatusSnapshot().status ?? 'error',
+      this.runtimeStatus,
+      Boolean(this.sessionStorage?.getSessionId()),
+    );
+
+  /** Of the last runtime that reported; null while it has no session. */
+  getRuntimeSessionIdentity = (): RuntimeSessionIdentity | null => {
+    const { runtimeId = '', runtimeGeneration = 0 } = this.runtimeStatus ?? {};
+    return runtimeId && runtimeGeneration > 0 ? { runtimeId, generation: runtimeGeneration } : null;
+  };
+
+  /** Does not wait for the runtime, which starts meanwhile. */
+  async initialize(): Promise<void> {
+    if (this.initialized) return;
+    console.info('[backend] desktop connection config', {
+      mode: this.config.mode,
+      command: this.config.sidecar.command,
+    });
+    try {
+      this.openSession();
+      this.client = this.createSidecarClient();
+      this.initialized = true;
+      this.emit('ready');
+    } catch (error) {
+      this.report(error as Error);
+      throw error;
+    }
+    // A start that fails schedules the next one itself.
+    this.client.connect().then(
+      () => console.info('[Backend] vostrel-sidecar connected'),
+      () => {},
+    );
+  }
+
+  async shutdown(): Promise<void> {
+    this.shuttingDown = true;
+    this.lifecycleEpoch += 1;
+    this.configureRetry.reset();
+    this.credentialSynchronizer.reset();
+    await this.client?.stop();
+    this.client = null;
+    this.desktopToolBridge.abortAll();
+    this.desktopToolBridge.clearCancellations();
+    this.sessionStorage = null;
+    this.runtimeBootstrap = null;
+    await this.statusQueue;
+    this.runtimeStatus = null;
+    this.hasRuntimeBeenReady = false;
+    this.initialized = false;
+    this.shuttingDown = false;
+  }
+
+  /** The user's own wish, or the computer's after it slept. */
+  async retryRuntime(): Promise<void> {
+    if (!this.client) throw createSidecarReadinessError('Local runtime is unavailable');
+    if (!this.client.isReady()) return this.client.recoverLocalProcess();
+    if (!this.isConfigured) return this.bootstrapSidecarRuntime();
+    const { phase, reasonCode } = this.runtimeStatus ?? {};
+    if (phase === 'auth_required' || reasonCode === CREDENTIAL_REFRESH_PENDING) {
+      await this.credentialSynchronizer.updateCredentials(true);
+      return;
+    }
+    await this.client.retryBackendSession();
+  }
+
+  async refreshToolCatalog(reason = 'tool-catalog-refresh'): Promise<void> {
+    if (!this.initialized || !this.sessionStorage?.getSessionId()) return;
+    this.awaitSidecarReady();
+    await this.configureSidecarRuntime();
+    console.info(`[Backend] ${reason}: sidecar tool catalog refreshed`);
+  }
+
+  async refreshAuthenticationCredentials(): Promise<void> {
+    // Without a configuration there is nothing to bring up to date.
+    if (this.isSidecarReady() && !this.isConfigured) return this.bootstrapSidecarRuntime();
+    await this.credentialSynchronizer.refreshAuthenticationCredentials();
+  }
+
+  refreshCredentials(
+    options?: Parameters<RuntimeCredentialSynchronizer['refreshCredentials']>[0],
+  ): Promise<void> {
+    return this.credentialSynchronizer.refreshCredentials(options);
+  }
+
+  async respondToPermission(
+    correlationId: string,
+    { allowed, reason, choiceId }: Omit<PermissionDecision, 'requestId'>,
+  ): Promise<void> {
+    if (allowed && !choiceId) throw new Error('Permission approval is missing choiceId');
+    const requestId = correlationId.startsWith(SIDECAR_CORRELATION_PREFIX)
+      ? correlationId.slice(SIDECAR_CORRELATION_PREFIX.length)
+      : correlationId;
+    await this.requireLocalSidecarClient().respondToPermission(requestId, {
+      allowed,
+      reason,
+      choiceId,
+    });
+  }
+
+  async submitSidecarPrompt(
+    submission: PreparedPromptSubmission,
+  ): Promise<PromptSubmissionReceipt> {
+    if (!this.takesPrompts()) {
+      throw createSidecarReadinessError(
+        'The backend connection is unavailable. Your draft is preserved.',
+      );
+    }
+    const request = submitPromptRequest(submission);
+    const answer = await this.requireLocalSidecarClient().submitPrompt(request);
+    return {
+      status: answer.status,
+      commandId: answer.commandId || undefined,
+      actorSequence: answer.actorSequence || undefined,
+      messageId: answer.messageId || undefined,
+      assistantMessageId: answer.assistantMessageId || undefined,
+      promotionApplied: answer.promotionApplied,
+    };
+  }
+
+  async prepareSidecarConversation(conversationId: string): Promise<void> {
+    if (!this.takesPrompts()) return;
+    await this.requireLocalSidecarClient().prepareConversation(conversationId);
+  }
+
+  async cancelSidecarConversation(conversationId: string, targetCommandId?: string) {
+    this.desktopToolBridge.abortForConversation(conversationId);
+    if (!this.initialized || !this.sessionStorage?.getSessionId()) {
+      throw createSidecarReadinessError('Backend not ready');
+    }
+    await this.requireLocalSidecarClient().cancelConversation(conversationId, targetCommandId);
+  }
+
+  async updateSidecarPermissionMode(conversationId: string, permissionMode: string): Promise<void> {
+    this.awaitSidecarReady();
+    const client = this.requireLocalSidecarClient();
+    await client.updateConversationPermissionMode(conversationId, permissionMode);
+  }
+
+  registerSidecarProjectPath = async (path: string): Promise<void> =>
+    this.requireLocalSidecarClient().registerProjectPath(path);
+
+  replaceSidecarProjectPaths = async (paths: Iterable<string>): Promise<void> =>
+    this.requireLocalSidecarClient().replaceProjectPaths(paths);
+
+  /** Fails unless the runtime has its session with the cloud service. */
+  awaitSidecarReady(): void {
+    if (!this.initialized || !this.sessionStorage?.getSessionId()) {
+      throw createSidecarReadinessError('Backend not ready');
+    }
+    const { connected, lastError, phase, retryable } = this.getRuntimeAvailability();
+    if (connected) return;
+    throw createSidecarReadinessError(lastError ?? 'The backend connection is not ready.', {
+      ...(phase === 'auth_required' && { code: SIDECAR_AUTH_REQUIRED_CODE }),
+      retryable,
+    });
+  }
+
+  private takesPrompts = (): boolean =>
+    this.initialized && this.getRuntimeAvailability().promptSubmissionAvailable;
+
+  private requireLocalSidecarClient(): SidecarClient {
+    if (!this.client?.isReady()) {
+      throw createSidecarReadinessError('The local runtime is offline or unavailable.');
+    }
+    return this.client;
+  }
+
+  private report(error: Error): void {
+    if (this.listenerCount('error') > 0) this.emit('error', error);
+  }
+
+  private emitReadiness = (): void => {
+    this.emit('sidecarReadiness', this.getRuntimeAvailability());
+  };
+
+  /** The same account goes on with the session that it had before the restart. */
+  private openSession(): void {
+    const storage = this.config.sessionStorage;
+    this.sessionStorage = storage;
+    const { accountId } = this.config.cloud.credentialProvider();
+    const isAnother = accountId !== null && accountId !== storage.getUserId();
+    if (!storage.getSessionId() || isAnother) storage.setSessionId(randomUUID());
+    if (accountId !== storage.getUserId()) storage.setUserId(accountId);
+  }
+
+  private createSidecarClient(): SidecarClient {
+    const client = new SidecarClient(this.config.sidecar, this.config.runtimeRecovery);
+    client.on('error', (error) => {
+      console.error('[Backend] SidecarClient error:', error.message);
+    });
+    client.on('status', ({ status }) => {
+      if (status !== 'ready') this.forgetRuntime();
+      this.emitReadiness();
+    });
+    client.on('runtimeStatus', (status) => this.queueRuntimeStatus(status));
+    client.on('localReady', () => {
+      void this.loadInitialSidecarProjectPaths();
+      this.bootstrapSidecarRuntime().catch(() => {});
+    });
+    client.on('processRestartScheduled', ({ attempt }) => this.emit('reconnecting', attempt));
+    client.on('processUnavailable', this.emitReadiness);
+    client.on('exit', (exit) => this.sidecarExited(exit));
+    client.on('sidecarLog', (chunk) => this.emit('sidecarLog', chunk));
+    client.on('sidecarLogEnd', () => this.emit('sidecarLogEnd'));
+    client.on('permissionRequest', (event) =>
+      this.emit('permissionRequest', normalizeSidecarPermissionPrompt(event)),
+    );
+    client.on('event', (event) => this.forward(event));
+    client.on('eventStreamInterrupted', () =>
+      this.emit('sidecarEvent', { type: 'sidecar.event_stream_interrupted' }),
+    );
+    client.on('desktopToolRequest', (event) => {
+      if (!isSidecarDesktopToolRequest(event)) {
+        this.report(new Error('Malformed sidecar desktop tool request'));
+      } else if (!this.shuttingDown) {
+        void this.desktopToolBridge.handleRequest(event satisfies SidecarDesktopToolRequest);
+      }
+    });
+    client.on('desktopToolCancelled', (event) => {
+      if (!isCancellation(event)) {
+        this.report(new Error('Malformed sidecar desktop tool cancellation'));
+      } else if (!this.shuttingDown) {
+        this.desktopToolBridge.rememberCancellation(String(event.requestId));
+      }
+    });
+    return client;
+  }
+
+  private forgetRuntime(): void {
+    this.lifecycleEpoch += 1;
+    this.isConfigured = false;
+    this.configureRetry.reset();
+    this.credentialSynchronizer.reset();
+    this.desktopToolBridge.abortAll();
+    this.runtimeStatus = null;
+  }
+
+  private sidecarExited({ code, signal }: SidecarExit): void {
+    this.desktopToolBridge.abortAll();
+    this.runtimeStatus = null;
+    console.warn('[Backend] SidecarClient exited', { code, signal });
+    if (!this.shuttingDown) {
+      this.emit('disconnect');
+      this.emitReadiness();
+    }
+    this.emit('sidecarLogEnd');
+  }
+
+  private forward(event: SidecarEvent): void {
+    if (event.type === 'sidecar.backend_auth_required') {
+      const { credentialVersion: version } = event;
+      const observed = typeof version === 'number' ? version : undefined;
+      this.credentialSynchronizer.recoverAutomatically(observed).catch((error) => {
+        console.error(
+          '[Backend] failed to provide refreshed sidecar credentials',
+          messageOf(error),
+        );
+        this.report(error);
+      });
+    }
+    if (event.type === 'sidecar.task_event' && isTaskEvent(event.event)) {
+      this.emit('taskEvent', event.event);
+    }
+    this.emit('sidecarEvent', event);
+  }
+
+  private queueRuntimeStatus(status: SidecarRuntimeStatus): void {
+    const epoch = this.lifecycleEpoch;
+    const arrivedAt = performance.now();
+    this.statusQueue = this.statusQueue.then(() => {
+      if (this.shuttingDown || this.lifecycleEpoch !== epoch) return;
+      try {
+        this.applyRuntimeStatus(status);
+      } catch (error) {
+        console.error('[Backend] failed to apply sidecar runtime status', error);
+        this.report(error as Error);
+      }
+      const delayMs = Math.round(performance.now() - arrivedAt);
+      if (delayMs >= SLOW_STATUS_MS) {
+        const { phase } = status;
+        console.warn('[Backend] Slow runtime status propagation', { phase, delayMs });
+      }
+    });
+  }
+
+  private applyRuntimeStatus(status: SidecarRuntimeStatus): void {
+    const before = this.runtimeStatus;
+    this.runtimeStatus = status;
+    if (status.phase === 'ready') {
+      if (this.hasRuntimeBeenReady && before?.phase !== 'ready') this.emit('reconnected');
+      this.hasRuntimeBeenReady = true;
+    }
+    if (whatMatters(before) !== whatMatters(status)) {
+      console.info('[Backend] sidecar backend session status', {
+        phase: status.phase,
+        reasonCode: status.reasonCode,
+        retryable: status.retryable,
+        attempt: status.attempt,
+        nextRetryAt: status.nextRetryAt,
+        lastReadyAt: status.lastReadyAt,
+        runtimeGeneration: status.runtimeGeneration,
+      });
+    }
+    this.emitReadiness();
+  }
+
+  /** Until this process has its configuration, which nothing else would bring, it is tried again. */
+  private bootstrapSidecarRuntime(): Promise<void> {
+    if (this.runtimeBootstrap) return this.runtimeBootstrap;
+    const epoch = this.lifecycleEpoch;
+    const bootstrap = this.configureSidecarRuntime()
+      .then(() => this.configureRetry.reset())
+      .catch((error) => {
+        console.error('[Backend] failed to configure local sidecar runtime', messageOf(error));
+        if (this.lifecycleEpoch === epoch && isRetryable(error)) {
+          this.configureRetry.schedule(() => this.bootstrapSidecarRuntime().catch(() => {}));
+        }
+        throw error;
+      })
+      .finally(() => {
+        if (this.runtimeBootstrap === bootstrap) this.runtimeBootstrap = null;
+      });
+    this.runtimeBootstrap = bootstrap;
+    return bootstrap;
+  }
+
+  private async configureSidecarRuntime(): Promise<void> {
+    const originRuntimeId = this.sessionStorage?.getSessionId();
+    if (this.shuttingDown || !this.isSidecarReady() || !originRuntimeId) {
+      throw this.credentialSynchronizer.configureError({ status: 'no_credentials' });
+    }
+    const epoch = this.lifecycleEpoch;
+    await this.credentialSynchronizer.configureRuntime(async () => ({
+      apiBaseUrl: this.config.apiBaseUrl,
+      originRuntimeId,
+      additionalTools: await this.additionalToolDefinitions(),
+    }));
+    if (this.lifecycleEpoch === epoch) this.isConfigured = true;
+  }
+
+  private async additionalToolDefinitions(): Promise<ToolDefinition[]> {
+    try {
+      return (await this.config.additionalToolDefinitions?.()) ?? [];
+    } catch (error) {
+      console.error('[Backend] Failed to load additional tool definitions:', messageOf(error));
+      return [];
+    }
+  }
+
+  private async loadInitialSidecarProjectPaths(): Promise<void> {
+    const epoch = this.lifecycleEpoch;
+    const isCurrent = () =>
+      this.lifecycleEpoch === epoch && !this.shuttingDown && this.isSidecarReady();
+    try {
+      const paths = await this.config.initialProjectPathsProvider?.();
+      if (paths && isCurrent()) await this.client?.replaceProjectPaths(paths);
+    } catch (error) {
+      console.error('[Backend] Initial project discovery failed:', messageOf(error));
+    }
+  }
+}

@@ -1,0 +1,429 @@
+import type { SidecarClient } from 'vostrel-sidecar-runtime/services/sidecar-client';
+import {
+  createSidecarReadinessError,
+  SIDECAR_AUTH_REQUIRED_CODE,
+} from 'vostrel-sidecar-runtime/services/sidecar-readiness';
+import { createFence } from '../../../../base/common/fence';
+import { messageOf } from '../../../../base/common/message-of';
+import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { decodeJwtExpiryMs } from '../../../shared/access-token';
+import {
+  emptyProviderSnapshot,
+  type LocalProviderCredentialSnapshot,
+  type MachineCredentialState,
+} from './credential-records';
+import { RetrySchedule } from './retry-schedule';
+
+export interface CloudCredentialSnapshot {
+  accessToken: string | null;
+  accountId: string | null;
+  /** Rises with each change of the token. */
+  generation: number;
+}
+
+export interface RefreshOutcome {
+  status: 'ok' | 'transient' | 'reauth_required' | 'no_session';
+  accessToken: string | null;
+  reason: string | null;
+  generation: number;
+}
+
+export interface CloudCredentials {
+  credentialProvider: () => CloudCredentialSnapshot;
+  refreshAccessToken: (options: { force: boolean }) => Promise<RefreshOutcome>;
+}
+
+export interface RuntimeConfiguration {
+  apiBaseUrl: string;
+  originRuntimeId: string;
+  additionalTools: Record<string, unknown>[];
+}
+
+type DeliveryClient = Pick<
+  SidecarClient,
+  'isReady' | 'configureRuntime' | 'updateRuntimeCredentials'
+>;
+
+export interface SynchronizerOptions {
+  cloud: CloudCredentials;
+  getSidecarClient: () => DeliveryClient | null;
+  getFallbackAccountId: () => string | null;
+  hasSession: () => boolean;
+  isShuttingDown: () => boolean;
+  emptyMachineState: () => MachineCredentialState;
+  detectMachineCredentials?: (force: boolean) => Promise<MachineCredentialState>;
+  getLocalProviderCredentialSnapshot?: () => Promise<LocalProviderCredentialSnapshot>;
+  resolveCodingCredentials: (force: boolean) => Promise<unknown>;
+  onRetryError: (error: unknown) => void;
+  now?: () => number;
+}
+
+export type TokenResolution =
+  | { status: 'ok'; accessToken: string; accountId: string; generation: number }
+  | { status: 'refresh_failed'; message: string }
+  | { status: 'no_credentials' };
+
+type GoodToken = Extract<TokenResolution, { status: 'ok' }>;
+
+interface CredentialPayload {
+  token: GoodToken;
+  providerSnapshot: LocalProviderCredentialSnapshot;
+  machineState: MachineCredentialState;
+}
+
+const SIDECAR_TOKEN_REFRESH_FAILED_MESSAGE =
+  'Sidecar backend credential refresh did not return a fresh access token. Retry shortly.';
+
+const isKnownExpired = (token: string, now: number): boolean => {
+  const expiry = decodeJwtExpiryMs(token);
+  return expiry !== null && expiry <= now;
+};
+
+export const isRetryable = (error: unknown): boolean =>
+  (error as { retryable?: unknown } | null)?.retryable !== false;
+
+/** Equal for two deliveries that differ only in the times of their checks. */
+function effectivePayload({ token, providerSnapshot, machineState }: CredentialPayload): string {
+  const sorted = (_key: string, value: unknown) => {
+    if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
+    const entries = Object.entries(value).filter(([name]) => name !== 'checked_at');
+    return Object.fromEntries(entries.sort(([one], [other]) => (one < other ? -1 : 1)));
+  };
+  return JSON.stringify({ token, providerSnapshot, machineState }, sorted);
+}
+
+function secretsOf({ credentials }: LocalProviderCredentialSnapshot): Record<string, string> {
+  const keys = Object.entries(credentials).map(([provider, { api_key }]) => [provider, api_key]);
+  return Object.fromEntries(keys.filter(([, key]) => key));
+}
+
+/**
+ * Keeps the agent runtime's credentials like the desktop's: the sign-in, the saved keys, what was
+ * found on this computer. One delivery follows the other; what was overtaken is given up.
+ */
+export class RuntimeCredentialSynchronizer {
+  private epoch = 0;
+  private metadataRefresh: { task: Promise<void>; isDirty: boolean } | null = null;
+  private updateQueue: Promise<unknown> = Promise.resolve();
+  private acknowledged: { payload: string; client: DeliveryClient } | null = null;
+  private allocatedCredentialVersion = 0;
+  private deliveredCredentialVersion = 0;
+  private applied: { accessToken: string; generation: number } | null = null;
+  private providerSnapshot = emptyProviderSnapshot();
+  private machineState: MachineCredentialState | null = null;
+  private recoveryInFlight: Promise<void> | null = null;
+  private recoveryAttemptedVersion: number | null = null;
+  private readonly refreshRetry = new RetrySchedule();
+  private readonly recoveryRetry = new RetrySchedule();
+
+  constructor(private readonly options: SynchronizerOptions) {}
+
+  /** With the runtime's whole configuration; this is never left out as a repetition. */
+  configureRuntime(prepare: () => Promise<RuntimeConfiguration>): Promise<void> {
+    return this.enqueue(async () => {
+      const client = this.requireReadySidecar();
+      const assertCurrent = this.fence(client);
+      const [configuration] = await Promise.all([prepare(), this.refreshLocalMetadata()]);
+      const resolution = await this.resolveAccessToken();
+      assertCurrent();
+      const payload = this.payload(resolution);
+      const version = this.nextCredentialVersion();
+      await client.configureRuntime({
+        ...configuration,
+        ...this.message(payload, version),
+        githubAuth: undefined,
+      });
+      assertCurrent();
+      this.acknowledge(client, payload, version);
+    });
+  }
+
+  /** Answers the version that the runtime holds now. */
+  async updateCredentials(force: boolean, refreshesMetadata = false): Promise<number> {
+    if (refreshesMetadata) {
+      const assertCurrent = this.fence();
+      await this.refreshLocalMetadata();
+      assertCurrent();
+    }
+    return this.enqueue(async () => {
+      const client = this.requireReadySidecar();
+      const assertCurrent = this.fence(client);
+      const resolution = await this.resolveAccessToken(force);
+      assertCurrent();
+      const payload = this.payload(resolution);
+      const { acknowledged } = this;
+      const isRepetition =
+        acknowledged?.client === client && acknowledged.payload === effectivePayload(payload);
+      if (!force && isRepetition) return this.deliveredCredentialVersion;
+      const version = this.nextCredentialVersion();
+      await client.updateRuntimeCredentials({
+        ...this.message(payload, version),
+        githubAuth: undefined,
+      });
+      assertCurrent();
+      this.acknowledge(client, payload, version);
+      return version;
+    });
+  }
+
+  /** After saved keys or the sign-ins of this computer have changed. */
+  async refreshCredentials({
+    forceMachineRecheck = true,
+    retryOnFailure = false,
+  } = {}): Promise<void> {
+    const assertCurrent = this.fence();
+    try {
+      this.requireReadySidecar();
+      await this.options.resolveCodingCredentials(forceMachineRecheck);
+      assertCurrent();
+      await this.updateCredentials(false, true);
+      this.refreshRetry.reset();
+    } catch (error) {
+      if (retryOnFailure && isRetryable(error) && !this.options.isShuttingDown()) {
+        this.refreshRetry.schedule(() =>
+          this.refreshCredentials({ retryOnFailure }).catch(this.options.onRetryError),
+        );
+      }
+      throw error;
+    }
+  }
+
+  async refreshAuthenticationCredentials(): Promise<void> {
+    this.requireReadySidecar();
+    await this.updateCredentials(false);
+  }
+
+  /** The runtime has found its credentials wanting; the version tells which. */
+  recoverAutomatically(observedCredentialVersion?: number): Promise<void> {
+    const facts = { observedCredentialVersion };
+    if (this.recoveryInFlight) {
+      console.info('[Backend] coalesced sidecar credential recovery event', facts);
+      return this.recoveryInFlight.catch(() => {});
+    }
+    const { deliveredCredentialVersion } = this;
+    if (observedCredentialVersion !== undefined) {
+      if (observedCredentialVersion < deliveredCredentialVersion) {
+        console.info('[Backend] ignored stale sidecar credential recovery event', {
+          ...facts,
+          deliveredCredentialVersion,
+        });
+        return Promise.resolve();
+      }
+      if (observedCredentialVersion === this.recoveryAttemptedVersion) {
+        console.info('[Backend] ignored duplicate sidecar credential recovery event', facts);
+        return Promise.resolve();
+      }
+      this.recoveryAttemptedVersion = observedCredentialVersion;
+    }
+    const { generation } = this.options.cloud.credentialProvider();
+    console.info('[Backend] starting sidecar credential recovery', {
+      ...facts,
+      authGeneration: generation,
+    });
+    const recovery = this.recover(observedCredentialVersion).finally(() => {
+      if (this.recoveryInFlight === recovery) this.recoveryInFlight = null;
+    });
+    this.recoveryInFlight = recovery;
+    return recovery;
+  }
+
+  configureError(resolution: Exclude<TokenResolution, GoodToken>): Error {
+    return resolution.status === 'refresh_failed'
+      ? createSidecarReadinessError(resolution.message)
+      : createSidecarReadinessError('The cloud runtime requires an authenticated session.', {
+          code: SIDECAR_AUTH_REQUIRED_CODE,
+          retryable: false,
+        });
+  }
+
+  /** The runtime's process is another one, or none. */
+  reset(): void {
+    this.epoch += 1;
+    this.metadataRefresh = null;
+    this.updateQueue = Promise.resolve();
+    this.acknowledged = null;
+    this.applied = null;
+    this.allocatedCredentialVersion = 0;
+    this.deliveredCredentialVersion = 0;
+    this.providerSnapshot = emptyProviderSnapshot();
+    this.machineState = null;
+    this.recoveryInFlight = null;
+    this.recoveryAttemptedVersion = null;
+    this.refreshRetry.reset();
+    this.recoveryRetry.reset();
+  }
+
+  getMachineState = (): MachineCredentialState =>
+    this.machineState ?? this.options.emptyMachineState();
+
+  /** What is kept always comes from a read that began after the last request. */
+  refreshLocalMetadata(): Promise<void> {
+    if (this.metadataRefresh) {
+      this.metadataRefresh.isDirty = true;
+      return this.metadataRefresh.task;
+    }
+    const refresh = { task: Promise.resolve(), isDirty: true };
+    const assertCurrent = this.fence();
+    const readAll = async () => {
+      while (refresh.isDirty) {
+        refresh.isDirty = false;
+        const [snapshot, machine] = await Promise.all([
+          this.options.getLocalProviderCredentialSnapshot?.(),
+          this.options.detectMachineCredentials?.(false),
+        ]);
+        assertCurrent();
+        if (refresh.isDirty) continue;
+        this.providerSnapshot = snapshot ?? this.providerSnapshot;
+        this.machineState = machine ?? this.getMachineState();
+      }
+    };
+    this.metadataRefresh = refresh;
+    refresh.task = readAll().finally(() => {
+      if (this.metadataRefresh === refresh) this.metadataRefresh = null;
+    });
+    return refresh.task;
+  }
+
+  async resolveAccessToken(force = false): Promise<TokenResolution> {
+    const { cloud, now = Date.now } = this.options;
+    const before = cloud.credentialProvider();
+    const asGood = (snapshot: CloudCredentialSnapshot): GoodToken | null => {
+      const { accessToken, accountId, generation } = snapshot;
+      return accessToken && accountId && !isKnownExpired(accessToken, now())
+        ? { status: 'ok', accessToken, accountId, generation }
+        : null;
+    };
+    const current = asGood(before);
+    const { applied } = this;
+    const isNewer =
+      applied &&
+      current &&
+      (current.generation > applied.generation || current.accessToken !== applied.accessToken);
+    // The desktop is ahead of the runtime already.
+    if (force && isNewer) return current;
+
+    const failed = (reason: string | null): TokenResolution => {
+      if (!force && current) return current;
+      const message = [SIDECAR_TOKEN_REFRESH_FAILED_MESSAGE, reason].filter(Boolean).join(' ');
+      return { status: 'refresh_failed', message };
+    };
+    let outcome: RefreshOutcome;
+    try {
+      outcome = await cloud.refreshAccessToken({ force });
+    } catch (error) {
+      return failed(messageOf(error));
+    }
+    if (outcome.status === 'transient') return failed(outcome.reason);
+    if (outcome.status !== 'ok' || !outcome.accessToken) return { status: 'no_credentials' };
+    const after = cloud.credentialProvider();
+    const accountId = nonEmptyText(after.accountId) ?? nonEmptyText(before.accountId);
+    if (!accountId) return { status: 'no_credentials' };
+    const isAhead = after.accessToken && after.generation >= outcome.generation;
+    return {
+      status: 'ok',
+      accessToken: (isAhead && after.accessToken) || outcome.accessToken,
+      accountId,
+      generation: Math.max(after.generation, outcome.generation),
+    };
+  }
+
+  private async recover(observedCredentialVersion?: number): Promise<void> {
+    const { epoch } = this;
+    try {
+      await this.updateCredentials(true);
+      if (this.epoch !== epoch) return;
+      this.refreshRetry.reset();
+      this.recoveryRetry.reset();
+    } catch (error) {
+      if (this.epoch === epoch) {
+        if (this.recoveryAttemptedVersion === observedCredentialVersion) {
+          this.recoveryAttemptedVersion = null;
+        }
+        if (isRetryable(error) && !this.options.isShuttingDown()) {
+          this.recoveryRetry.schedule(() =>
+            this.recoverAutomatically(observedCredentialVersion).catch(this.options.onRetryError),
+          );
+        }
+      }
+      throw error;
+    }
+  }
+
+  private currentAccountId = (): string | null =>
+    this.options.cloud.credentialProvider().accountId ?? this.options.getFallbackAccountId();
+
+  /** Asked after each wait; it fails when what the work began with is no longer so. */
+  private fence(client?: DeliveryClient): () => void {
+    const isSame = createFence(() => this.epoch, this.currentAccountId);
+    return () => {
+      const { hasSession, isShuttingDown, getSidecarClient } = this.options;
+      const isCurrentClient = !client || getSidecarClient() === client;
+      if (isSame() && isCurrentClient && hasSession() && !isShuttingDown()) return;
+      throw createSidecarReadinessError('Runtime session changed during credential discovery', {
+        retryable: false,
+      });
+    };
+  }
+
+  private requireReadySidecar(): DeliveryClient {
+    const { hasSession, isShuttingDown, getSidecarClient } = this.options;
+    const client = getSidecarClient();
+    if (isShuttingDown() || !hasSession() || !client?.isReady()) {
+      throw createSidecarReadinessError('Sidecar runtime not ready');
+    }
+    return client;
+  }
+
+  private enqueue<Result>(deliver: () => Promise<Result>): Promise<Result> {
+    const assertCurrent = this.fence();
+    const delivery = this.updateQueue.then(() => {
+      assertCurrent();
+      return deliver();
+    });
+    this.updateQueue = delivery.catch(() => {});
+    return delivery;
+  }
+
+  private payload(resolution: TokenResolution): CredentialPayload {
+    if (resolution.status !== 'ok') throw this.configureError(resolution);
+    return {
+      token: resolution,
+      providerSnapshot: this.providerSnapshot,
+      machineState: this.getMachineState(),
+    };
+  }
+
+  private message({ token, providerSnapshot, machineState }: CredentialPayload, version: number) {
+    return {
+      accessToken: token.accessToken,
+      accountId: token.accountId,
+      providerSecrets: secretsOf(providerSnapshot),
+      providerMetadata: { ...providerSnapshot.metadata },
+      machineState: { ...machineState },
+      credentialVersion: version,
+    };
+  }
+
+  /** Follows the clock, and rises also when the clock does not. */
+  private nextCredentialVersion(): number {
+    const { now = Date.now } = this.options;
+    this.allocatedCredentialVersion = Math.max(
+      this.allocatedCredentialVersion + 1,
+      this.deliveredCredentialVersion + 1,
+      now(),
+    );
+    return this.allocatedCredentialVersion;
+  }
+
+  private acknowledge(client: DeliveryClient, payload: CredentialPayload, version: number): void {
+    const { accessToken, generation } = payload.token;
+    this.applied = { accessToken, generation };
+    this.allocatedCredentialVersion = Math.max(this.allocatedCredentialVersion, version);
+    this.deliveredCredentialVersion = Math.max(this.deliveredCredentialVersion, version);
+    this.acknowledged = { payload: effectivePayload(payload), client };
+    this.recoveryRetry.reset();
+    if (this.recoveryAttemptedVersion !== null && version > this.recoveryAttemptedVersion) {
+      this.recoveryAttemptedVersion = null;
+    }
+  }
+}

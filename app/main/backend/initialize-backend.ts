@@ -1,0 +1,197 @@
+import { join } from 'node:path';
+import type { LocalToolExecutor } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
+import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/executables';
+import type { SidecarEvent } from 'vostrel-sidecar-runtime/services/sidecar-client';
+import {
+  resolveSidecarRuntimeCommand,
+  resolveSidecarSocketPath,
+} from 'vostrel-sidecar-runtime/services/sidecar-launch';
+import { resolveToolRuntimeEnv } from 'vostrel-sidecar-runtime/services/tool-runtime-env';
+import { messageOf } from '../../../base/common/message-of';
+import { type Environment, isDevelopmentRun } from '../../../base/common/setting-names';
+import { resolvedGitPath } from '../../../base/node/git';
+import { decodeJwtExpiryMs, resolveAccountId } from '../../shared/access-token';
+import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
+import type { PermissionPrompt } from '../../shared/permission-prompt';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { SessionStorage } from '../session/session-storage';
+import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
+import type { Backend, ToolDefinition } from './backend';
+import type { DesktopSetup } from './desktop-setup';
+import type { Permissions } from './permissions';
+import { mapBackendStatus } from './runtime-availability';
+
+const DEVELOPMENT_STARTUP_TIMEOUT_MS = 30_000;
+const PACKAGED_STARTUP_TIMEOUT_MS = 60_000;
+
+export interface InitializeBackendOptions {
+  app: RuntimeApplication;
+  apiBaseUrl: string;
+  env: Environment;
+  sessionStorage: SessionStorage;
+  sessionSupervisor: DesktopSessionSupervisor;
+  desktopSetup: DesktopSetup;
+  permissions: Permissions;
+  getMainWindow: WindowGetter;
+  getBackend: () => Backend | null;
+  loadProjectPaths: () => Promise<Iterable<string> | null>;
+  isProjectRootRegistered: (path: string) => boolean;
+  registerDesktopDevice: () => Promise<void>;
+  getDesktopToolDefinitions?: () => ToolDefinition[] | Promise<ToolDefinition[]>;
+  localToolExecutor?: LocalToolExecutor;
+}
+
+export const statusOf = (backend: Backend | null) =>
+  mapBackendStatus({
+    ready: backend?.isReady(),
+    mode: backend?.getConfig().mode,
+    runtime: backend?.getRuntimeAvailability(),
+  });
+
+/** The sign-in as the agent runtime is given it. */
+function cloudCredentials(supervisor: DesktopSessionSupervisor) {
+  const { getAccessToken, getSnapshot } = supervisor;
+  return {
+    credentialProvider: () => ({
+      accessToken: getAccessToken(),
+      accountId: resolveAccountId(getAccessToken()),
+      generation: getSnapshot().generation,
+    }),
+    refreshAccessToken: async ({ force = false } = {}) => {
+      const snapshot = await (force
+        ? supervisor.retryAuthentication()
+        : supervisor.acquireAccessToken());
+      const accessToken = snapshot.refreshStatus === 'ok' ? snapshot.accessToken : null;
+      const expiry = decodeJwtExpiryMs(snapshot.accessToken);
+      return {
+        status: snapshot.refreshStatus,
+        accessToken,
+        expiresIn: Math.max(0, Math.floor(((expiry ?? 0) - Date.now()) / 1000)),
+        reauthenticationRequired: snapshot.status === 'reauthentication_required',
+        reason: snapshot.reauthenticationReason,
+        retryAt: snapshot.retryAt,
+        generation: snapshot.generation,
+      };
+    },
+  };
+}
+
+/** What the runtime says reaches the window, its questions by way of the broker. */
+function forwardEvents(backend: Backend, options: InitializeBackendOptions): void {
+  const { getMainWindow, permissions, desktopSetup, getBackend } = options;
+  const window = getMainWindow;
+  const isCurrent = () => getBackend() === backend;
+  backend.on('ready', () => {
+    desktopSetup.backendInitialized();
+    sendToRenderer(window(), backendChannels.onReady);
+  });
+  backend.on('error', (error) => {
+    console.error('Backend error:', error);
+    sendToRenderer(window(), backendChannels.onError, { message: messageOf(error) });
+  });
+  backend.on('disconnect', () => sendToRenderer(window(), backendChannels.onDisconnect));
+  backend.on('reconnecting', (attempt) => {
+    console.info('Local runtime process reconnecting, attempt', attempt);
+    sendToRenderer(window(), backendChannels.onReconnecting, { attempt });
+  });
+  backend.on('reconnected', () => {
+    console.info('Cloud runtime session reconnected');
+    sendToRenderer(window(), backendChannels.onReconnected);
+  });
+  backend.on('sidecarReadiness', () => {
+    sendToRenderer(window(), backendChannels.onRuntimeAvailability, statusOf(getBackend()));
+    options.registerDesktopDevice().catch((error) => console.warn('[Device]', messageOf(error)));
+  });
+  backend.on('taskEvent', (event) => sendToRenderer(window(), backendChannels.onTaskEvent, event));
+  backend.on('permissionRequest', (prompt: PermissionPrompt) => {
+    // What an account that is gone was asked is nobody's to see.
+    if (isCurrent()) permissions.addRuntimePrompt(prompt);
+  });
+  backend.on('sidecarEvent', (event: SidecarEvent) => {
+    const { type, requestId, conversationId } = event;
+    if (type === 'sidecar.permission_settled' && typeof requestId === 'string') {
+      const known = typeof conversationId === 'string' ? conversationId : undefined;
+      permissions.broker.claim(requestId, known);
+    }
+    sendToRenderer(window(), sidecarChannels.onEvent, event);
+  });
+  backend.on('sidecarLog', ({ stream, chunk }) => {
+    process[stream].write(chunk);
+  });
+}
+
+/** Built once for the process: programs that come later are found after a restart. */
+export function createRuntimeEnvironment(
+  app: RuntimeApplication,
+  env: Environment,
+): () => Record<string, string> {
+  let environment: Record<string, string> | null = null;
+  return () => {
+    environment ??= resolveToolRuntimeEnv({
+      app,
+      env,
+      gitBinPath: resolvedGitPath,
+      githubCliPath: app.isPackaged ? join(app.resourcesPath, 'bin', 'gh') : undefined,
+    });
+    return environment;
+  };
+}
+
+/** Builds the link to the agent runtime for the account that is signed in now. */
+export async function initializeBackend(
+  options: InitializeBackendOptions,
+  getRuntimeEnvironment: () => Record<string, string>,
+  hold: (backend: Backend) => void,
+): Promise<void> {
+  const { app, env, sessionSupervisor, desktopSetup } = options;
+  const toolEnvironment = getRuntimeEnvironment();
+  if (!sessionSupervisor.getAccessToken()) return;
+  if (process.platform === 'win32') {
+    const message =
+      'Desktop sidecar is not supported on Windows yet because named-pipe transport is not implemented.';
+    sendToRenderer(options.getMainWindow(), backendChannels.onError, { message });
+    throw new Error(message);
+  }
+  const socketPath = resolveSidecarSocketPath({ userDataPath: app.userDataPath });
+  const launcher = resolveSidecarRuntimeCommand(app, env);
+  const { source, command, args } = launcher;
+  console.info('[main] vostrel-sidecar launcher resolved', { source, command, args, socketPath });
+
+  // The wire's libraries are read here, never while the application starts.
+  const { Backend } = await import('./backend');
+  if (!sessionSupervisor.getAccessToken()) return;
+  const backend = new Backend({
+    mode: 'desktop',
+    apiBaseUrl: options.apiBaseUrl,
+    cloud: cloudCredentials(sessionSupervisor),
+    sessionStorage: options.sessionStorage,
+    sidecar: {
+      command,
+      args: [...args, '--socket-path', socketPath],
+      socketPath,
+      env: {
+        ...toolEnvironment,
+        ...launcher.env,
+        VOSTREL_DESKTOP_PROFILE_ID: app.userDataPath,
+      },
+      verbose: isDevelopmentRun(env) || env.VOSTREL_SIDECAR_VERBOSE === 'true',
+      startupTimeoutMs: app.isPackaged
+        ? PACKAGED_STARTUP_TIMEOUT_MS
+        : DEVELOPMENT_STARTUP_TIMEOUT_MS,
+      commandTimeoutMs: Number.parseInt(env.VOSTREL_SIDECAR_COMMAND_TIMEOUT ?? '', 10),
+    },
+    initialProjectPathsProvider: options.loadProjectPaths,
+    additionalToolDefinitions: options.getDesktopToolDefinitions,
+    localToolExecutor: options.localToolExecutor,
+    isProjectRootRegistered: options.isProjectRootRegistered,
+  });
+  hold(backend);
+  forwardEvents(backend, options);
+  try {
+    await backend.initialize();
+    console.info('Backend initialized successfully');
+  } catch (error) {
+    console.error('Failed to initialize backend:', error);
+    desktopSetup.backendFailed();
+  }
+}

@@ -1,0 +1,97 @@
+import { isRuntimeRefusal } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
+import type { PromptSubmissionResult } from '../../../shared/prompt-submission';
+
+type Failure = Extract<PromptSubmissionResult, { success: false }>;
+type Classification = Failure['classification'];
+
+/** They say what is wrong with the prompt itself, so that sending it again cannot help. */
+const REFUSED_PROMPT_CODES = new Set([
+  'auth_required',
+  'sidecar_backend_auth_failed',
+  'sidecar_backend_request_rejected',
+  'unsupported_model',
+  'unsupported_attachment',
+  'invalid_attachment',
+  'invalid_funding_mode',
+  'context_length',
+  'context_over_budget',
+]);
+const PASSING_CODES = new Set(['sidecar_backend_unavailable', 'sidecar_backend_rate_limited']);
+const TRUSTED_PROMPT_ERROR_CODES = new Set([
+  ...REFUSED_PROMPT_CODES,
+  ...PASSING_CODES,
+  'conversation_actor_host_mismatch',
+  'missing_prompt_payload',
+  'origin_runtime_disconnected',
+  'origin_runtime_generation_mismatch',
+  'origin_runtime_owner_unreachable',
+  'origin_runtime_unavailable',
+  'origin_runtime_unknown',
+  'prompt_submission_ambiguous',
+  'runtime_binding_stale',
+  'runtime_disconnected',
+  'runtime_generation_mismatch',
+  'runtime_not_operational',
+  'runtime_admission_timeout',
+  'runtime_admission_busy',
+  'runtime_admission_cancelled',
+  'runtime_configuration_changed',
+  'runtime_session_changed',
+  'runtime_owner_mismatch',
+  'runtime_unavailable',
+  'runtime_unknown',
+  'sidecar_backend_conflict',
+  'sidecar_internal_error',
+  'sidecar_invalid_request',
+  'sidecar_not_configured',
+  'sidecar_operation_failed',
+]);
+/** The prompt did not get as far as being accepted. */
+const NOT_ACCEPTED_CODES = ['missing_prompt_payload', 'sidecar_not_configured'];
+
+const MESSAGES: Record<Classification, string> = {
+  submission_ambiguous: 'The prompt submission outcome is not yet known.',
+  transient_retryable: 'The service is temporarily unavailable.',
+  terminal_actionable: 'The prompt could not be sent.',
+};
+
+function classify(
+  code: string | null,
+  { classification, retryable }: { classification?: unknown; retryable?: unknown },
+): Classification {
+  if (code === null) return 'submission_ambiguous';
+  const stated = (Object.keys(MESSAGES) as Classification[]).find(
+    (known) => known === classification,
+  );
+  if (stated) return stated;
+  if (retryable === false) return 'terminal_actionable';
+  if (isRuntimeRefusal(code) || PASSING_CODES.has(code)) return 'transient_retryable';
+  return REFUSED_PROMPT_CODES.has(code) ? 'terminal_actionable' : 'submission_ambiguous';
+}
+
+/** What the window may know of a failed submission. */
+export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success'> {
+  const facts = typeof error === 'object' && error !== null ? error : {};
+  const { code: stated } = facts as { code?: unknown };
+  const code = typeof stated === 'string' && TRUSTED_PROMPT_ERROR_CODES.has(stated) ? stated : null;
+  const classification = classify(code, facts);
+  return {
+    error: MESSAGES[classification],
+    code: code ?? 'prompt_submission_ambiguous',
+    retryable: classification !== 'terminal_actionable',
+    classification,
+    admissionRejected:
+      code !== null && isRuntimeRefusal(code) && classification !== 'submission_ambiguous',
+  };
+}
+
+/** Whether the next try with the same ids is a new prompt, which may hold something else. */
+export const isCertainlyRefused = ({
+  admissionRejected,
+  classification,
+  code,
+}: Omit<Failure, 'success'>): boolean =>
+  admissionRejected ||
+  NOT_ACCEPTED_CODES.includes(code) ||
+  code === 'invalid_funding_mode' ||
+  (classification === 'terminal_actionable' && REFUSED_PROMPT_CODES.has(code));

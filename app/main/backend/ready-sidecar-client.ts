@@ -1,0 +1,28 @@
+import type { SidecarClient } from 'vostrel-sidecar-runtime/services/sidecar-client';
+import { createSidecarReadinessError } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
+import { withDeadline } from '../../../base/common/deadline';
+import type { Backend } from './backend';
+
+const DEFAULT_SIDECAR_RECOVERY_TIMEOUT_MS = 10_000;
+
+/** The runtime's client, or the reason why nothing can be asked of the runtime now. */
+export async function getReadySidecarClient(
+  backend: Backend | null,
+  reason: string,
+  {
+    waitsForStart = false,
+    timeoutMs = DEFAULT_SIDECAR_RECOVERY_TIMEOUT_MS,
+  }: { waitsForStart?: boolean; timeoutMs?: number } = {},
+): Promise<SidecarClient> {
+  if (!backend?.isReady()) throw createSidecarReadinessError('Backend not ready');
+  const starting = backend.getSidecarClient();
+  if (starting && waitsForStart && !starting.isReady()) {
+    const message = `Local sidecar did not become ready for ${reason} in time.`;
+    await withDeadline(() => starting.recoverLocalProcess(), timeoutMs, message).catch((error) => {
+      throw error.message === message ? createSidecarReadinessError(message) : error;
+    });
+  }
+  const client = backend.getSidecarClient();
+  if (!client?.isReady()) throw createSidecarReadinessError('Local sidecar is not ready');
+  return client;
+}

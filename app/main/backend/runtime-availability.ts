@@ -1,0 +1,138 @@
+import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
+import type { BackendStatus, HostActionsState, RuntimePhase } from '../../shared/channels/backend';
+
+/** Whether the agent runtime can be used now, and why not. */
+export interface RuntimeAvailability {
+  connected: boolean;
+  /** Prompts are taken also while the runtime's own session recovers. */
+  promptSubmissionAvailable: boolean;
+  reconnecting: boolean;
+  sessionActive: boolean;
+  sidecarStatus: BackendStatus['sidecarStatus'];
+  phase: RuntimePhase;
+  attempt: number;
+  /** A sentence for the user. */
+  lastError: string | null;
+  retryable: boolean;
+  reasonCode: string | null;
+  nextRetryAt: string | null;
+  lastReadyAt: string | null;
+  hostActionsAvailable: boolean;
+  hostActionsState: HostActionsState;
+  hostActionsError: string | null;
+  hostActionsNextRetryAt: string | null;
+}
+
+export const DEFAULT_RUNTIME_AVAILABILITY: RuntimeAvailability = {
+  connected: false,
+  promptSubmissionAvailable: false,
+  reconnecting: false,
+  sessionActive: false,
+  sidecarStatus: 'error',
+  phase: 'unconfigured',
+  attempt: 0,
+  lastError: null,
+  retryable: false,
+  reasonCode: null,
+  nextRetryAt: null,
+  lastReadyAt: null,
+  hostActionsAvailable: false,
+  hostActionsState: 'idle',
+  hostActionsError: null,
+  hostActionsNextRetryAt: null,
+};
+
+/** The runtime runs on its own credentials again only after new ones have come. */
+export const CREDENTIAL_REFRESH_PENDING = 'credential_refresh_pending';
+
+const RECOVERING: RuntimePhase[] = ['connecting', 'registering', 'reconnecting'];
+
+function runtimeStatusMessage(
+  phase: RuntimePhase,
+  report: SidecarRuntimeStatus | null,
+): string | null {
+  switch (phase) {
+    case 'auth_required':
+      return 'Authentication is required to reconnect to Vostrel.';
+    case 'unavailable':
+      return report?.retryable
+        ? 'The backend connection is unavailable and will keep retrying. Your draft has been preserved.'
+        : 'The backend connection is unavailable. Your draft has been preserved.';
+    case 'starting':
+      return 'Starting the runtime.';
+    default:
+      return null;
+  }
+}
+
+export function deriveRuntimeAvailability(
+  sidecarStatus: BackendStatus['sidecarStatus'],
+  lastReport: SidecarRuntimeStatus | null,
+  sessionActive: boolean,
+): RuntimeAvailability {
+  const isLocallyReady = sidecarStatus === 'ready';
+  // What a runtime said that is gone says nothing of the next one.
+  const report = isLocallyReady ? lastReport : null;
+  const isStarting = sidecarStatus === 'starting' || sidecarStatus === 'stopped';
+  let phase: RuntimePhase = report?.phase ?? 'unconfigured';
+  if (!isLocallyReady) phase = isStarting ? 'starting' : 'unavailable';
+
+  const connected = isLocallyReady && phase === 'ready';
+  const isRecovering = RECOVERING.includes(phase);
+  return {
+    ...DEFAULT_RUNTIME_AVAILABILITY,
+    connected,
+    promptSubmissionAvailable:
+      connected ||
+      (sessionActive &&
+        (isRecovering || phase === 'unavailable') &&
+        report?.retryable === true &&
+        report.reasonCode !== CREDENTIAL_REFRESH_PENDING),
+    reconnecting:
+      sessionActive &&
+      !connected &&
+      (sidecarStatus === 'starting' || phase === 'authenticating' || isRecovering),
+    sessionActive,
+    sidecarStatus,
+    phase,
+    attempt: report?.attempt ?? 0,
+    lastError: runtimeStatusMessage(phase, report),
+    retryable: report?.retryable ?? sidecarStatus === 'error',
+    reasonCode: report?.reasonCode ?? null,
+    nextRetryAt: report?.nextRetryAt ?? null,
+    lastReadyAt: report?.lastReadyAt ?? null,
+  };
+}
+
+/** The same for the window. */
+export function mapBackendStatus({
+  ready = false,
+  mode = 'unknown',
+  runtime,
+}: {
+  ready?: boolean;
+  mode?: string;
+  runtime?: RuntimeAvailability | null;
+}): BackendStatus {
+  const availability = runtime ?? DEFAULT_RUNTIME_AVAILABILITY;
+  return {
+    ready,
+    mode,
+    runtimeConnected: availability.connected,
+    runtimePromptSubmissionAvailable: availability.promptSubmissionAvailable,
+    runtimeReconnecting: availability.reconnecting,
+    sessionActive: availability.sessionActive,
+    sidecarStatus: availability.sidecarStatus,
+    runtimePhase: availability.phase,
+    runtimeAttempt: availability.attempt,
+    runtimeError: availability.lastError,
+    runtimeRetryable: availability.retryable,
+    runtimeReasonCode: availability.reasonCode,
+    runtimeNextRetryAt: availability.nextRetryAt,
+    runtimeLastReadyAt: availability.lastReadyAt,
+    hostActionsAvailable: availability.hostActionsAvailable,
+    hostActionsState: availability.hostActionsState,
+    hostActionsError: availability.hostActionsError,
+    hostActionsNextRetryAt: availability.hostActionsNextRetryAt,
+  };
+}

@@ -1,0 +1,66 @@
+/** A command that an agent runs in the background. Times are ISO texts, empty when there is none. */
+export interface BackgroundTaskSummary {
+  taskId: string;
+  taskType: string;
+  /** "running", "completed", "failed" or "killed". */
+  status: string;
+  projectPath: string;
+  command: string;
+  description: string;
+  startedAt: string;
+  endedAt: string;
+  /** Means something only when `hasExitCode` is true. */
+  exitCode: number;
+  hasExitCode: boolean;
+  output: string;
+  stdout: string;
+  stderr: string;
+  outputTruncated: boolean;
+  persistedOutputPath: string;
+  persistedOutputSize: number;
+  observedOutputSize: number;
+  terminalReason: string;
+  cwd: string;
+  conversationId: string;
+}
+
+export interface TaskOutputChunk {
+  taskId: string;
+  conversationId: string;
+  /** Base64. */
+  chunk: string;
+  fromStderr: boolean;
+  observedOutputSize: number;
+}
+
+export interface TaskEvent {
+  event:
+    | { $case: 'started'; started: { task: BackgroundTaskSummary } }
+    | { $case: 'statusChanged'; statusChanged: { task: BackgroundTaskSummary } }
+    | { $case: 'terminal'; terminal: { task: BackgroundTaskSummary } }
+    | { $case: 'outputAppended'; outputAppended: TaskOutputChunk };
+}
+
+/** A pull request that a task of the project's board refers to, as it was last seen. */
+export interface TaskPullRequestObservationRecord {
+  taskId: string;
+  taskVersion: number;
+  repositoryFullName: string;
+  number: number;
+  available: boolean;
+  state: string | null;
+  merged: boolean;
+  mergedAt: string | null;
+  mergeCommitSha: string | null;
+  headSha: string | null;
+  url: string | null;
+  title: string | null;
+  observedAt: string | null;
+  errorCode: string | null;
+  message: string | null;
+}
+
+export type TaskPullRequestObservationQuery = Pick<
+  TaskPullRequestObservationRecord,
+  'taskId' | 'taskVersion' | 'repositoryFullName' | 'number'
+>;

@@ -1,0 +1,43 @@
+export type PermissionRisk = 'low' | 'medium' | 'high' | 'critical';
+
+export interface PermissionChoice {
+  choiceId: string;
+  /** The button's text. */
+  label: string;
+  behavior: 'allow' | 'deny';
+  /** How far the answer holds. */
+  grantScope: 'once' | 'thread' | 'project';
+  pattern: string;
+  risk: PermissionRisk;
+  isDefault: boolean;
+}
+
+/** An agent wants to do something that the user has to allow. */
+export interface PermissionPrompt {
+  /** By which the answer finds its way back. */
+  correlationId: string;
+  requestId: string;
+  toolName: string;
+  toolInput: Record<string, unknown>;
+  description: string;
+  choices: PermissionChoice[];
+  command: string;
+  projectPath: string;
+  risk: PermissionRisk;
+  reason: string;
+  conversationId?: string;
+}
+
+export interface PermissionDecision {
+  requestId: string;
+  allowed: boolean;
+  reason: string;
+  /** Empty for a plain refusal. */
+  choiceId: string;
+}
+
+/** The open questions; of two snapshots the one with the higher revision is the newer. */
+export interface PermissionSnapshot {
+  revision: number;
+  prompts: PermissionPrompt[];
+}

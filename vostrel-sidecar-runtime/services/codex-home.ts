@@ -1,0 +1,38 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Environment } from '../../base/common/setting-names';
+import type { Logger, RuntimeApplication } from './executables';
+
+/** The agents' own Codex folder, with a copy of the user's sign-in; the user's folder stays as it is. */
+export function resolveCodexHome(
+  app: RuntimeApplication,
+  logger: Logger = console,
+  env: Environment = process.env,
+): string {
+  const isMigrating = env.VOSTREL_CODEX_AUTH_MIGRATE !== '0';
+  const chosen = env.CODEX_HOME?.trim();
+  const folder = !isMigrating && chosen ? resolve(chosen) : join(app.userDataPath, 'codex-home');
+  try {
+    mkdirSync(folder, { recursive: true });
+  } catch (error) {
+    logger.warn(`[codex] Failed to create CODEX_HOME at ${folder}:`, error);
+    return folder;
+  }
+  const isolated = join(folder, 'auth.json');
+  const shared = join(homedir(), '.codex', 'auth.json');
+  if (!isMigrating || existsSync(isolated) || !existsSync(shared)) return folder;
+
+  const draft = `${isolated}.tmp-${process.pid}`;
+  try {
+    // Made anew, or an old file's mode would stay.
+    rmSync(draft, { force: true });
+    writeFileSync(draft, readFileSync(shared), { flag: 'wx', mode: 0o600 });
+    renameSync(draft, isolated);
+    logger.info(`[codex] Migrated auth.json from ${shared} to ${isolated}`);
+  } catch (error) {
+    rmSync(draft, { force: true });
+    logger.warn(`[codex] Failed to migrate auth.json from ${shared}:`, error);
+  }
+  return folder;
+}

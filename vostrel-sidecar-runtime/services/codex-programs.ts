@@ -1,0 +1,113 @@
+import { realpathSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import type { Environment } from '../../base/common/setting-names';
+import {
+  executableName,
+  executableOnPath,
+  firstExecutable,
+  getHomePath,
+  isDirectory,
+  isExecutableFile,
+  type Logger,
+  type RuntimeApplication,
+  resolveHelperBinaryEnvOverride,
+} from './executables';
+
+export interface ProgramSearch {
+  app: RuntimeApplication;
+  env: Environment;
+  platform: NodeJS.Platform;
+  arch: string;
+  logger: Logger;
+}
+
+const CODEX_TARGET_TRIPLES: Record<string, string> = {
+  'darwin-x64': 'x86_64-apple-darwin',
+  'darwin-arm64': 'aarch64-apple-darwin',
+  'linux-x64': 'x86_64-unknown-linux-musl',
+  'linux-arm64': 'aarch64-unknown-linux-musl',
+  'win32-x64': 'x86_64-pc-windows-msvc',
+  'win32-arm64': 'aarch64-pc-windows-msvc',
+};
+
+export function resolveInstalledCodexBin({ app, env, platform, logger }: ProgramSearch) {
+  const name = executableName('codex', platform);
+  const home = getHomePath(app);
+  const found = firstExecutable(
+    [
+      join(home, 'Applications/Codex.app/Contents/Resources', name),
+      join(home, '.local/bin', name),
+      executableOnPath('codex', env, platform),
+      join('/Applications/Codex.app/Contents/Resources', name),
+      join('/opt/homebrew/bin', name),
+      join('/usr/local/bin', name),
+    ].filter((path) => path !== undefined),
+  );
+  if (found) {
+    logger.info(`[codex] Using installed CLI binary: ${found}`);
+  } else {
+    logger.warn(
+      '[codex] Codex CLI binary not found; delegated Codex tools will stay hidden until Codex is installed or VOSTREL_CODEX_BIN is set.',
+    );
+  }
+  return found;
+}
+
+const codexBinaryCandidates = (folder: string, triple: string, name: string) =>
+  ['bin', 'codex'].map((place) => join(folder, 'vendor', triple, place, name));
+
+/** The package of this platform, also where the package manager keeps packages side by side. */
+function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: string): string[] {
+  const packages = join(dirname(app.applicationPath), 'node_modules/@openai');
+  const own = join(packages, `codex-${platform}-${arch}`);
+  try {
+    const beside = join(dirname(realpathSync(join(packages, 'codex'))), basename(own));
+    return beside === own ? [own] : [own, beside];
+  } catch {
+    return [own];
+  }
+}
+
+export function resolveCodexBin(search: ProgramSearch): string | undefined {
+  const { app, env, platform, arch, logger } = search;
+  const override = resolveHelperBinaryEnvOverride('VOSTREL_CODEX_BIN', env, logger);
+  if (override) return override;
+  const name = executableName('codex', platform);
+  const triple = CODEX_TARGET_TRIPLES[`${platform}-${arch}`];
+  if (app.isPackaged) {
+    const folder = join(app.resourcesPath, 'codex-bin');
+    const shipped = triple && firstExecutable(codexBinaryCandidates(folder, triple, name));
+    if (shipped) {
+      logger.info(`[codex] Using bundled CLI binary: ${shipped}`);
+      return shipped;
+    }
+    const launcher = join(folder, name);
+    if (isExecutableFile(launcher)) {
+      logger.info(`[codex] Using bundled CLI launcher: ${launcher}`);
+      return launcher;
+    }
+    logger.info('[codex] Bundled CLI binary not found; checking installed Codex locations.');
+    return resolveInstalledCodexBin(search);
+  }
+  if (!triple) {
+    logger.warn(
+      `[codex] No dev dependency binary for ${platform}-${arch}; checking installed Codex locations.`,
+    );
+    return resolveInstalledCodexBin(search);
+  }
+  const roots = devCodexPackageRoots(app, platform, arch);
+  const found = firstExecutable(roots.flatMap((root) => codexBinaryCandidates(root, triple, name)));
+  if (found) {
+    logger.info(`[codex] Using dev dependency binary: ${found}`);
+    return found;
+  }
+  const places = roots.map((root) => `${root}/vendor/${triple}`).join(' or ');
+  logger.warn(
+    `[codex] Dev dependency binary not found under ${places}; checking installed Codex locations.`,
+  );
+  return resolveInstalledCodexBin(search);
+}
+
+/** Programs that some copies bring along for themselves. */
+export const codexSupportPathDirsForBinary = (codexBin: string): string[] =>
+  ['codex-path', 'path'].map((name) => join(dirname(dirname(codexBin)), name)).filter(isDirectory);

@@ -1,0 +1,129 @@
+import { hasText } from '../../base/common/non-empty-text';
+import { type SidecarDesktopToolRequest, toolRequestOf } from '../proto/desktop-tool-request';
+import type { ToolRequest, ToolResult } from '../proto/generated/vostrel/agent';
+import { executorMissing, executorRaised, toolNotHandled } from '../proto/tool-failures';
+
+export interface ToolContext {
+  /** A folder that the user's projects have; what else a model may write there does not come. */
+  projectPath?: string;
+  requestId: string;
+  conversationId?: string;
+  signal: AbortSignal;
+}
+
+/** Answers nothing for a tool that it does not know. */
+export type LocalToolExecutor = (
+  request: ToolRequest,
+  context: ToolContext,
+) => Promise<ToolResult | null | undefined>;
+
+export interface ToolRuntime {
+  isReady(): boolean;
+  completeDesktopTool(requestId: string, result: ToolResult): Promise<void>;
+}
+
+export interface DesktopToolBridgeOptions {
+  getSidecarClient: () => ToolRuntime | null;
+  getLocalToolExecutor: () => LocalToolExecutor | undefined;
+  isProjectRootRegistered?: (path: string) => boolean;
+  onError: (error: Error) => void;
+}
+
+interface Run {
+  ending: AbortController;
+  conversationId?: string;
+  timer: NodeJS.Timeout;
+}
+
+const SIDECAR_DESKTOP_TOOL_TIMEOUT_MS = 300_000;
+const DESKTOP_TOOL_REQUEST_TIMEOUT_MS = SIDECAR_DESKTOP_TOOL_TIMEOUT_MS - 1000;
+const DESKTOP_TOOL_CANCELLATION_TOMBSTONE_MS = 300_000;
+
+const textOrNone = (value: unknown): string | undefined => (hasText(value) ? value : undefined);
+
+/** Runs the tools that need this computer, one run for each request of the runtime. */
+export class DesktopToolBridge {
+  private readonly runs = new Map<string, Run>();
+  /** Withdrawn before they arrived. */
+  private readonly tombstones = new Map<string, NodeJS.Timeout>();
+
+  constructor(private readonly options: DesktopToolBridgeOptions) {}
+
+  async handleRequest(request: SidecarDesktopToolRequest): Promise<void> {
+    const { requestId, args } = request;
+    const client = this.options.getSidecarClient();
+    if (!client?.isReady() || this.dropTombstone(requestId)) return;
+
+    this.abort(requestId);
+    const run: Run = {
+      ending: new AbortController(),
+      conversationId: textOrNone(args.conversation_id),
+      timer: setTimeout(() => this.abort(requestId), DESKTOP_TOOL_REQUEST_TIMEOUT_MS).unref(),
+    };
+    this.runs.set(requestId, run);
+    const result = await this.execute(request, run);
+    if (this.runs.get(requestId) === run) {
+      clearTimeout(run.timer);
+      this.runs.delete(requestId);
+    }
+    // Nobody waits for it any more.
+    if (run.ending.signal.aborted) return;
+    await client.completeDesktopTool(requestId, result).catch(this.options.onError);
+  }
+
+  rememberCancellation(requestId: string): void {
+    this.dropTombstone(requestId);
+    if (this.abort(requestId)) return;
+    const forget = () => this.tombstones.delete(requestId);
+    const timer = setTimeout(forget, DESKTOP_TOOL_CANCELLATION_TOMBSTONE_MS).unref();
+    this.tombstones.set(requestId, timer);
+  }
+
+  abortForConversation(conversationId: string): void {
+    for (const [requestId, run] of [...this.runs]) {
+      if (run.conversationId === conversationId) this.abort(requestId);
+    }
+  }
+
+  abortAll(): void {
+    for (const requestId of [...this.runs.keys()]) this.abort(requestId);
+  }
+
+  clearCancellations(): void {
+    for (const requestId of [...this.tombstones.keys()]) this.dropTombstone(requestId);
+  }
+
+  private async execute(request: SidecarDesktopToolRequest, run: Run): Promise<ToolResult> {
+    const { requestId, toolCallId, toolName, args } = request;
+    const executor = this.options.getLocalToolExecutor();
+    if (!executor) return executorMissing(toolCallId);
+    const { isProjectRootRegistered = () => false } = this.options;
+    const path = textOrNone(args.project_path);
+    try {
+      const result = await executor(toolRequestOf(request), {
+        // The model writes these arguments, too.
+        projectPath: path && isProjectRootRegistered(path) ? path : undefined,
+        requestId,
+        conversationId: run.conversationId,
+        signal: run.ending.signal,
+      });
+      return result ?? toolNotHandled(toolCallId, toolName);
+    } catch (error) {
+      return executorRaised(toolCallId, error);
+    }
+  }
+
+  private abort(requestId: string): boolean {
+    const run = this.runs.get(requestId);
+    if (!run) return false;
+    clearTimeout(run.timer);
+    this.runs.delete(requestId);
+    run.ending.abort();
+    return true;
+  }
+
+  private dropTombstone(requestId: string): boolean {
+    clearTimeout(this.tombstones.get(requestId));
+    return this.tombstones.delete(requestId);
+  }
+}

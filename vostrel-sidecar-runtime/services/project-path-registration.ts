@@ -1,0 +1,140 @@
+import { SidecarCommandError } from './sidecar-errors';
+
+interface Waiter {
+  generation: number;
+  requiredPath: string | null;
+  resolve: () => void;
+  reject: (error: Error) => void;
+}
+
+interface Snapshot {
+  generation: number;
+  projectPaths: string[];
+}
+
+export interface ProjectPathLink {
+  /** Answers the generation that the runtime has taken. */
+  send(snapshot: Snapshot): Promise<number>;
+  /** What the paths were sent over; another one, or none, makes an answer worthless. */
+  connection(): object | null;
+}
+
+const CONNECTION_CHANGED = 'Sidecar connection changed during project registration';
+const SUPERSEDED = 'Project path registration was superseded';
+const STOPPING = 'Sidecar runtime is stopping';
+
+const normalise = (paths: Iterable<string>) => [
+  ...new Set([...paths].map((path) => path.trim()).filter(Boolean)),
+];
+
+/**
+ * Keeps the runtime's list of folders like the desktop's. Always the whole list travels, numbered;
+ * while one is on its way, of those that follow only the newest is sent.
+ */
+export class ProjectPathRegistration {
+  /** Outlives the connection: the next list again holds every path. */
+  private desired: string[] = [];
+  private generation = 0;
+  private accepted: Snapshot | null = null;
+  private pending: Snapshot | null = null;
+  private draining = false;
+  private waiters: Waiter[] = [];
+  private isStopping = false;
+
+  constructor(private readonly link: ProjectPathLink) {}
+
+  replace = (paths: Iterable<string>): Promise<void> => this.queue(paths, null);
+
+  async register(rawPath: string): Promise<void> {
+    const path = rawPath.trim();
+    if (!path) throw new SidecarCommandError('Project path is required');
+    const connection = this.link.connection();
+    if (!connection) throw new SidecarCommandError('Sidecar runtime is not connected');
+    await this.queue([...this.desired, path], path);
+    const isCurrent =
+      !this.isStopping &&
+      this.link.connection() === connection &&
+      this.accepted?.projectPaths.includes(path) &&
+      this.desired.includes(path);
+    if (!isCurrent) {
+      throw new SidecarCommandError('Project path registration is no longer current');
+    }
+  }
+
+  /** The connection is new or gone. */
+  reset(): void {
+    this.forget(CONNECTION_CHANGED);
+  }
+
+  stop(): void {
+    this.isStopping = true;
+    this.forget(STOPPING);
+  }
+
+  resume(): void {
+    this.isStopping = false;
+  }
+
+  private forget(reason: string): void {
+    this.accepted = null;
+    this.pending = null;
+    this.settle(() => true, new SidecarCommandError(reason));
+  }
+
+  private settle(concerns: (waiter: Waiter) => boolean, error?: Error): void {
+    const settled = this.waiters.filter(concerns);
+    this.waiters = this.waiters.filter((waiter) => !settled.includes(waiter));
+    for (const { resolve, reject } of settled) error ? reject(error) : resolve();
+  }
+
+  private queue(paths: Iterable<string>, requiredPath: string | null): Promise<void> {
+    if (this.isStopping) return Promise.reject(new SidecarCommandError(STOPPING));
+    this.desired = normalise(paths);
+    this.dropSuperseded(this.desired);
+    this.generation += 1;
+    const generation = this.generation;
+    this.pending = { generation, projectPaths: this.desired };
+    return new Promise((resolve, reject) => {
+      this.waiters.push({ generation, requiredPath, resolve, reject });
+      void this.drain();
+    });
+  }
+
+  private dropSuperseded(paths: readonly string[], upTo = Number.POSITIVE_INFINITY): void {
+    this.settle(
+      ({ generation, requiredPath }) =>
+        generation <= upTo && requiredPath !== null && !paths.includes(requiredPath),
+      new SidecarCommandError(SUPERSEDED),
+    );
+  }
+
+  private async drain(): Promise<void> {
+    if (this.draining) return;
+    this.draining = true;
+    while (this.pending && !this.isStopping) {
+      const snapshot: Snapshot = this.pending;
+      this.pending = null;
+      const { generation, projectPaths } = snapshot;
+      const connection = this.link.connection();
+      try {
+        const answered = await this.link.send(snapshot);
+        if (!connection || this.link.connection() !== connection || this.isStopping) {
+          throw new SidecarCommandError(CONNECTION_CHANGED);
+        }
+        if (answered !== generation) {
+          throw new SidecarCommandError(
+            'Sidecar acknowledged an unexpected project-path generation',
+          );
+        }
+        this.accepted = snapshot;
+        this.dropSuperseded(projectPaths, generation);
+        this.settle((waiter) => waiter.generation <= generation);
+      } catch (error) {
+        // A newer list speaks for those who wait for this one.
+        if (this.pending) continue;
+        this.settle((waiter) => waiter.generation <= generation, error as Error);
+      }
+    }
+    this.draining = false;
+  }
+}

@@ -1,0 +1,150 @@
+import { type Metadata, type ServiceError, status } from '@grpc/grpc-js';
+import { isRuntimeRefusal } from './sidecar-readiness';
+
+const CLASSIFICATIONS = [
+  'transient_retryable',
+  'submission_ambiguous',
+  'terminal_actionable',
+] as const;
+
+/** Whether the same call may succeed later, may have succeeded unheard, or needs something else. */
+export type SubmissionErrorClassification = (typeof CLASSIFICATIONS)[number];
+
+export const isClassification = (value: unknown): value is SubmissionErrorClassification =>
+  CLASSIFICATIONS.some((known) => known === value);
+
+const UNKNOWN_OUTCOME = 'The prompt submission outcome is not yet known.';
+const UNAVAILABLE = 'The service is temporarily unavailable.';
+const NOT_COMPLETED = 'The local runtime could not complete the operation.';
+const TOO_LARGE = 'This message is too large for the selected model.';
+const SIGN_IN = 'Sign in again to continue.';
+const UNFIT_ATTACHMENT = 'One or more attachments cannot be sent with this model.';
+
+/** All that users read of the runtime's failures: its own words may hold what is not for them. */
+const SAFE_SIDECAR_ERROR_MESSAGES: Record<string, string> = {
+  auth_required: SIGN_IN,
+  commit_draft_unavailable: 'Could not generate a commit message. Try again or enter one manually.',
+  context_length: TOO_LARGE,
+  context_over_budget: TOO_LARGE,
+  conversation_actor_host_mismatch: 'This conversation moved to another runtime.',
+  draft_model_unavailable:
+    'No API key, plan or Vostrel credits can run a model to write this text. Add credits or connect a provider, or enter it manually.',
+  invalid_funding_mode: 'The selected funding mode is not available.',
+  invalid_attachment: UNFIT_ATTACHMENT,
+  managed_context_limit_exceeded: TOO_LARGE,
+  missing_prompt_payload: 'The prompt is incomplete.',
+  pr_draft_unavailable:
+    'Could not generate PR text. Try again or enter a title and description manually.',
+  prompt_submission_ambiguous: UNKNOWN_OUTCOME,
+  runtime_binding_stale: 'The runtime connection changed. Reconnecting may resolve this.',
+  runtime_not_operational: 'The local runtime is reconnecting.',
+  runtime_admission_timeout: 'Vostrel could not confirm the connection. Try sending again.',
+  runtime_admission_busy: 'Another prompt is still being admitted. Try again shortly.',
+  runtime_admission_cancelled: 'Prompt stopped before sending.',
+  runtime_configuration_changed: 'The runtime configuration changed. Try sending again.',
+  runtime_session_changed: 'The session changed. Review your prompt before sending again.',
+  sidecar_backend_auth_failed: SIGN_IN,
+  sidecar_backend_rate_limited: 'The service is busy. Try again shortly.',
+  sidecar_backend_request_rejected: 'The prompt could not be accepted.',
+  sidecar_backend_unavailable: UNAVAILABLE,
+  sidecar_command_timeout: 'The local runtime did not respond in time. Retry the operation.',
+  sidecar_internal_error: NOT_COMPLETED,
+  sidecar_invalid_request: 'The request was invalid.',
+  sidecar_not_configured: 'The local runtime is not configured.',
+  sidecar_operation_failed: NOT_COMPLETED,
+  unsupported_attachment: UNFIT_ATTACHMENT,
+  unsupported_model: 'The selected model cannot accept this prompt.',
+};
+
+const TRUSTED_SIDECAR_ERROR_CODES = new Set([
+  ...Object.keys(SAFE_SIDECAR_ERROR_MESSAGES),
+  'origin_runtime_disconnected',
+  'origin_runtime_generation_mismatch',
+  'origin_runtime_owner_unreachable',
+  'origin_runtime_unavailable',
+  'origin_runtime_unknown',
+  'runtime_disconnected',
+  'runtime_generation_mismatch',
+  'runtime_owner_mismatch',
+  'runtime_unavailable',
+  'runtime_unknown',
+  'sidecar_backend_conflict',
+]);
+
+export interface SidecarErrorFacts {
+  code?: string;
+  retryable?: boolean;
+  classification?: SubmissionErrorClassification;
+}
+
+export class SidecarCommandError extends Error {
+  override readonly name = 'SidecarCommandError';
+  readonly code: string | undefined;
+  readonly retryable: boolean;
+  readonly classification: SubmissionErrorClassification;
+
+  constructor(
+    message: string,
+    { code, retryable = false, classification }: SidecarErrorFacts = {},
+  ) {
+    super(message);
+    this.code = code || undefined;
+    this.retryable = retryable;
+    this.classification =
+      classification ?? (retryable ? 'transient_retryable' : 'terminal_actionable');
+  }
+}
+
+export interface CallFacts {
+  /** For this call's own time-out. */
+  timeoutMessage?: string;
+  /** A prompt: the runtime may have taken it though no answer came. */
+  submission?: boolean;
+}
+
+function firstText(metadata: Metadata | undefined, name: string): string | null {
+  const [value] = metadata?.get(name) ?? [];
+  return value ? String(value) : null;
+}
+
+const UNHEARD = [status.DEADLINE_EXCEEDED, status.UNAVAILABLE, status.INTERNAL];
+
+function classify(
+  trustedCode: string | null,
+  error: Partial<ServiceError>,
+  isAmbiguous: boolean,
+): SubmissionErrorClassification {
+  const stated = firstText(error.metadata, 'vostrel-error-class');
+  if (trustedCode && isClassification(stated)) return stated;
+  if (trustedCode && isRuntimeRefusal(trustedCode)) return 'transient_retryable';
+  if (isAmbiguous) return 'submission_ambiguous';
+  const isRetryable = firstText(error.metadata, 'vostrel-retryable') === 'true';
+  const isPassing = error.code === status.UNAVAILABLE || error.code === status.DEADLINE_EXCEEDED;
+  return (trustedCode && isRetryable) || isPassing ? 'transient_retryable' : 'terminal_actionable';
+}
+
+/** What callers may know of a failed call. */
+export function toSidecarError(
+  error: Partial<ServiceError>,
+  { timeoutMessage, submission = false }: CallFacts = {},
+): SidecarCommandError {
+  const stated = firstText(error.metadata, 'vostrel-error-code');
+  const trustedCode = stated && TRUSTED_SIDECAR_ERROR_CODES.has(stated) ? stated : null;
+  const isAmbiguous = submission && UNHEARD.some((code) => code === error.code);
+  const isLate = error.code === status.DEADLINE_EXCEEDED;
+
+  let code = trustedCode ?? 'sidecar_internal_error';
+  if (!trustedCode && isAmbiguous) code = 'prompt_submission_ambiguous';
+  else if (!trustedCode && isLate) code = 'sidecar_command_timeout';
+  else if (!trustedCode && error.code === status.UNAVAILABLE) code = 'sidecar_backend_unavailable';
+
+  const classification = classify(trustedCode, error, isAmbiguous);
+  const byClass = {
+    submission_ambiguous: UNKNOWN_OUTCOME,
+    transient_retryable: UNAVAILABLE,
+    terminal_actionable: NOT_COMPLETED,
+  }[classification];
+  const message = SAFE_SIDECAR_ERROR_MESSAGES[code] ?? ((isLate && timeoutMessage) || byClass);
+  const retryable = classification !== 'terminal_actionable';
+  return new SidecarCommandError(message, { code, retryable, classification });
+}

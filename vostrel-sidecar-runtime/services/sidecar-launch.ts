@@ -1,0 +1,129 @@
+import { createHash } from 'node:crypto';
+import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join, resolve } from 'node:path';
+import type { Environment } from '../../base/common/setting-names';
+import { executableName, firstExecutable, type RuntimeApplication } from './executables';
+
+export interface SocketPathOptions {
+  userDataPath: string;
+  platform?: NodeJS.Platform;
+  tmpdir?: string;
+  uid?: number;
+}
+
+const LONGEST_MAC_SOCKET_PATH = 103;
+
+/** Its name is known to everybody: whoever made it first could put his own socket there. */
+function preparePrivateFolder(folder: string, uid: number | undefined): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const status = lstatSync(folder);
+  if (!status.isDirectory() || (uid !== undefined && status.uid !== uid)) {
+    throw new Error(
+      `${folder} belongs to somebody else. Remove it, so that the agent runtime can start.`,
+    );
+  }
+  if ((status.mode & 0o777) !== 0o700) chmodSync(folder, 0o700);
+}
+
+/** Each user's profile has a socket of its own, the same at every start. */
+export function resolveSidecarSocketPath({
+  userDataPath,
+  platform = process.platform,
+  tmpdir: temporaryFolder = tmpdir(),
+  uid = process.getuid?.(),
+}: SocketPathOptions): string {
+  const base = platform === 'darwin' ? '/tmp' : temporaryFolder;
+  const folder = join(base, `vostrel-sidecar-${uid ?? 'nouid'}`);
+  const identity = createHash('sha256')
+    .update(`uid=${uid ?? 'unknown'}\0userDataPath=${resolve(userDataPath)}`)
+    .digest('hex')
+    .slice(0, 24);
+  const path = join(folder, `ns-${identity}.sock`);
+  if (platform === 'darwin' && Buffer.byteLength(path) > LONGEST_MAC_SOCKET_PATH) {
+    throw new Error(`Sidecar socket path exceeds macOS Unix-domain socket limit: ${path}`);
+  }
+  preparePrivateFolder(folder, uid);
+  return path;
+}
+
+export interface SidecarRuntimeCommand {
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+  source: 'env-override' | 'packaged-python-module' | 'dev-python-module';
+}
+
+const MODULE = ['-m', 'vostrel_sidecar.server'];
+
+const joinPaths = (...paths: (string | undefined)[]) => paths.filter(Boolean).join(delimiter);
+
+export function resolvePackagedAgentRuntimePaths(
+  resourcesPath: string,
+  platform: NodeJS.Platform = process.platform,
+) {
+  const runtimeRoot = join(resourcesPath, 'vostrel-sidecar-runtime');
+  const pythonHome = join(runtimeRoot, 'python');
+  return {
+    runtimeRoot,
+    agentDir: join(runtimeRoot, 'agent'),
+    agentRuntimeDir: join(runtimeRoot, 'agent-runtime'),
+    pythonHome,
+    sitePackagesDir: join(pythonHome, 'lib', 'site-packages-vostrel'),
+    pythonExecutable: join(pythonHome, 'bin', executableName('python3', platform)),
+  };
+}
+
+export function resolvePythonForSidecar(
+  repositoryPath: string,
+  env: Environment,
+  platform: NodeJS.Platform = process.platform,
+): string {
+  const chosen = env.VIRTUAL_ENV?.trim();
+  if (platform === 'win32') return chosen ? join(chosen, 'Scripts', 'python.exe') : 'python';
+  if (chosen) return join(chosen, 'bin', 'python3');
+  const places = ['backend/.venv', 'agent/.venv', '.venv'];
+  const found = firstExecutable(places.map((place) => join(repositoryPath, place, 'bin/python3')));
+  return found ?? 'python3';
+}
+
+/** What starts the agent runtime, up to the argument that names its socket. */
+export function resolveSidecarRuntimeCommand(
+  app: RuntimeApplication,
+  env: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+): SidecarRuntimeCommand {
+  const override = env.VOSTREL_SIDECAR_PATH?.trim();
+  if (override) return { command: override, args: [], env: {}, source: 'env-override' };
+
+  const cache = join(app.userDataPath, 'python-cache');
+  if (app.isPackaged) {
+    const paths = resolvePackagedAgentRuntimePaths(app.resourcesPath, platform);
+    const { agentDir, agentRuntimeDir, sitePackagesDir } = paths;
+    return {
+      command: paths.pythonExecutable,
+      args: MODULE,
+      env: {
+        VOSTREL_SIDECAR_RUNTIME_ROOT: paths.runtimeRoot,
+        PYTHONHOME: paths.pythonHome,
+        PYTHONPATH: joinPaths(agentDir, agentRuntimeDir, sitePackagesDir, env.PYTHONPATH),
+        PYTHONPYCACHEPREFIX: cache,
+      },
+      source: 'packaged-python-module',
+    };
+  }
+  const repository = dirname(app.applicationPath);
+  return {
+    command: resolvePythonForSidecar(repository, env, platform),
+    args: MODULE,
+    env: {
+      PYTHONPATH: joinPaths(
+        join(repository, 'agent'),
+        join(repository, 'agent-runtime'),
+        env.PYTHONPATH,
+      ),
+      PYTHONPYCACHEPREFIX: env.PYTHONPYCACHEPREFIX?.trim() || cache,
+    },
+    source: 'dev-python-module',
+  };
+}

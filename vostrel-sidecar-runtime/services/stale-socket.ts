@@ -1,0 +1,39 @@
+import { lstat, unlink } from 'node:fs/promises';
+import { connect } from 'node:net';
+
+const PROBE_TIMEOUT_MS = 250;
+
+/** "active" when somebody listens; otherwise what went wrong. */
+export function probeUnixSocket(socketPath: string): Promise<'active' | NodeJS.ErrnoException> {
+  return new Promise((resolve) => {
+    const socket = connect(socketPath);
+    const settle = (answer: 'active' | NodeJS.ErrnoException) => {
+      clearTimeout(timer);
+      socket.destroy();
+      resolve(answer);
+    };
+    const timer = setTimeout(() => {
+      const error = new Error('Timed out probing sidecar socket');
+      settle(Object.assign(error, { code: 'ETIMEDOUT' }));
+    }, PROBE_TIMEOUT_MS);
+    socket.once('connect', () => settle('active'));
+    socket.on('error', settle);
+  });
+}
+
+/** Clears away what an earlier run left behind, and nothing else. */
+export async function removeStaleUnixSocket(socketPath: string): Promise<void> {
+  if (!socketPath || process.platform === 'win32') return;
+  const entry = await lstat(socketPath).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
+  if (!entry) return;
+  if (!entry.isSocket()) {
+    throw new Error(`Refusing to remove non-socket sidecar path: ${socketPath}`);
+  }
+  const answer = await probeUnixSocket(socketPath);
+  if (answer === 'active') throw new Error(`Sidecar socket is already in use: ${socketPath}`);
+  if (answer.code !== 'ECONNREFUSED' && answer.code !== 'ENOENT') throw answer;
+  await unlink(socketPath);
+}
