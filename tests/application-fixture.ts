@@ -107,10 +107,11 @@ export class TestApplication {
   private constructor(
     readonly home: string,
     private readonly apiUrl: string,
+    private readonly env: Record<string, string>,
   ) {}
 
-  static async start(apiUrl: string): Promise<TestApplication> {
-    const application = new TestApplication(await createHome(), apiUrl);
+  static async start(apiUrl: string, env: Record<string, string> = {}): Promise<TestApplication> {
+    const application = new TestApplication(await createHome(), apiUrl, env);
     await application.resume();
     return application;
   }
@@ -139,6 +140,7 @@ export class TestApplication {
         [SETTING.websocketUrl]: websocketUrl,
         [SETTING.centrifugoWebsocketUrl]: `${websocketUrl}/connection/websocket`,
         VOSTREL_TEST_DEBUGGING_PORT: '0',
+        ...this.env,
       },
     });
     for (const stream of [this.child.stdout, this.child.stderr]) {

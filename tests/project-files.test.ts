@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
+import { bindProject, callBridge, createCloudClient, signIn } from './signed-in-window';
 
 let cloud: TestCloud;
 let application: TestApplication;
@@ -18,36 +18,6 @@ afterEach(async () => {
   await cloud.stop();
 });
 
-interface Answer {
-  success: boolean;
-  error?: string;
-  [field: string]: unknown;
-}
-
-/** Calls the bridge as the window's own screens do. */
-const call = (page: Page, member: string, ...args: unknown[]): Promise<Answer> =>
-  page.evaluate(`DesktopBridge.${member}(...${JSON.stringify(args)})`);
-
-/** Asks the cloud service as the same person would from elsewhere. */
-async function createCloudClient() {
-  const ask = async (
-    method: string,
-    path: string,
-    body?: object,
-    token = '',
-  ): Promise<Record<string, string>> => {
-    const response = await fetch(cloud.address + path, {
-      method,
-      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
-      body: body && JSON.stringify(body),
-    });
-    expect(response.ok, `${path}: ${response.status}`).toBe(true);
-    return response.status === 204 ? {} : ((await response.json()) as Record<string, string>);
-  };
-  const { access_token } = await ask('POST', '/auth/dev-login', { profile: 'host' });
-  return (method: string, path: string, body?: object) => ask(method, path, body, access_token);
-}
-
 it("serves the files of the account's projects, for as long as they are the account's", async () => {
   const project = join(application.home, 'shop');
   const file = join(project, 'readme.md');
@@ -56,26 +26,17 @@ it("serves the files of the account's projects, for as long as they are the acco
   execFileSync('git', ['init', '-q', project]);
 
   const page = await application.page();
-  const { device_id } = await call(page, 'getDeviceIdentity');
-  const ask = await createCloudClient();
-  const { id } = await ask('POST', '/projects', {
-    name: 'Shop',
-    checkout: {
-      device_id,
-      local_path: project,
-      realpath_key: project,
-      git_remote_fingerprint: 'none',
-      git_root_fingerprint: 'none',
-      checkout_kind: 'primary',
-    },
-  });
+  const ask = await createCloudClient(cloud);
+  const { id } = await bindProject(page, ask, project);
   const outside = 'File is outside the registered project roots';
-  expect(await call(page, 'statProjectFile', file)).toMatchObject({ error: outside });
+  expect(await callBridge(page, 'statProjectFile', file)).toMatchObject({ error: outside });
 
-  await page.getByRole('button', { name: 'Continue with GitHub' }).click();
-  await cloud.signInAt(await application.openedAddress(), 'host');
+  await signIn(application, cloud);
   await vi.waitFor(async () => {
-    expect(await call(page, 'statProjectFile', file)).toMatchObject({ success: true, size: 6 });
+    expect(await callBridge(page, 'statProjectFile', file)).toMatchObject({
+      success: true,
+      size: 6,
+    });
   }, WAIT);
   const text = `DesktopBridge.readProjectFileBytes(${JSON.stringify(file)}).then(({ data }) =>
     new TextDecoder().decode(data))`;
@@ -92,15 +53,15 @@ it("serves the files of the account's projects, for as long as they are the acco
     await vi.waitFor(async () => expect(await page.evaluate('heard')).toContain(news), WAIT);
   }
 
-  expect(await call(page, 'openProjectFileDefault', file)).toEqual({ success: true });
+  expect(await callBridge(page, 'openProjectFileDefault', file)).toEqual({ success: true });
   const opened = await application.openedAddress();
   expect(basename(opened)).toBe('readme.md');
   expect(await readFile(opened, 'utf8')).toBe('A larger shop');
 
   await ask('DELETE', `/projects/${id}`);
-  expect(await call(page, 'disconnectProject', id)).toEqual({ success: true });
+  expect(await callBridge(page, 'disconnectProject', id)).toEqual({ success: true });
   for (const member of ['statProjectFile', 'readProjectFileBytes', 'openProjectFileDefault']) {
-    expect(await call(page, member, file), member).toMatchObject({ error: outside });
+    expect(await callBridge(page, member, file), member).toMatchObject({ error: outside });
   }
   await expect(page.evaluate(`DesktopBridge.watchFile(${JSON.stringify(file)})`)).rejects.toThrow(
     'outside registered project roots',

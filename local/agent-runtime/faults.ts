@@ -5,6 +5,7 @@ import { z } from 'zod';
 /**
  * What tests can make go wrong, by method name, as JSON in `VOSTREL_RUNTIME_FAULTS`:
  * `{"SubmitPrompt": {"late_ms": 500, "fail": {"status": "UNAVAILABLE", "metadata": {}}, "times": 1}}`.
+ * "Listen" is the moment before the runtime can be reached at all.
  */
 const faultSchema = z.record(
   z.string(),

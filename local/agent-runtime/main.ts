@@ -53,15 +53,18 @@ process.on('unhandledRejection', (error: unknown) => {
   runtime.log(`unhandled: ${error instanceof Error ? error.stack : String(error)}`);
 });
 
+const strike = readFaults(process.env.VOSTREL_RUNTIME_FAULTS);
 server.addService(
   LocalRuntimeServiceService,
   createRuntimeService({
     runtime,
     socketPath,
-    strike: readFaults(process.env.VOSTREL_RUNTIME_FAULTS),
+    strike,
     onShutdown: () => stop('asked by the desktop'),
   }),
 );
+// A slow computer, as tests play it.
+await strike('Listen', async () => {});
 // Only this user may speak to the runtime.
 const usualMask = process.umask(0o077);
 server.bindAsync(`unix:${socketPath}`, ServerCredentials.createInsecure(), (error) => {

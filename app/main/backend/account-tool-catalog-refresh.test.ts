@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createAccountToolCatalogRefreshController } from './account-tool-catalog-refresh';
+
+const calls: string[] = [];
+let failures: number;
+let isInitialized: boolean;
+const link = {
+  isReady: () => true,
+  async refreshAuthenticationCredentials() {
+    calls.push('credentials');
+    if (failures-- > 0) throw new Error('not yet');
+  },
+  async refreshToolCatalog(reason: string) {
+    calls.push(reason);
+  },
+};
+let controller: ReturnType<typeof createAccountToolCatalogRefreshController>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  calls.length = 0;
+  failures = 0;
+  isInitialized = true;
+  controller = createAccountToolCatalogRefreshController({
+    getBackend: () => link,
+    isBackendInitialized: () => isInitialized,
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+it('brings a new token, and the tools only to another account', async () => {
+  await controller.afterAccessTokenChange({ accountChanged: false, reason: 'a' });
+  await controller.afterAccessTokenChange({ accountChanged: true, reason: 'b' });
+  expect(calls).toEqual(['credentials', 'credentials', 'b']);
+  await controller.afterBackendInitialized('c');
+  expect(calls).toHaveLength(3);
+});
+
+it('keeps what could not be told for the next link, and tries until it is told', async () => {
+  isInitialized = false;
+  await controller.afterAccessTokenChange({ accountChanged: true, reason: 'a' });
+  expect(calls).toEqual([]);
+  isInitialized = true;
+  failures = 3;
+  await controller.afterBackendInitialized('b');
+  await vi.advanceTimersByTimeAsync(1000 + 2000 + 4000);
+  expect(calls).toEqual(['credentials', 'credentials', 'credentials', 'credentials', 'b']);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(calls).toHaveLength(5);
+});

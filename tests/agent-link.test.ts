@@ -1,0 +1,108 @@
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Backend } from '../app/main/backend/backend';
+import { SessionStorage } from '../app/main/session/session-storage';
+import { ACCESS_TOKEN, LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
+import { eventually } from './eventually';
+import { isAlive } from './is-alive';
+
+let service: LoopbackService;
+let folder: string;
+let backend: Backend;
+let heard: string[];
+
+beforeEach(async () => {
+  for (const level of ['info', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+  folder = await mkdtemp(join(tmpdir(), 'link-'));
+  service = new LoopbackService();
+  await service.start();
+  heard = [];
+});
+afterEach(async () => {
+  await backend.shutdown();
+  await service.stop();
+  await rm(folder, { recursive: true, force: true });
+  vi.restoreAllMocks();
+});
+
+/** The link to a real runtime that something is wrong with. */
+async function link(faults: object, command = RUNTIME_PROGRAM): Promise<void> {
+  const socketPath = join(folder, 'runtime.sock');
+  const token = { accessToken: ACCESS_TOKEN, accountId: 'user-1', generation: 1 };
+  backend = new Backend({
+    mode: 'desktop',
+    apiBaseUrl: service.address,
+    cloud: {
+      credentialProvider: () => token,
+      refreshAccessToken: async () => ({ status: 'ok', reason: null, ...token }),
+    },
+    sessionStorage: new SessionStorage({ userDataPath: folder }),
+    sidecar: {
+      command,
+      args: ['--socket-path', socketPath],
+      socketPath,
+      env: { VOSTREL_RUNTIME_FAULTS: JSON.stringify(faults), VOSTREL_USER_DATA_PATH: folder },
+      startupTimeoutMs: 30_000,
+    },
+  });
+  backend.on('reconnecting', (attempt) => heard.push(`try ${attempt}`));
+  backend.on('disconnect', () => heard.push('gone'));
+  backend.on('reconnected', () => heard.push('back'));
+  await backend.initialize();
+}
+
+const connected = () =>
+  eventually(() => expect(backend.getRuntimeAvailability().connected).toBe(true));
+const processId = () => backend.getSidecarClient()?.getStatusSnapshot().pid ?? 0;
+
+it('waits for a runtime that listens late', async () => {
+  await link({ Listen: { late_ms: 1500 } });
+  await connected();
+  expect(heard).toEqual([]);
+});
+
+it('replaces a runtime that no longer answers', async () => {
+  await link({});
+  await connected();
+  const first = processId();
+  process.kill(first, 'SIGSTOP');
+  await eventually(() => expect(heard).toContain('back'));
+  await connected();
+  expect(processId()).not.toBe(first);
+  expect(isAlive(first)).toBe(false);
+});
+
+it('configures again what was refused the first time', async () => {
+  await link({ ConfigureRuntime: { fail: { status: 'UNAVAILABLE' }, times: 1 } });
+  await connected();
+});
+
+it('gives up after five starts in vain, until the user wants it again', async () => {
+  const program = join(folder, 'program');
+  await writeFile(program, '#!/bin/sh\nexit 1\n');
+  await chmod(program, 0o755);
+  await link({}, program);
+  const tries = [1, 2, 3, 4, 5].map((attempt) => `try ${attempt}`);
+  await eventually(() => expect(heard.filter((news) => news !== 'gone')).toEqual(tries));
+  await eventually(() => expect(heard.filter((news) => news === 'gone')).toHaveLength(6));
+  expect(backend.getRuntimeAvailability()).toMatchObject({
+    phase: 'unavailable',
+    connected: false,
+  });
+  await writeFile(program, `#!/bin/sh\nexec "${RUNTIME_PROGRAM}" "$@"\n`);
+  await backend.retryRuntime();
+  await connected();
+});
+
+it('leaves no process behind when the account goes while it starts', async () => {
+  await link({ Listen: { late_ms: 5000 } });
+  await eventually(() => expect(processId()).toBeGreaterThan(0));
+  const starting = processId();
+  await backend.shutdown();
+  expect(isAlive(starting)).toBe(false);
+  expect(service.received).toEqual([]);
+});

@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { TestApplication, TestCloud } from './application-fixture';
+
+/** Calls the bridge as the window's own screens do. */
+export const callBridge = <Answer = Record<string, unknown>>(
+  page: Page,
+  member: string,
+  ...args: unknown[]
+): Promise<Answer> => page.evaluate(`DesktopBridge.${member}(...${JSON.stringify(args)})`);
+
+export async function signIn(application: TestApplication, cloud: TestCloud): Promise<Page> {
+  const page = await application.page();
+  await page.getByRole('button', { name: 'Continue with GitHub' }).click();
+  await cloud.signInAt(await application.openedAddress(), 'host');
+  return page;
+}
+
+export type CloudClient = (
+  method: string,
+  path: string,
+  body?: object,
+) => Promise<Record<string, string>>;
+
+/** Asks the cloud service as the same person would from elsewhere. */
+export async function createCloudClient(cloud: TestCloud): Promise<CloudClient> {
+  let token = '';
+  const ask: CloudClient = async (method, path, body) => {
+    const response = await fetch(cloud.address + path, {
+      method,
+      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+      body: body && JSON.stringify(body),
+    });
+    expect(response.ok, `${path}: ${response.status}`).toBe(true);
+    return response.status === 204 ? {} : ((await response.json()) as Record<string, string>);
+  };
+  token = String((await ask('POST', '/auth/dev-login', { profile: 'host' })).access_token);
+  return ask;
+}
+
+/** A project of the account whose folder lies on the application's computer. */
+export async function bindProject(page: Page, ask: CloudClient, folder: string) {
+  const { device_id } = await callBridge<{ device_id: string }>(page, 'getDeviceIdentity');
+  return ask('POST', '/projects', {
+    name: 'Shop',
+    checkout: {
+      device_id,
+      local_path: folder,
+      realpath_key: folder,
+      git_remote_fingerprint: 'none',
+      git_root_fingerprint: 'none',
+      checkout_kind: 'primary',
+    },
+  });
+}

@@ -1,0 +1,107 @@
+import { chmod, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isAlive } from '../../tests/is-alive';
+import { SidecarSupervisor } from './sidecar-supervisor';
+import { removeStaleUnixSocket } from './stale-socket';
+
+let folder: string;
+let socketPath: string;
+let supervisors: SidecarSupervisor[];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'supervisor-'));
+  socketPath = join(folder, 'runtime.sock');
+  supervisors = [];
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+});
+afterEach(async () => {
+  for (const supervisor of supervisors) await supervisor.stop(async () => {});
+  vi.restoreAllMocks();
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** A program of this text, with all that is heard of it. */
+async function supervise(script: string) {
+  const command = join(folder, 'program');
+  await writeFile(command, `#!/bin/sh\n${script}\n`);
+  await chmod(command, 0o755);
+  const supervisor = new SidecarSupervisor({ command, args: [], env: { WORD: 'w' }, socketPath });
+  const heard: string[] = [];
+  supervisor.on('status', ({ status }) => heard.push(status));
+  supervisor.on('exit', ({ code, signal }) => heard.push(`exit ${code ?? signal}`));
+  supervisor.on('sidecarLogEnd', () => heard.push('log end'));
+  supervisors.push(supervisor);
+  return { supervisor, heard };
+}
+
+const ready = async () => {};
+const never = () => new Promise<void>(() => {});
+
+it('starts one process for all who ask, and ends it politely first', async () => {
+  const { supervisor, heard } = await supervise('trap "exit 0" TERM; echo $WORD; sleep 60 & wait');
+  const log = new Promise((resolve) => supervisor.on('sidecarLog', resolve));
+  await Promise.all([supervisor.start(ready), supervisor.start(ready)]);
+  expect(await log).toMatchObject({ stream: 'stdout', chunk: Buffer.from('w\n') });
+  expect(supervisor.isReady()).toBe(true);
+  const { pid } = supervisor.getStatusSnapshot();
+  await supervisor.start(ready);
+  expect(supervisor.getStatusSnapshot().pid).toBe(pid);
+  const ask = vi.fn(() => Promise.reject(new Error('not now')));
+  await supervisor.stop(ask);
+  expect(ask).toHaveBeenCalledTimes(1);
+  expect(isAlive(Number(pid))).toBe(false);
+  expect(heard).toEqual(['starting', 'ready', 'stopped', 'exit 0', 'stopped']);
+});
+
+it('says how a process ended that nobody asked to', async () => {
+  const { supervisor, heard } = await supervise('printf "%05000d broken" 0 >&2; sleep 0.1; exit 3');
+  await expect(supervisor.start(never)).rejects.toThrow(
+    /^vostrel-sidecar exited with code 3: 0+ b/,
+  );
+  expect(supervisor.getStatusSnapshot().lastError).toHaveLength(2000 + 36);
+  expect(heard).toEqual(['starting', 'error', 'exit 3']);
+  const missing = new SidecarSupervisor({ command: '/no', args: [], env: {}, socketPath });
+  await expect(missing.start(never)).rejects.toThrow('ENOENT');
+  expect(missing.getStatusSnapshot().status).toBe('error');
+});
+
+it('retires a process that never became ready, and starts none beside it', async () => {
+  const { supervisor, heard } = await supervise('trap "" TERM; while :; do sleep 0.1; done');
+  const starting = supervisor.start(() => pause(200).then(() => Promise.reject(new Error('late'))));
+  await pause(100);
+  const { pid } = supervisor.getStatusSnapshot();
+  await expect(starting).rejects.toThrow('late');
+  expect(isAlive(Number(pid))).toBe(false);
+  expect(heard).toEqual(['starting', 'log end', 'error']);
+});
+
+it('gives up a start that a stop overtakes', async () => {
+  const { supervisor, heard } = await supervise('sleep 60');
+  const starting = supervisor.start(ready);
+  await supervisor.stop(async () => {});
+  await expect(starting).rejects.toThrow('Sidecar startup was cancelled by shutdown.');
+  expect(heard).toEqual(['starting', 'stopped']);
+});
+
+it('clears away a dead socket, and nothing else', async () => {
+  await removeStaleUnixSocket(socketPath);
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(socketPath, resolve));
+  await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
+  // The file stays when the process dies; here it is kept by another name.
+  const { link } = await import('node:fs/promises');
+  const dead = join(folder, 'dead.sock');
+  await link(socketPath, dead);
+  await new Promise((resolve) => server.close(resolve));
+  await removeStaleUnixSocket(dead);
+  await expect(link(dead, socketPath)).rejects.toThrow('ENOENT');
+  await writeFile(dead, 'text');
+  await symlink(dead, socketPath);
+  for (const path of [dead, socketPath]) {
+    await expect(removeStaleUnixSocket(path)).rejects.toThrow('Refusing to remove non-socket');
+  }
+});
