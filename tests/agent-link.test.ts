@@ -2,11 +2,11 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { Backend } from '../app/main/backend/backend';
-import { SessionStorage } from '../app/main/session/session-storage';
-import { ACCESS_TOKEN, LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
+import type { Backend } from '../app/main/backend/backend';
+import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
+import { createLink } from './started-link';
 
 let service: LoopbackService;
 let folder: string;
@@ -30,25 +30,8 @@ afterEach(async () => {
 });
 
 /** The link to a real runtime that something is wrong with. */
-async function link(faults: object, command = RUNTIME_PROGRAM): Promise<void> {
-  const socketPath = join(folder, 'runtime.sock');
-  const token = { accessToken: ACCESS_TOKEN, accountId: 'user-1', generation: 1 };
-  backend = new Backend({
-    mode: 'desktop',
-    apiBaseUrl: service.address,
-    cloud: {
-      credentialProvider: () => token,
-      refreshAccessToken: async () => ({ status: 'ok', reason: null, ...token }),
-    },
-    sessionStorage: new SessionStorage({ userDataPath: folder }),
-    sidecar: {
-      command,
-      args: ['--socket-path', socketPath],
-      socketPath,
-      env: { VOSTREL_RUNTIME_FAULTS: JSON.stringify(faults), VOSTREL_USER_DATA_PATH: folder },
-      startupTimeoutMs: 30_000,
-    },
-  });
+async function link(faults: object, command?: string): Promise<void> {
+  backend = createLink({ folder, service, faults, command });
   backend.on('reconnecting', (attempt) => heard.push(`try ${attempt}`));
   backend.on('disconnect', () => heard.push('gone'));
   backend.on('reconnected', () => heard.push('back'));

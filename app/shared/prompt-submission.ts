@@ -1,22 +1,20 @@
-import type { ServiceRecord } from './ipc-result';
-
 /** A prompt as the window hands it over; with the same ids again, it is the same prompt. */
 export interface PromptSubmissionPayload {
   conversationId: string;
   message: string;
-  modelSelection: ServiceRecord;
+  modelSelection: { provider: string; model_id: string; effort?: string | null };
   /** "codex" or "claude". */
-  defaultCodingExecutor?: string;
+  defaultCodingExecutor?: string | null;
   /** Ids of uploaded files. */
-  attachmentFilenames?: string[];
+  attachmentFilenames?: readonly string[];
   /** What else is attached: selected text, answers, annotations of pages. */
-  contextPills?: ServiceRecord[];
+  contextPills?: readonly unknown[];
   clientMessageId: string;
   intent?: {
     /** "send", "interrupt", or "promote_interrupt" for a message that waits in the queue. */
     mode: string;
     expectedActiveCommandId?: string | null;
-    targetCommandId?: string;
+    targetCommandId?: string | null;
   };
   /** What the automatic choice of a model has answered. */
   routingExpectedFundingKind?: string;

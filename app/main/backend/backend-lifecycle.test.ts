@@ -12,7 +12,9 @@ afterEach(() => vi.restoreAllMocks());
 function createSession(start: (attempt: number) => void | Promise<void> = () => {}) {
   let token: string | null = null;
   const links: (BackendLink & { isOpen: boolean })[] = [];
+  const onLinkGone = vi.fn();
   const lifecycle = createBackendLifecycle({
+    onLinkGone,
     getAccessToken: () => token,
     getMainWindow: () => null,
     initializeBackend: async (hold) => {
@@ -37,11 +39,11 @@ function createSession(start: (attempt: number) => void | Promise<void> = () => 
     await lifecycle.propagateAccessTokenChange('test');
     await new Promise((resolve) => setTimeout(resolve, 0));
   };
-  return { lifecycle, assign, open: () => links.map(({ isOpen }) => isOpen) };
+  return { lifecycle, onLinkGone, assign, open: () => links.map(({ isOpen }) => isOpen) };
 }
 
 it('follows the account: one link for each, none while signed out', async () => {
-  const { lifecycle, assign, open } = createSession();
+  const { lifecycle, onLinkGone, assign, open } = createSession();
   await assign('ada');
   await assign('ada');
   expect(open()).toEqual([true]);
@@ -50,6 +52,8 @@ it('follows the account: one link for each, none while signed out', async () => 
   await assign(null);
   expect(open()).toEqual([false, false]);
   expect(lifecycle.current()).toBeNull();
+  // What the runtime of an account has asked is nothing for the next one.
+  expect(onLinkGone).toHaveBeenCalledTimes(2);
 });
 
 it('builds a link anew when the user signed out and in while the first was starting', async () => {

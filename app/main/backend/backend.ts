@@ -41,6 +41,7 @@ import {
   isRetryable,
   RuntimeCredentialSynchronizer,
 } from './credentials/runtime-credential-synchronizer';
+import type { DesktopToolDefinition } from './desktop-tools';
 import {
   normalizeSidecarPermissionPrompt,
   SIDECAR_CORRELATION_PREFIX,
@@ -52,8 +53,6 @@ import {
   deriveRuntimeAvailability,
   type RuntimeAvailability,
 } from './runtime-availability';
-
-export type ToolDefinition = Record<string, unknown>;
 
 export interface BackendConfig {
   mode: string;
@@ -68,7 +67,7 @@ export interface BackendConfig {
     getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
   };
   initialProjectPathsProvider?: () => Promise<Iterable<string> | null>;
-  additionalToolDefinitions?: () => ToolDefinition[] | Promise<ToolDefinition[]>;
+  additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
   localToolExecutor?: LocalToolExecutor;
   isProjectRootRegistered?: (path: string) => boolean;
 }
@@ -518,9 +517,10 @@ export class Backend extends EventEmitter<BackendEvents> {
     if (this.lifecycleEpoch === epoch) this.isConfigured = true;
   }
 
-  private async additionalToolDefinitions(): Promise<ToolDefinition[]> {
+  private async additionalToolDefinitions(): Promise<Record<string, unknown>[]> {
     try {
-      return (await this.config.additionalToolDefinitions?.()) ?? [];
+      const definitions = (await this.config.additionalToolDefinitions?.()) ?? [];
+      return definitions.map((definition) => ({ ...definition }));
     } catch (error) {
       console.error('[Backend] Failed to load additional tool definitions:', messageOf(error));
       return [];

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import type { LocalToolExecutor } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
 import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/executables';
 import type { SidecarEvent } from 'vostrel-sidecar-runtime/services/sidecar-client';
 import {
@@ -16,8 +15,9 @@ import type { PermissionPrompt } from '../../shared/permission-prompt';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
-import type { Backend, ToolDefinition } from './backend';
+import type { Backend } from './backend';
 import type { DesktopSetup } from './desktop-setup';
+import type { DesktopTools } from './desktop-tools';
 import type { Permissions } from './permissions';
 import { mapBackendStatus } from './runtime-availability';
 
@@ -37,8 +37,7 @@ export interface InitializeBackendOptions {
   loadProjectPaths: () => Promise<Iterable<string> | null>;
   isProjectRootRegistered: (path: string) => boolean;
   registerDesktopDevice: () => Promise<void>;
-  getDesktopToolDefinitions?: () => ToolDefinition[] | Promise<ToolDefinition[]>;
-  localToolExecutor?: LocalToolExecutor;
+  desktopTools: DesktopTools;
 }
 
 export const statusOf = (backend: Backend | null) =>
@@ -181,8 +180,8 @@ export async function initializeBackend(
       commandTimeoutMs: Number.parseInt(env.VOSTREL_SIDECAR_COMMAND_TIMEOUT ?? '', 10),
     },
     initialProjectPathsProvider: options.loadProjectPaths,
-    additionalToolDefinitions: options.getDesktopToolDefinitions,
-    localToolExecutor: options.localToolExecutor,
+    additionalToolDefinitions: options.desktopTools.createDesktopToolDefinitions,
+    localToolExecutor: options.desktopTools.execute,
     isProjectRootRegistered: options.isProjectRootRegistered,
   });
   hold(backend);

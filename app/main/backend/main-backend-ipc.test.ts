@@ -9,6 +9,7 @@ import { sessionChannels } from '../../shared/channels/session';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
 import { createMemoryShell, type MemoryShell } from '../../shell/memory';
 import type { Backend } from './backend';
+import { createDesktopTools, type DesktopToolDefinition } from './desktop-tools';
 import { setupMainBackendIpc } from './main-backend-ipc';
 import { normalizeSidecarPermissionPrompt } from './normalize-permission-prompt';
 import { createPermissions, type Permissions } from './permissions';
@@ -41,7 +42,7 @@ beforeEach(async () => {
       promptContextService: { prefetch: () => {} },
       permissions,
       getAllowedProjectRoots: () => [project],
-      createDesktopToolDefinitions: () => [{ name: 'browser_open' }],
+      createDesktopToolDefinitions: async () => [{ name: 'browser_open' } as DesktopToolDefinition],
     }),
   );
 });
@@ -138,4 +139,20 @@ it('files are read and written inside the projects alone', async () => {
   await expect(shell.call(fileChannels.readFile, '/etc/passwd')).rejects.toThrow('outside');
   await expect(shell.call(fileChannels.writeFile, file, 5 as never)).rejects.toThrow('Only texts');
   expect(await readFile(file, 'utf8')).toBe('new é');
+});
+
+it('a desktop tool is run by the part that knows it, and its call has no owner any more', async () => {
+  const owners = new Map([['t', 'c']]);
+  const group = (answer: object | null) => ({
+    definitions: () => [],
+    execute: vi.fn(async () => answer as never),
+  });
+  const [other, own, last] = [group(null), group({ toolCallId: 't' }), group(null)];
+  const { execute } = createDesktopTools([other, own, last], owners);
+  const context = { requestId: 'r', signal: new AbortController().signal };
+  expect(await execute({ toolCallId: 't', params: undefined }, context)).toEqual({
+    toolCallId: 't',
+  });
+  expect(last.execute).not.toHaveBeenCalled();
+  expect(owners.size).toBe(0);
 });

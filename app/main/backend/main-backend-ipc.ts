@@ -12,10 +12,11 @@ import { backendChannels, sidecarChannels } from '../../shared/channels/backend'
 import { credentialChannels, type ValidationStatus } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
-import type { IpcResult } from '../../shared/ipc-result';
+import type { IpcResult, ServiceRecord } from '../../shared/ipc-result';
 import type { PermissionDecision } from '../../shared/permission-prompt';
 import type { ChannelRegistry } from '../../shell';
-import type { Backend, ToolDefinition } from './backend';
+import type { Backend } from './backend';
+import type { DesktopTools } from './desktop-tools';
 import { statusOf } from './initialize-backend';
 import type { Permissions } from './permissions';
 import type { HostCommandService } from './prompts/host-command-service';
@@ -28,7 +29,7 @@ export interface MainBackendIpcOptions {
   promptContextService: Pick<PromptContextService, 'prefetch'>;
   permissions: Permissions;
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
-  createDesktopToolDefinitions?: () => ToolDefinition[] | Promise<ToolDefinition[]>;
+  createDesktopToolDefinitions: DesktopTools['createDesktopToolDefinitions'];
   /** Fails when nobody is signed in. */
   getSavedProviderCredential?: (provider: string) => Promise<string | null>;
 }
@@ -95,7 +96,9 @@ export function setupMainBackendIpc(
 
   handle(backendChannels.getTools, async () => {
     if (!readyBackend()) return { ...refuse('Backend not ready'), tools: [] };
-    const own = (await options.createDesktopToolDefinitions?.()) ?? [];
+    const own: ServiceRecord[] = (await options.createDesktopToolDefinitions()).map(
+      (definition) => ({ ...definition }),
+    );
     try {
       const client = await getReadySidecarClient(getBackend(), 'tool-catalog');
       return { success: true, tools: [...own, ...(await client.describeTools())] };

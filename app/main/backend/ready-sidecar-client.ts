@@ -5,6 +5,15 @@ import type { Backend } from './backend';
 
 const DEFAULT_SIDECAR_RECOVERY_TIMEOUT_MS = 10_000;
 
+const DRAFT_GENERATION_TIMEOUT_MS = 60_000;
+
+/** For texts that a model drafts, which are worth waiting for a start. */
+export const getReadyDraftSidecar = (backend: Backend | null): Promise<SidecarClient> =>
+  getReadySidecarClient(backend, 'draft-generation', {
+    waitsForStart: true,
+    timeoutMs: DRAFT_GENERATION_TIMEOUT_MS,
+  });
+
 /** The runtime's client, or the reason why nothing can be asked of the runtime now. */
 export async function getReadySidecarClient(
   backend: Backend | null,

@@ -13,6 +13,7 @@ import type { Backend } from './backend';
 import { type BackendLifecycle, createBackendLifecycle } from './backend-lifecycle';
 import { type ConversationCalls, createConversationCalls } from './conversation-calls';
 import { createDesktopSetup, type DesktopSetup } from './desktop-setup';
+import { createDesktopTools, type DesktopTools } from './desktop-tools';
 import { createRuntimeEnvironment, initializeBackend } from './initialize-backend';
 import { setupMainBackendIpc } from './main-backend-ipc';
 import { createPermissions, type Permissions } from './permissions';
@@ -46,8 +47,15 @@ export const permissions: Service<Permissions> = {
   create: ({ mainWindow }) => createPermissions(mainWindow.current),
 };
 
+/** What agents can do with this computer besides their own tools; later parts add their groups. */
+export const desktopTools: Service<DesktopTools, { permissions: Permissions }> = {
+  create: (_context, { permissions }) =>
+    createDesktopTools([], permissions.toolCallConversationOwners),
+};
+
 interface BackendNeeds {
   desktopSetup: DesktopSetup;
+  desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
   permissions: Permissions;
   projectAccess: ProjectAccess;
@@ -76,6 +84,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             sessionStorage: services.sessionStorage,
             sessionSupervisor: services.sessionSupervisor,
             desktopSetup: services.desktopSetup,
+            desktopTools: services.desktopTools,
             permissions: services.permissions,
             registerDesktopDevice: services.deviceRegistration,
             loadProjectPaths: services.projectAccess.loadProjectPaths,
@@ -130,11 +139,13 @@ export const mainBackendRequests: Service<
   {
     backendLifecycle: BackendLifecycle<Backend>;
     conversations: Conversations;
+    desktopTools: DesktopTools;
     permissions: Permissions;
     projectRoots: ProjectRootRegistry;
   }
 > = {
-  create({ shell }, { backendLifecycle, conversations, permissions, projectRoots }) {
+  create({ shell }, services) {
+    const { backendLifecycle, conversations, permissions, projectRoots } = services;
     const getBackend = backendLifecycle.current;
     const promptContextService = conversations.promptContext;
     return setupMainBackendIpc(shell.channels, {
@@ -143,6 +154,7 @@ export const mainBackendRequests: Service<
       promptContextService,
       hostCommands: createHostCommandService({ getBackend, promptContextService }),
       getAllowedProjectRoots: projectRoots.trustedValues,
+      createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
     });
   },
   close: (cleanUp) => cleanUp(),

@@ -23,7 +23,7 @@ export interface ApiKeys {
 export interface KeyValidation {
   redacted_label: string | null;
   validation_status: ValidationStatus;
-  last_validated_at: string;
+  last_validated_at: string | null;
 }
 
 const providerSignIn = (name: 'codex' | 'openrouter') => ({

@@ -16,7 +16,7 @@ const payload = (change: Partial<PromptSubmissionPayload> = {}): PromptSubmissio
   conversationId: 'c',
   clientMessageId: 'm',
   message: 'Hello',
-  modelSelection: { model_id: 'a' },
+  modelSelection: { provider: 'openai', model_id: 'a' },
   ...change,
 });
 

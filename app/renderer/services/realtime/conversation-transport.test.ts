@@ -30,7 +30,11 @@ afterEach(() => {
 
 describe('a prompt', () => {
   it('goes to the agent runtime with what is known about it', async () => {
-    const submit = vi.fn((_payload: object) => ({ success: true, actorSequence: 3 }));
+    const submit = vi.fn((_payload: object) => ({
+      success: true as const,
+      status: 'accepted',
+      actorSequence: 3,
+    }));
     fake.answer(sidecarChannels.submitPrompt, submit);
     const transport = pool.get('c');
     await expect(transport.sendMessage({ message: 'Hi', modelSelection: MODEL })).rejects.toThrow(

@@ -1,3 +1,4 @@
+import type { PromptSubmissionPayload } from '../../../shared/prompt-submission';
 import type { AcceptedCommand, PromptIntent } from '../cloud/actors/collaborator-prompt';
 import type { ModelSelection } from '../cloud/credentials/model-selection';
 import { logStructured } from '../session/structured-log';
@@ -27,7 +28,11 @@ export interface PromptSubmission {
 
 const SEND: PromptIntent = { mode: 'send', expectedActiveCommandId: null };
 
-function promptPayload(conversationId: string, clientMessageId: string, prompt: PromptSubmission) {
+function promptPayload(
+  conversationId: string,
+  clientMessageId: string,
+  prompt: PromptSubmission,
+): PromptSubmissionPayload {
   const { timing } = prompt;
   return {
     conversationId,
@@ -50,15 +55,6 @@ function promptPayload(conversationId: string, clientMessageId: string, prompt: 
   };
 }
 
-/** What the main process answers to an accepted prompt. */
-interface AcceptedSubmission {
-  commandId?: string | null;
-  actorSequence: number;
-  messageId?: string | null;
-  assistantMessageId?: string | null;
-  promotionApplied?: boolean;
-}
-
 /** Prompts a conversation through the agent runtime of this computer. */
 export async function submitPromptToRuntime(
   conversationId: string,
@@ -79,14 +75,13 @@ export async function submitPromptToRuntime(
       promptPayload(conversationId, clientMessageId, prompt),
     );
     if (result.success !== true) throw promptSubmissionError(result);
-    const accepted = result as unknown as AcceptedSubmission;
     return {
       status: 'accepted',
-      command_id: accepted.commandId ?? clientMessageId,
-      actor_sequence: accepted.actorSequence,
-      message_id: accepted.messageId ?? null,
-      assistant_message_id: accepted.assistantMessageId ?? null,
-      promotion_applied: accepted.promotionApplied,
+      command_id: result.commandId ?? clientMessageId,
+      actor_sequence: result.actorSequence ?? 0,
+      message_id: result.messageId ?? null,
+      assistant_message_id: result.assistantMessageId ?? null,
+      promotion_applied: result.promotionApplied,
     };
   } catch (thrown) {
     const error = thrown instanceof Error ? thrown : new Error('Prompt submission failed');

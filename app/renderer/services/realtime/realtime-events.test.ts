@@ -141,7 +141,7 @@ const READY = READY_BACKEND;
 const MENDING = { ...READY, runtimeConnected: false };
 it.each([
   [READY, {}, true],
-  [{ ...READY, sidecarStatus: 'starting' }, { allowLocalCancellation: true }, false],
+  [{ ...READY, sidecarStatus: 'starting' as const }, { allowLocalCancellation: true }, false],
   [MENDING, {}, false],
   [MENDING, { allowSubmissionRecovery: true }, true],
   [{ ...MENDING, runtimePromptSubmissionAvailable: false }, { allowLocalCancellation: true }, true],

@@ -1,0 +1,64 @@
+import { messageOf } from '../../../base/common/message-of';
+import { canonicalPathKey } from '../../../base/node/canonical-path';
+import { registerDesktopProjectPath } from '../../features/project-source/main/roots/project-root-authorization';
+import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
+import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-fence';
+
+interface RuntimeLink {
+  isReady(): boolean;
+  registerSidecarProjectPath(path: string): Promise<void>;
+  replaceSidecarProjectPaths(paths: Iterable<string>): Promise<void>;
+}
+
+export interface RuntimeProjectRootsOptions {
+  registry: ProjectRootRegistry;
+  isRegistrationAllowed: () => boolean;
+  getBackend: () => RuntimeLink | null;
+}
+
+export type RuntimeProjectRoots = ReturnType<typeof createRuntimeProjectRoots>;
+
+/** Opens folders to the application and its agents alike, and closes them to both. */
+export function createRuntimeProjectRoots({
+  registry,
+  isRegistrationAllowed,
+  getBackend,
+}: RuntimeProjectRootsOptions) {
+  return {
+    registerProjectRootWithDesktopRuntimes(
+      projectPath: string,
+      {
+        generation = registry.generation(),
+        requireSidecar,
+      }: { generation?: number; requireSidecar?: boolean } = {},
+    ) {
+      return registerDesktopProjectPath({
+        projectPath,
+        requireSidecar,
+        rememberProjectRoot: (path) =>
+          rememberProjectRootUnderCleanupGuard(path, {
+            registry,
+            isRegistrationAllowed,
+            generation,
+          }),
+        isCurrent: () => registry.generation() === generation && isRegistrationAllowed(),
+        getBackend: () => {
+          const backend = getBackend();
+          return backend?.isReady() ? backend : null;
+        },
+        warn: (message, error) => console.warn(message, messageOf(error)),
+      });
+    },
+
+    async unregisterProjectRootFromDesktopRuntimes(projectPath: string): Promise<void> {
+      const backend = getBackend();
+      if (!backend) throw new Error('Local runtime is unavailable');
+      const key = canonicalPathKey(projectPath);
+      const retained = [...registry.values()].filter((path) => canonicalPathKey(path) !== key);
+      if (!registry.retain(retained)) {
+        throw new Error('Could not safely revoke the worktree registration.');
+      }
+      await backend.replaceSidecarProjectPaths(registry.values());
+    },
+  };
+}

@@ -1,0 +1,37 @@
+import { join } from 'node:path';
+import { Backend } from '../app/main/backend/backend';
+import { SessionStorage } from '../app/main/session/session-storage';
+import { ACCESS_TOKEN, type LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
+
+export interface LinkOptions {
+  folder: string;
+  service: LoopbackService;
+  /** What goes wrong with the runtime. */
+  faults?: object;
+  command?: string;
+}
+
+/** The application's link to a real agent runtime, without the rest of the application. */
+export function createLink({ folder, service, faults, command = RUNTIME_PROGRAM }: LinkOptions) {
+  const socketPath = join(folder, 'runtime.sock');
+  const token = { accessToken: ACCESS_TOKEN, accountId: 'user-1', generation: 1 };
+  return new Backend({
+    mode: 'desktop',
+    apiBaseUrl: service.address,
+    cloud: {
+      credentialProvider: () => token,
+      refreshAccessToken: async () => ({ status: 'ok', reason: null, ...token }),
+    },
+    sessionStorage: new SessionStorage({ userDataPath: folder }),
+    sidecar: {
+      command,
+      args: ['--socket-path', socketPath],
+      socketPath,
+      env: {
+        VOSTREL_USER_DATA_PATH: folder,
+        ...(faults && { VOSTREL_RUNTIME_FAULTS: JSON.stringify(faults) }),
+      },
+      startupTimeoutMs: 30_000,
+    },
+  });
+}
