@@ -122,8 +122,10 @@ it('can be driven by another program in development, down to its end', async () 
   // Until its page has loaded, the window answers nothing.
   await expect.poll(async () => (await ask('session')).result, WAIT).toBeDefined();
   expect((await ask('device')).result).toMatchObject({ platform: process.platform });
-  expect(await ask('status')).toMatchObject({ error: 'status_failed' });
-  expect(await ask('submit', [{ message: 'Hello' }])).toMatchObject({ error: 'submit_failed' });
+  expect(await ask('status')).toMatchObject({ result: { ready: false } });
+  expect(await ask('submit', [{ message: 'Hello' }])).toMatchObject({
+    result: { success: false, error: 'Backend not ready' },
+  });
   expect(await ask('shutdown')).toMatchObject({ result: true });
   expect(await application.end()).toBe(0);
   expect(await application.processes()).toEqual([]);

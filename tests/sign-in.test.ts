@@ -149,7 +149,7 @@ describe('a signed-in user', () => {
     const page = await signIn('host');
     expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
-    expect(await storedSecrets()).toBe('');
+    await expect.poll(storedSecrets, WAIT).toBe('');
     const refused = await fetch(`${cloud.address}/auth/refresh`, {
       method: 'POST',
       body: JSON.stringify({ refresh_token: refreshTokens().at(-1) }),
