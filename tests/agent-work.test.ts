@@ -118,7 +118,7 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
   const runtime = await runtimeProcess();
   expect(runtime).toBeDefined();
   await application.stop();
-  await vi.waitFor(() => expect(isAlive(Number(runtime))).toBe(false), WAIT);
+  expect(isAlive(Number(runtime))).toBe(false);
   // Whoever reads the log learns nothing that opens a door.
   expect(application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\./);
   expect(application.output).not.toContain('Good day');
