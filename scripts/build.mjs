@@ -14,7 +14,7 @@ import {
   symlink,
   writeFile,
 } from 'node:fs/promises';
-import { delimiter, dirname, join, relative } from 'node:path';
+import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 
@@ -119,14 +119,35 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder } = {}
   if (partsFolder) await removeOldParts(join(outputFolder, partsFolder), result);
 }
 
-/** Parts have the names of their content, so those of earlier builds would gather. */
-async function removeOldParts(folder, { outputFiles }) {
-  const current = new Set(outputFiles.map(({ path }) => path));
-  const names = (await readdir(folder).catch(() => [])).filter((name) =>
-    /\.js(\.map)?$/.test(name),
-  );
+/** Enough for the builds of a busy day. */
+const OLD_PARTS_KEPT = 60;
+
+/**
+ * Parts have the names of their content, so those of earlier builds gather. The newest stay: an
+ * application that runs since before the build may read some of its own only now.
+ */
+async function olderParts(folder, current) {
+  const names = await readdir(folder).catch(() => []);
   const old = names.map((name) => join(folder, name)).filter((path) => !current.has(path));
-  await Promise.all(old.map((path) => rm(path, { force: true })));
+  const times = await Promise.all(old.map(async (path) => (await stat(path)).mtimeMs));
+  return old
+    .map((path, place) => ({ path, time: times[place] }))
+    .sort((one, other) => other.time - one.time)
+    .map(({ path }) => path);
+}
+
+async function removeOldParts(folder, { outputFiles }) {
+  const old = await olderParts(folder, new Set(outputFiles.map(({ path }) => path)));
+  await Promise.all(old.slice(OLD_PARTS_KEPT).map((path) => rm(path, { force: true })));
+}
+
+/** The same for the window's page, whose folder is replaced as a whole. */
+async function keepOldAssets(from, to) {
+  const current = new Set((await readdir(to)).map((name) => join(from, name)));
+  const old = await olderParts(from, current);
+  await Promise.all(
+    old.slice(0, OLD_PARTS_KEPT).map((path) => rename(path, join(to, basename(path)))),
+  );
 }
 
 /** Scripts that the shell puts into pages: one self-contained file each. */
@@ -261,6 +282,7 @@ const targets = {
         NODE_ENV: 'production',
       });
       await writeFile(join(aside, '.made-from'), digest);
+      await keepOldAssets(join(windowFolder, 'assets'), join(aside, 'assets'));
       await rm(windowFolder, { recursive: true, force: true });
       await rename(aside, windowFolder);
     } finally {
