@@ -1,3 +1,5 @@
+import { isRecord } from '../../base/common/is-record';
+
 /** What can go wrong in a sign-in or in linking a login method, as the cloud service names it. */
 export const AUTH_ERROR_CODES = [
   'account_exists',
@@ -23,10 +25,6 @@ export interface AuthLoginError {
 export interface LoginErrorEnvelope {
   id: string;
   error: AuthLoginError;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 const isOneOf = <Value extends string>(values: readonly Value[], value: unknown): value is Value =>

@@ -60,7 +60,11 @@ export async function writeFileAtomically(
 }
 
 /** The same for the few small files that have to be there before the next step; it waits for the disk. */
-export function writeFileAtomicallySync(path: string, content: string, mode: number): void {
+export function writeFileAtomicallySync(
+  path: string,
+  content: string | Uint8Array,
+  mode: number,
+): void {
   const draft = path + draftSuffix();
   try {
     const file = openSync(draft, 'wx', mode);

@@ -1,3 +1,4 @@
+import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
 import { chmod, mkdir, rm } from 'node:fs/promises';
 import { writeFileAtomically } from './atomic-file';
 
@@ -8,6 +9,21 @@ export async function ensurePrivateDirectory(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
   // Some file systems know no modes; the folder is usable all the same.
   await chmod(folder, OWNER_ONLY_FOLDER).catch(() => {});
+}
+
+/** For a place whose name everybody knows: whoever made it first could put his own files there. */
+export function claimPrivateFolder(folder: string, uid = process.getuid?.()): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
+  } catch (error) {
+    // Something else may have the name.
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+  const status = lstatSync(folder);
+  if (!status.isDirectory() || (uid !== undefined && status.uid !== uid)) {
+    throw new Error(`"${folder}" belongs to somebody else. Remove it and start again.`);
+  }
+  if ((status.mode & 0o777) !== OWNER_ONLY_FOLDER) chmodSync(folder, OWNER_ONLY_FOLDER);
 }
 
 /** Whole or not at all, whatever happens meanwhile, and readable by its owner only. */

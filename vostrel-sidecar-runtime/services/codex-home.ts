@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Environment } from '../../base/common/setting-names';
+import { writeFileAtomicallySync } from '../../base/node/atomic-file';
 import type { Logger, RuntimeApplication } from './executables';
 
 /** The agents' own Codex folder, with a copy of the user's sign-in; the user's folder stays as it is. */
@@ -23,15 +24,10 @@ export function resolveCodexHome(
   const shared = join(homedir(), '.codex', 'auth.json');
   if (!isMigrating || existsSync(isolated) || !existsSync(shared)) return folder;
 
-  const draft = `${isolated}.tmp-${process.pid}`;
   try {
-    // Made anew, or an old file's mode would stay.
-    rmSync(draft, { force: true });
-    writeFileSync(draft, readFileSync(shared), { flag: 'wx', mode: 0o600 });
-    renameSync(draft, isolated);
+    writeFileAtomicallySync(isolated, readFileSync(shared), 0o600);
     logger.info(`[codex] Migrated auth.json from ${shared} to ${isolated}`);
   } catch (error) {
-    rmSync(draft, { force: true });
     logger.warn(`[codex] Failed to migrate auth.json from ${shared}:`, error);
   }
   return folder;

@@ -1,12 +1,12 @@
 import { realpathSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { Environment } from '../../base/common/setting-names';
+import { isFolder } from '../../base/node/is-folder';
 import {
   executableName,
   executableOnPath,
   firstExecutable,
   getHomePath,
-  isDirectory,
   isExecutableFile,
   type Logger,
   type RuntimeApplication,
@@ -33,16 +33,14 @@ const CODEX_TARGET_TRIPLES: Record<string, string> = {
 export function resolveInstalledCodexBin({ app, env, platform, logger }: ProgramSearch) {
   const name = executableName('codex', platform);
   const home = getHomePath(app);
-  const found = firstExecutable(
-    [
-      join(home, 'Applications/Codex.app/Contents/Resources', name),
-      join(home, '.local/bin', name),
-      executableOnPath('codex', env, platform),
-      join('/Applications/Codex.app/Contents/Resources', name),
-      join('/opt/homebrew/bin', name),
-      join('/usr/local/bin', name),
-    ].filter((path) => path !== undefined),
-  );
+  const found = firstExecutable([
+    join(home, 'Applications/Codex.app/Contents/Resources', name),
+    join(home, '.local/bin', name),
+    executableOnPath('codex', env, platform),
+    join('/Applications/Codex.app/Contents/Resources', name),
+    join('/opt/homebrew/bin', name),
+    join('/usr/local/bin', name),
+  ]);
   if (found) {
     logger.info(`[codex] Using installed CLI binary: ${found}`);
   } else {
@@ -110,4 +108,4 @@ export function resolveCodexBin(search: ProgramSearch): string | undefined {
 
 /** Programs that some copies bring along for themselves. */
 export const codexSupportPathDirsForBinary = (codexBin: string): string[] =>
-  ['codex-path', 'path'].map((name) => join(dirname(dirname(codexBin)), name)).filter(isDirectory);
+  ['codex-path', 'path'].map((name) => join(dirname(dirname(codexBin)), name)).filter(isFolder);

@@ -20,9 +20,6 @@ export const getHomePath = ({ homePath }: RuntimeApplication): string => homePat
 export const executableName = (name: string, platform: NodeJS.Platform): string =>
   platform === 'win32' ? `${name}.exe` : name;
 
-export const isDirectory = (path: string): boolean =>
-  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
-
 export function isExecutableFile(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
@@ -32,8 +29,9 @@ export function isExecutableFile(path: string): boolean {
   }
 }
 
-export const firstExecutable = (paths: readonly string[]): string | undefined =>
-  paths.find(isExecutableFile);
+/** A place that is not known is none. */
+export const firstExecutable = (paths: readonly (string | undefined)[]): string | undefined =>
+  paths.find((path) => path !== undefined && isExecutableFile(path));
 
 export function executableOnPath(
   binaryName: string,

@@ -18,8 +18,6 @@ import {
 export interface SidecarClientConfig extends SidecarProcessConfig {
   startupTimeoutMs?: number;
   commandTimeoutMs?: number;
-  /** Whether the runtime's log is also shown on the console. */
-  verbose?: boolean;
 }
 
 /** One event of the runtime's stream; the other members depend on its type. */

@@ -1,17 +1,9 @@
 import { type Metadata, type ServiceError, status } from '@grpc/grpc-js';
-import { isRuntimeRefusal } from './sidecar-readiness';
-
-const CLASSIFICATIONS = [
-  'transient_retryable',
-  'submission_ambiguous',
-  'terminal_actionable',
-] as const;
-
-/** Whether the same call may succeed later, may have succeeded unheard, or needs something else. */
-export type SubmissionErrorClassification = (typeof CLASSIFICATIONS)[number];
-
-export const isClassification = (value: unknown): value is SubmissionErrorClassification =>
-  CLASSIFICATIONS.some((known) => known === value);
+import {
+  isClassification,
+  isRuntimeRefusal,
+  type SubmissionErrorClassification,
+} from './sidecar-readiness';
 
 const UNKNOWN_OUTCOME = 'The prompt submission outcome is not yet known.';
 const UNAVAILABLE = 'The service is temporarily unavailable.';

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import type { Environment } from '../../base/common/setting-names';
+import { claimPrivateFolder } from '../../base/node/private-file';
 import { executableName, firstExecutable, type RuntimeApplication } from './executables';
 
 export interface SocketPathOptions {
@@ -13,18 +13,6 @@ export interface SocketPathOptions {
 }
 
 const LONGEST_MAC_SOCKET_PATH = 103;
-
-/** Its name is known to everybody: whoever made it first could put his own socket there. */
-function preparePrivateFolder(folder: string, uid: number | undefined): void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const status = lstatSync(folder);
-  if (!status.isDirectory() || (uid !== undefined && status.uid !== uid)) {
-    throw new Error(
-      `${folder} belongs to somebody else. Remove it, so that the agent runtime can start.`,
-    );
-  }
-  if ((status.mode & 0o777) !== 0o700) chmodSync(folder, 0o700);
-}
 
 /** Each user's profile has a socket of its own, the same at every start. */
 export function resolveSidecarSocketPath({
@@ -43,7 +31,7 @@ export function resolveSidecarSocketPath({
   if (platform === 'darwin' && Buffer.byteLength(path) > LONGEST_MAC_SOCKET_PATH) {
     throw new Error(`Sidecar socket path exceeds macOS Unix-domain socket limit: ${path}`);
   }
-  preparePrivateFolder(folder, uid);
+  claimPrivateFolder(folder, uid);
   return path;
 }
 

@@ -21,3 +21,15 @@ export const createSidecarReadinessError = (
 
 /** A code by which the runtime says that it did not take the call. */
 export const isRuntimeRefusal = (code: string): boolean => /^(?:origin_)?runtime_/.test(code);
+
+const CLASSIFICATIONS = [
+  'transient_retryable',
+  'submission_ambiguous',
+  'terminal_actionable',
+] as const;
+
+/** Whether the same call may succeed later, may have succeeded unheard, or needs something else. */
+export type SubmissionErrorClassification = (typeof CLASSIFICATIONS)[number];
+
+export const isClassification = (value: unknown): value is SubmissionErrorClassification =>
+  CLASSIFICATIONS.some((known) => known === value);

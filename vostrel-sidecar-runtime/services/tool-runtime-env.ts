@@ -59,14 +59,12 @@ export function resolveClaudeCliPath({ app, env, platform, logger }: ProgramSear
     logger.info(`[claude] Using bundled CLI binary: ${shipped}`);
     return shipped;
   }
-  const installed = firstExecutable(
-    [
-      join(getHomePath(app), '.local/bin', name),
-      executableOnPath('claude', env, platform),
-      join('/opt/homebrew/bin', name),
-      join('/usr/local/bin', name),
-    ].filter((path) => path !== undefined),
-  );
+  const installed = firstExecutable([
+    join(getHomePath(app), '.local/bin', name),
+    executableOnPath('claude', env, platform),
+    join('/opt/homebrew/bin', name),
+    join('/usr/local/bin', name),
+  ]);
   if (installed) {
     logger.info(`[claude] Using installed CLI binary: ${installed}`);
   } else {

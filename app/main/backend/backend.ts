@@ -1,9 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import {
-  isSidecarDesktopToolRequest,
-  type SidecarDesktopToolRequest,
-} from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
+import { isSidecarDesktopToolRequest } from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
 import {
   DesktopToolBridge,
   type LocalToolExecutor,
@@ -23,6 +20,7 @@ import type {
   SidecarExit,
   SidecarLogChunk,
 } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
+import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
 import type { TaskEvent } from '../../shared/background-task';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
@@ -92,9 +90,6 @@ export interface RuntimeSessionIdentity {
 }
 
 const SLOW_STATUS_MS = 100;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isTaskEvent = (event: unknown): event is TaskEvent =>
   isRecord(event) && isRecord(event.event);
@@ -392,7 +387,7 @@ export class Backend extends EventEmitter<BackendEvents> {
       if (!isSidecarDesktopToolRequest(event)) {
         this.report(new Error('Malformed sidecar desktop tool request'));
       } else if (!this.shuttingDown) {
-        void this.desktopToolBridge.handleRequest(event satisfies SidecarDesktopToolRequest);
+        void this.desktopToolBridge.handleRequest(event);
       }
     });
     client.on('desktopToolCancelled', (event) => {

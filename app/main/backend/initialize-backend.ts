@@ -7,7 +7,7 @@ import {
 } from 'vostrel-sidecar-runtime/services/sidecar-launch';
 import { resolveToolRuntimeEnv } from 'vostrel-sidecar-runtime/services/tool-runtime-env';
 import { messageOf } from '../../../base/common/message-of';
-import { type Environment, isDevelopmentRun } from '../../../base/common/setting-names';
+import type { Environment } from '../../../base/common/setting-names';
 import { resolvedGitPath } from '../../../base/node/git';
 import { decodeJwtExpiryMs, resolveAccountId } from '../../shared/access-token';
 import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
@@ -173,7 +173,6 @@ export async function initializeBackend(
         ...launcher.env,
         VOSTREL_DESKTOP_PROFILE_ID: app.userDataPath,
       },
-      verbose: isDevelopmentRun(env) || env.VOSTREL_SIDECAR_VERBOSE === 'true',
       startupTimeoutMs: app.isPackaged
         ? PACKAGED_STARTUP_TIMEOUT_MS
         : DEVELOPMENT_STARTUP_TIMEOUT_MS,

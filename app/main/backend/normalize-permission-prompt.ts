@@ -1,3 +1,4 @@
+import { isRecord } from '../../../base/common/is-record';
 import type {
   PermissionChoice,
   PermissionPrompt,
@@ -7,9 +8,6 @@ import type {
 type Raw = Readonly<Record<string, unknown>>;
 
 export const SIDECAR_CORRELATION_PREFIX = 'sidecar:';
-
-const isRecord = (value: unknown): value is Raw =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The runtime writes its keys in either style. */
 const read = (raw: Raw, name: string): unknown =>

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, link, lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { link, readdir, rm } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
+import { claimPrivateFolder } from '../../../base/node/private-file';
 
 /**
  * Who is alone on something, across processes: whoever listens on its socket. The system closes the
@@ -24,19 +25,6 @@ const isWindows = process.platform === 'win32';
 
 /** The same for every session of this user, whatever its environment says. */
 const privateFolder = () => `/tmp/vostrel-${process.getuid?.()}`;
-
-async function openPrivateFolder(): Promise<string> {
-  const folder = privateFolder();
-  await mkdir(folder, { mode: 0o700 }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EEXIST') throw error;
-  });
-  const facts = await lstat(folder);
-  if (!facts.isDirectory() || facts.uid !== process.getuid?.()) {
-    throw new Error(`"${folder}" belongs to somebody else. Remove it and start again.`);
-  }
-  if ((facts.mode & 0o077) !== 0) await chmod(folder, 0o700);
-  return folder;
-}
 
 export function isAnswering(address: string): Promise<boolean> {
   return new Promise((resolve) => {
@@ -69,7 +57,8 @@ export async function claimSocket(
 ): Promise<ClaimedSocket> {
   if (isWindows) return claimPipe(`\\\\.\\pipe\\vostrel-${name}`, onConnection);
 
-  const folder = await openPrivateFolder();
+  const folder = privateFolder();
+  claimPrivateFolder(folder);
   const address = join(folder, name);
   if (await isAnswering(address)) return { address, server: null };
   const gate = await enterGate(folder, `${name}-`);

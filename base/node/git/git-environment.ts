@@ -102,7 +102,7 @@ export function resolveNativeGitPath(
   logger: Logger = console,
 ): string | null {
   const onPath = (env.PATH ?? '')
-    .split(':')
+    .split(delimiter)
     .filter((folder) => folder && !SYSTEM_FOLDERS.includes(folder))
     .map((folder) => join(folder, 'git'));
   const path = [...new Set([...NATIVE_CANDIDATES, ...onPath])].find(
@@ -188,6 +188,8 @@ export function bootstrapGitEnvironment(
     return;
   }
   const folder = dirname(resolvedGitPath);
-  if (!(env.PATH ?? '').split(':').includes(folder)) env.PATH = `${folder}:${env.PATH}`;
+  if (!(env.PATH ?? '').split(delimiter).includes(folder)) {
+    env.PATH = folder + delimiter + env.PATH;
+  }
   void reportVersion(resolvedGitPath);
 }

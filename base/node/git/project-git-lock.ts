@@ -24,8 +24,9 @@ export async function withProjectGitLock<Result>(
   const key = canonicalPathKey(projectPath);
   const own = holds.getStore() ?? [];
   // It would wait for itself.
-  if (own.some((hold) => hold.key === key && !hold.isOver))
+  if (own.some((hold) => hold.key === key && !hold.isOver)) {
     throw new Error(`This step already holds the git lock of ${projectPath}.`);
+  }
 
   const before = projectGitLocks.get(key) ?? Promise.resolve();
   const hold: Hold = { key, isOver: false };

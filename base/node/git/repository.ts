@@ -29,7 +29,16 @@ export async function hasImportableGitRepository(folder: string): Promise<boolea
 
 type GitRunner = (args: readonly string[], folder: string) => Promise<CommandResult>;
 
-const POINT_TO_MAIN = ['symbolic-ref', 'HEAD', 'refs/heads/main'];
+/** Older versions of git can't name the first branch while they make the repository. */
+async function initializeOnMain(
+  git: (...args: string[]) => Promise<CommandResult>,
+  isOldGit: (refusal: CommandResult) => boolean = () => true,
+): Promise<CommandResult> {
+  const named = await git('init', '-b', 'main');
+  if (named.code === 0 || !isOldGit(named)) return named;
+  const plain = await git('init');
+  return plain.code === 0 ? git('symbolic-ref', 'HEAD', 'refs/heads/main') : plain;
+}
 
 /** The answer's code says whether there is a repository now. */
 export async function initializeGitRepository(
@@ -37,10 +46,7 @@ export async function initializeGitRepository(
   run: GitRunner = runGitMutationCommand,
 ): Promise<CommandResult> {
   if (hasGitEntry(folder)) return { code: 0, stdout: '', stderr: '' };
-  const named = await run(['init', '-b', 'main'], folder);
-  if (named.code === 0) return named;
-  const plain = await run(['init'], folder);
-  return plain.code === 0 ? run(POINT_TO_MAIN, folder) : plain;
+  return initializeOnMain((...args) => run(args, folder));
 }
 
 /** True when it has just made one; a folder inside another repository's checkout is left alone. */
@@ -54,11 +60,9 @@ export async function ensureProjectGitRepository(
   if (check.code === 0 || hasGitEntry(folder) || !check.stderr.includes('not a git repository')) {
     throw new Error(wordsOf(check, 'The project is not a usable Git workspace.'));
   }
-  let last = await git('init', '-b', 'main');
-  if (last.code !== 0 && /unknown (?:switch|option).*b/s.test(last.stderr)) {
-    last = await git('init');
-    if (last.code === 0) last = await git(...POINT_TO_MAIN);
-  }
+  const last = await initializeOnMain(git, ({ stderr }) =>
+    /unknown (?:switch|option).*b/s.test(stderr),
+  );
   if (last.code !== 0) throw new Error(wordsOf(last, 'Could not initialize Git for this project.'));
   return true;
 }

@@ -25,8 +25,8 @@ export const GIT_READ_TIMEOUT_MS = 5000;
 export const GIT_PROVISION_TIMEOUT_MS = 60_000;
 const USUAL_OUTPUT_BYTES = 1024 * 1024;
 
-/** In words, what kept a program from its own end. */
-export function describeRunFailure(program: string, { failure, reason }: RunResult): string {
+/** In words, how a program failed. */
+export function describeRunFailure(program: string, { code, failure, reason }: RunResult): string {
   switch (failure) {
     case 'not-started':
       return `${program} could not be started (${reason}).`;
@@ -36,8 +36,10 @@ export function describeRunFailure(program: string, { failure, reason }: RunResu
       return `${program} was cancelled.`;
     case 'too-much-output':
       return `${program} wrote more than may be read and was ended.`;
-    default:
+    case 'killed':
       return `${program} was ended from outside (${reason}).`;
+    default:
+      return `${program} ended with code ${code}.`;
   }
 }
 
@@ -67,12 +69,7 @@ export async function runCommand(
     stdout: result.stdout.toString(),
     stderr: result.stderr,
     ...(result.failure && { spawnError: result.reason ?? result.failure }),
-    ...(includeErrorMessage &&
-      code !== 0 && {
-        errorMessage: result.failure
-          ? describeRunFailure(file, result)
-          : `${file} ended with code ${code}.`,
-      }),
+    ...(includeErrorMessage && code !== 0 && { errorMessage: describeRunFailure(file, result) }),
   };
 }
 

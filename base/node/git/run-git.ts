@@ -74,11 +74,8 @@ export async function runGit(
   }
   if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
   const words = result.stderr.trim();
-  if (result.failure === 'too-much-output') {
-    throw new Error(words ? `${words}\n[git output truncated]` : describeRunFailure('Git', result));
+  if (words && result.failure === 'too-much-output') {
+    throw new Error(`${words}\n[git output truncated]`);
   }
-  throw new Error(
-    words ||
-      (result.failure ? describeRunFailure('Git', result) : `Git ended with code ${result.code}.`),
-  );
+  throw new Error(words || describeRunFailure('Git', result));
 }

@@ -105,10 +105,10 @@ export class RuntimeCredentialSynchronizer {
   private epoch = 0;
   private metadataRefresh: { task: Promise<void>; isDirty: boolean } | null = null;
   private updateQueue: Promise<unknown> = Promise.resolve();
-  private acknowledged: { payload: string; client: DeliveryClient } | null = null;
+  /** The last delivery that the runtime has taken. */
+  private acknowledged: { payload: string; token: GoodToken; client: DeliveryClient } | null = null;
   private allocatedCredentialVersion = 0;
   private deliveredCredentialVersion = 0;
-  private applied: { accessToken: string; generation: number } | null = null;
   private providerSnapshot = emptyProviderSnapshot();
   private machineState: MachineCredentialState | null = null;
   private recoveryInFlight: Promise<void> | null = null;
@@ -242,7 +242,6 @@ export class RuntimeCredentialSynchronizer {
     this.metadataRefresh = null;
     this.updateQueue = Promise.resolve();
     this.acknowledged = null;
-    this.applied = null;
     this.allocatedCredentialVersion = 0;
     this.deliveredCredentialVersion = 0;
     this.providerSnapshot = emptyProviderSnapshot();
@@ -294,7 +293,7 @@ export class RuntimeCredentialSynchronizer {
         : null;
     };
     const current = asGood(before);
-    const { applied } = this;
+    const applied = this.acknowledged?.token;
     const isNewer =
       applied &&
       current &&
@@ -416,11 +415,9 @@ export class RuntimeCredentialSynchronizer {
   }
 
   private acknowledge(client: DeliveryClient, payload: CredentialPayload, version: number): void {
-    const { accessToken, generation } = payload.token;
-    this.applied = { accessToken, generation };
     this.allocatedCredentialVersion = Math.max(this.allocatedCredentialVersion, version);
     this.deliveredCredentialVersion = Math.max(this.deliveredCredentialVersion, version);
-    this.acknowledged = { payload: effectivePayload(payload), client };
+    this.acknowledged = { payload: effectivePayload(payload), token: payload.token, client };
     this.recoveryRetry.reset();
     if (this.recoveryAttemptedVersion !== null && version > this.recoveryAttemptedVersion) {
       this.recoveryAttemptedVersion = null;

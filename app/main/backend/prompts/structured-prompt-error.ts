@@ -1,4 +1,7 @@
-import { isRuntimeRefusal } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
+import {
+  isClassification,
+  isRuntimeRefusal,
+} from 'vostrel-sidecar-runtime/services/sidecar-readiness';
 import type { PromptSubmissionResult } from '../../../shared/prompt-submission';
 
 type Failure = Extract<PromptSubmissionResult, { success: false }>;
@@ -60,10 +63,7 @@ function classify(
   { classification, retryable }: { classification?: unknown; retryable?: unknown },
 ): Classification {
   if (code === null) return 'submission_ambiguous';
-  const stated = (Object.keys(MESSAGES) as Classification[]).find(
-    (known) => known === classification,
-  );
-  if (stated) return stated;
+  if (isClassification(classification)) return classification;
   if (retryable === false) return 'terminal_actionable';
   if (isRuntimeRefusal(code) || PASSING_CODES.has(code)) return 'transient_retryable';
   return REFUSED_PROMPT_CODES.has(code) ? 'terminal_actionable' : 'submission_ambiguous';

@@ -1,3 +1,5 @@
+import { isRecord } from '../../../../base/common/is-record';
+
 export type StoredTexts = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 /** Null where the browser keeps nothing for the page. */
@@ -30,8 +32,7 @@ export function writeStored(storage: StoredTexts | null, key: string, text: stri
 export function parseStoredRecord(text: string | null): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(text ?? '');
-    const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
-    return isRecord ? (value as Record<string, unknown>) : null;
+    return isRecord(value) ? value : null;
   } catch {
     return null;
   }

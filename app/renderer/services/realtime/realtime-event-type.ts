@@ -1,3 +1,5 @@
+import { isRecord } from '../../../../base/common/is-record';
+
 /** The `type` values of events on the realtime channels, and of the agent runtime's own events. */
 export const RealtimeEventType = {
   ANSWER_DELTA: 'answer.delta',
@@ -21,5 +23,4 @@ export type AccessChangeAction = (typeof AccessChangeAction)[keyof typeof Access
 /** An event as it arrives: nothing about its fields is known yet. */
 export type WireRecord = Readonly<Record<string, unknown>>;
 
-export const isWireRecord = (value: unknown): value is WireRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+export const isWireRecord: (value: unknown) => value is WireRecord = isRecord;

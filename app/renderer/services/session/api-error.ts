@@ -1,3 +1,5 @@
+import { isRecord } from '../../../../base/common/is-record';
+
 /** The cloud service answered, and refused: whatever words a screen has for it, the status is there. */
 export class ApiResponseError extends Error {
   override readonly name: string = 'ApiResponseError';
@@ -36,10 +38,7 @@ export async function readApiError(response: Response): Promise<ApiResponseError
     detail?: unknown;
   } | null;
   const refusal = body?.error ?? body?.detail;
-  const record =
-    typeof refusal === 'object' && refusal !== null && !Array.isArray(refusal)
-      ? (refusal as Record<string, unknown>)
-      : null;
+  const record = isRecord(refusal) ? refusal : null;
   const message = nonEmptyText(record ? record.message : refusal);
   return new ApiResponseError(
     message ?? `HTTP ${response.status}: ${response.statusText}`,

@@ -4,14 +4,9 @@ import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import { type FileWatchEvent, fileWatchChannels } from '../../../../shared/channels/files';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
-import { isPathInsideRoot } from './allowed-roots';
+import { isDirectoryAllowedByLiveRoot } from './allowed-roots';
 import { watchFolder } from './folder-watch';
 import { Subscriptions } from './subscriptions';
-
-async function isInsideSome(file: string, roots: Iterable<string>): Promise<boolean> {
-  const found = await Promise.all([...roots].map((root) => realpath(root).catch(() => null)));
-  return found.some((root) => root !== null && isPathInsideRoot(root, file));
-}
 
 /** Tells the window when a file changes that it shows. */
 export function setupFileWatchIpc(
@@ -25,7 +20,7 @@ export function setupFileWatchIpc(
     channels.handle(fileWatchChannels.subscribe, async ({ contents }, path) => {
       try {
         const file = await realpath(resolve(path));
-        if (!(await isInsideSome(file, getAllowedProjectRoots()))) {
+        if (!(await isDirectoryAllowedByLiveRoot(file, getAllowedProjectRoots()))) {
           const error = `File watch path is outside registered project roots: ${path}`;
           return { success: false as const, error };
         }

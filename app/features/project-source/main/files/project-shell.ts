@@ -1,7 +1,8 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
+import { isFolder } from '../../../../../base/node/is-folder';
 import { runProgram } from '../../../../../base/node/run-program';
 import { fileChannels } from '../../../../shared/channels/files';
 import type { IpcResult } from '../../../../shared/ipc-result';
@@ -14,8 +15,6 @@ export interface ProjectShellOptions {
   run?: typeof runProgram;
 }
 
-const isFolder = (path: string) =>
-  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 const refuse = (error: string): IpcResult => ({ success: false, error });
 
 /** Between these marks a shell takes every character as it is. */

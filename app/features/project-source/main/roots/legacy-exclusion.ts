@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { runGitCommand } from '../../../../../base/node/git';
+import { OPEN_AS_IT_IS } from '../files/allowed-roots';
 import { overwriteOpenedFile } from '../files/overwrite-file';
 
 const LEGACY_LINE = '/.vostrel/';
@@ -18,8 +19,7 @@ export async function removeLegacyVostrelWorkspaceExclusion(projectPath: string)
   const answer = stdout.trim();
   if (code !== 0 || !answer) return false;
   try {
-    const flags = constants.O_RDWR | constants.O_NONBLOCK | constants.O_NOFOLLOW;
-    const handle = await open(resolve(projectPath, answer), flags);
+    const handle = await open(resolve(projectPath, answer), constants.O_RDWR | OPEN_AS_IT_IS);
     try {
       // One character a byte: the user's own lines may be in any encoding.
       const lines = (await handle.readFile('latin1')).split('\n');

@@ -8,13 +8,18 @@ import {
 } from './device-checkouts';
 import type { ProjectRootRegistry } from './project-root-registry';
 import {
+  always,
   createTrustFence,
   rememberProjectRootUnderCleanupGuard,
   type TrustConditions,
 } from './trust-fence';
 
 const START_UP_WORKERS = 3;
-const always = () => true;
+
+/** Read when they are used: what was trusted later is among them. */
+const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
+  [Symbol.iterator]: () => registry.values()[Symbol.iterator](),
+});
 
 interface AuthorizationOptions extends TrustConditions {
   listProjects: () => Promise<readonly ProjectEntry[]>;
@@ -77,7 +82,7 @@ export async function loadProjectRootRegistrations(
     await Promise.all(Array.from({ length: START_UP_WORKERS }, work));
   }
   if (!isCurrentAccount()) return null;
-  return { [Symbol.iterator]: () => registry.values()[Symbol.iterator]() };
+  return livePaths(registry);
 }
 
 /** True when the folder is one of this computer's own checkouts; being inside one is not enough. */
@@ -159,7 +164,7 @@ export async function loadInitialProjectPaths(
     return await loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...scope });
   } catch (error) {
     console.error('[Backend] Failed to fetch projects for path registration:', messageOf(error));
-    return { [Symbol.iterator]: () => registry.values()[Symbol.iterator]() };
+    return livePaths(registry);
   }
 }
 

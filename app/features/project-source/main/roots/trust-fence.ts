@@ -13,7 +13,7 @@ export interface TrustConditions {
   isCurrent?: () => boolean;
 }
 
-const always = () => true;
+export const always = () => true;
 
 /** For a step that adds trust: to be asked after each of its waits. */
 export function createTrustFence({

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalPathKey, canonicalRuntimePath } from '../../../../../base/node/canonical-path';
 import { hasGitEntry, resolvedGitPath, runCommand } from '../../../../../base/node/git';
+import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationGitMetadata, GitContext } from '../../contract/git-context';
-import { isFolder } from './git-paths';
 
 const GIT_COMMAND_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;

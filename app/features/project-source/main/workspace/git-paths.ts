@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import { runGitCommand } from '../../../../../base/node/git';
 import type { LeftOut } from '../files/folder-tree-watch';
@@ -92,6 +92,3 @@ export async function findLeftOutOfCheckout(
     return name === 'node_modules' || name === '.git' || ignored.has(path);
   };
 }
-
-export const isFolder = (path: string): boolean =>
-  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;

@@ -1,15 +1,16 @@
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import { resolvedGitPath } from '../../../../../base/node/git';
+import { isFolder } from '../../../../../base/node/is-folder';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import type { ProjectWatchEvent } from '../../contract/project-watch';
 import { watchFolderTree } from '../files/folder-tree-watch';
 import { type Subscription, Subscriptions } from '../files/subscriptions';
+import { validateRegisteredProject } from './git-context';
 import {
   findLeftOutOfCheckout,
-  isFolder,
   isGitRelevantPath,
   isLeftOutOfGitFolder,
   normaliseWatchPath,
@@ -91,15 +92,11 @@ export function setupProjectWatchIpc(
     subscriptions.closeAll,
     channels.handle(projectWatchSubscribe, async ({ contents }, projectPath) => {
       const refuse = (error: string) => ({ success: false as const, error });
-      if (typeof projectPath !== 'string' || !projectPath) {
-        return refuse('Project path is required');
-      }
-      const rootPath = resolve(projectPath);
-      if (!isFolder(rootPath)) return refuse(`Directory does not exist: ${rootPath}`);
-      if (!isProjectRootRegistered(rootPath)) return refuse('Project path is not registered');
       try {
+        const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
+        if (!project.success) return refuse(project.error);
         const subscriptionId = await subscriptions.open(contents, (subscription) =>
-          watchProject(gitPath, rootPath, subscription),
+          watchProject(gitPath, project.resolved, subscription),
         );
         return { success: true, subscriptionId };
       } catch (error) {

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../../base/common/is-record';
 import { ApiResponseError } from '../../session/api-error';
 import type { ChatErrorClassification } from './submission-failure';
 
@@ -29,8 +30,7 @@ export class ChatApiError extends ApiResponseError {
 
 type Members = Readonly<Record<string, unknown>>;
 
-const asMembers = (value: unknown): Members | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Members) : null;
+const asMembers = (value: unknown): Members | null => (isRecord(value) ? value : null);
 const asText = (value: unknown) => (typeof value === 'string' ? value : null);
 const asFilledText = (value: unknown) => (asText(value)?.trim() ? asText(value) : null);
 

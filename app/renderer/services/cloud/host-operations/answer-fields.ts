@@ -1,9 +1,9 @@
 /** Reads the fields of an answer that another computer made: each counts only with its right type. */
+import { isRecord } from '../../../../../base/common/is-record';
 
 export type Fields = Readonly<Record<string, unknown>>;
 
-export const asFields = (value: unknown): Fields | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : null;
+export const asFields = (value: unknown): Fields | null => (isRecord(value) ? value : null);
 
 export const asText = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined;
