@@ -42,10 +42,10 @@ export async function isGitRelevantPath(
   if (isGitStateMetadataPath(relativePath)) return true;
   const git = (...args: string[]) =>
     runGitCommand([...args, '--', relativePath], folder, { gitPath });
-  if ((await git('ls-files', '--error-unmatch')).code === 0) return true;
-  const untracked = await git('ls-files', '--others', '--exclude-standard');
-  if (untracked.code !== 0) return false;
-  if (untracked.stdout.trim()) return true;
+  // One question: between two, a new file could be added, and stand in neither answer.
+  const known = await git('ls-files', '--cached', '--others', '--exclude-standard');
+  if (known.stdout.trim()) return true;
+  if (known.code !== 0) return false;
   // A file that is gone stands in no list; it was relevant unless it was ignored.
   const isGone = !existsSync(join(folder, relativePath));
   const isOfGit = normaliseWatchPath(relativePath).split('/').includes('.git');

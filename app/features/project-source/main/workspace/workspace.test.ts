@@ -12,6 +12,7 @@ import {
   validateBranchName,
   validateRegisteredProject,
 } from './git-context';
+import { isGitRelevantPath } from './git-paths';
 import { setupProjectWatchIpc } from './project-watch';
 
 let folder: string;
@@ -81,6 +82,14 @@ describe('the project watch', () => {
     }, 10_000);
   });
 
+  it('misses no file that is added while git is asked', async () => {
+    const git = join(folder, 'git');
+    await writeFile(git, '#!/bin/sh\ngit "$@"\nstatus=$?\ngit add .\nexit $status\n');
+    await chmod(git, 0o755);
+    await write('new.txt');
+    expect(await isGitRelevantPath(git, project, 'new.txt')).toBe(true);
+  });
+
   it("also hears git in a linked worktree, and lives on when the folder doesn't", async () => {
     const worktree = join(folder, 'worktree');
     await runGit(['worktree', 'add', '-q', worktree], project);
@@ -88,8 +97,8 @@ describe('the project watch', () => {
     await commitFile(worktree, 'b.txt', 'b');
     await hears('.git/index');
     await hears('.git/logs/HEAD');
-    await rm(worktree, { recursive: true });
     await hears('b.txt');
+    await rm(worktree, { recursive: true });
     const id = answer.success ? answer.subscriptionId : '';
     for (let time = 0; time < 2; time += 1) {
       expect(await shell.call(PROJECT_SOURCE_IPC.projectWatchUnsubscribe, id)).toEqual({
