@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../features/project-source/contract';
 import { GITHUB_DEVICE_ACTIVATION_URL } from '../features/project-source/contract/device-approval';
+import type { GitActionViewEvent } from '../features/project-source/contract/git-actions';
 import { loginErrorChannels } from '../shared/channels/auth';
 import { backendChannels } from '../shared/channels/backend';
 import { fileWatchChannels } from '../shared/channels/files';
@@ -141,15 +142,20 @@ describe('watch subscriptions', () => {
 
   it('keep a git snapshot that comes before the answer, in order and without its id', async () => {
     const { bridge, answer, emit } = createFakeBridge();
+    const tell = (subscriptionId: string, scopeKey: string) =>
+      emit(PROJECT_SOURCE_IPC.gitActionViewEvent, {
+        subscriptionId,
+        scopeKey,
+      } as GitActionViewEvent);
     answer(PROJECT_SOURCE_IPC.gitActionViewSubscribe, () => {
-      emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'other', branch: 'x' });
-      emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'mine', branch: 'early' });
+      tell('other', 'x');
+      tell('mine', 'early');
       return { success: true as const, subscriptionId: 'mine' };
     });
     const listener = vi.fn();
     await bridge.subscribeGitActionView({}, listener);
-    emit(PROJECT_SOURCE_IPC.gitActionViewEvent, { subscriptionId: 'mine', branch: 'late' });
-    expect(listener.mock.calls).toEqual([[{ branch: 'early' }], [{ branch: 'late' }]]);
+    tell('mine', 'late');
+    expect(listener.mock.calls).toEqual([[{ scopeKey: 'early' }], [{ scopeKey: 'late' }]]);
   });
 });
 

@@ -14,4 +14,11 @@ export {
   runGitCommand,
   runGitMutationCommand,
 } from './run-command';
-export { type GitRunOptions, gitTimeoutForArgs, runGit } from './run-git';
+export {
+  GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  type GitRunOptions,
+  gitTimeoutForArgs,
+  runGit,
+} from './run-git';

@@ -10,12 +10,18 @@ export interface GitRunOptions {
   signal?: AbortSignal;
   /** For lists that are separated by zero bytes, and for settings: the output is not trimmed. */
   preserveOutput?: boolean;
+  /** What git reads, such as the paths it is to add. */
+  input?: string;
+  /** Of each stream; git is ended when it writes more. */
+  maxOutputBytes?: number;
 }
 
 const GIT_FAST_COMMAND_TIMEOUT_MS = 5000;
-const GIT_INTERACTIVE_STATUS_TIMEOUT_MS = 10_000;
-const GIT_MUTATION_COMMAND_TIMEOUT_MS = 60_000;
+export const GIT_INTERACTIVE_STATUS_TIMEOUT_MS = 10_000;
+export const GIT_MUTATION_COMMAND_TIMEOUT_MS = 60_000;
 const GIT_COMMAND_MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
+/** For lists of paths and for diffs, which are long in a large project. */
+export const GIT_LIST_MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
 
 const WITH_VALUE = ['-C', '--git-dir', '--work-tree'];
 
@@ -56,6 +62,8 @@ export async function runGit(
     timeoutMs = gitTimeoutForArgs(args),
     signal,
     preserveOutput,
+    input,
+    maxOutputBytes = GIT_COMMAND_MAX_OUTPUT_BYTES,
   }: GitRunOptions = {},
 ): Promise<string> {
   const result = await runProgram(gitPath, args, {
@@ -63,7 +71,8 @@ export async function runGit(
     env: { ...env, GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
     signal,
-    maxOutputBytes: GIT_COMMAND_MAX_OUTPUT_BYTES,
+    input,
+    maxOutputBytes,
   });
   if (result.code === 0) {
     const text = result.stdout.toString();

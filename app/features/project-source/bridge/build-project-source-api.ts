@@ -1,12 +1,12 @@
 import { type BridgeEndpoint, listen, type Unsubscribe } from '../../../bridge/endpoint';
 import { buildFamily, type Family } from '../../../bridge/family';
 import { watch } from '../../../bridge/watch-subscription';
-import type { ServiceRecord } from '../../../shared/ipc-result';
 import { PROJECT_SOURCE_IPC } from '../contract';
 import { parseGitHubDeviceApproval } from '../contract/device-approval';
+import type { GitActionViewRequest } from '../contract/git-actions';
 import type { GitHubDeviceApproval } from '../contract/github';
 import type { ProjectWatchEvent } from '../contract/project-watch';
-import { subscribeGitActionView } from './subscribe-git-action-view';
+import { type GitActionViewNews, subscribeGitActionView } from './subscribe-git-action-view';
 
 export type SourceProvider = 'vostrel' | 'github';
 
@@ -84,8 +84,10 @@ export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
     getGitBranchSummary: channels.gitBranchSummary,
     getGitActionViewSnapshot: channels.gitActionViewSnapshot,
     refreshGitActionView: channels.gitActionViewRefresh,
-    subscribeGitActionView: (request: ServiceRecord, onChange: (view: ServiceRecord) => void) =>
-      subscribeGitActionView(endpoint, request, onChange),
+    subscribeGitActionView: (
+      request: GitActionViewRequest,
+      onChange: (view: GitActionViewNews) => void,
+    ) => subscribeGitActionView(endpoint, request, onChange),
     runGitAction: channels.gitActionRun,
     observeTaskPullRequests: channels.observeTaskPullRequests,
     githubIntegration: buildGitHubIntegrationApi(endpoint, channels),

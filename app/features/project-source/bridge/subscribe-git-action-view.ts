@@ -1,8 +1,10 @@
 import { ask, type BridgeEndpoint, listen } from '../../../bridge/endpoint';
 import { openSubscription, type WatchHandle } from '../../../bridge/watch-subscription';
-import type { ServiceRecord } from '../../../shared/ipc-result';
 import { PROJECT_SOURCE_IPC } from '../contract';
-import type { GitActionViewEvent } from '../contract/git-actions';
+import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
+
+/** What a subscriber hears. */
+export type GitActionViewNews = Omit<GitActionViewEvent, 'subscriptionId'>;
 
 /**
  * The first snapshot can arrive before the answer that names the subscription: the page listens
@@ -10,8 +12,8 @@ import type { GitActionViewEvent } from '../contract/git-actions';
  */
 export async function subscribeGitActionView(
   endpoint: BridgeEndpoint,
-  request: ServiceRecord,
-  onChange: (view: ServiceRecord) => void,
+  request: GitActionViewRequest,
+  onChange: (view: GitActionViewNews) => void,
 ): Promise<WatchHandle> {
   let ownId: string | null = null;
   let early: GitActionViewEvent[] = [];

@@ -1,25 +1,77 @@
 import { request } from '../../../shared/channels/channel';
-import type { ServiceRecord } from '../../../shared/ipc-result';
+import type { IpcResult } from '../../../shared/ipc-result';
+import type { ConversationRecord } from './conversation-record';
+import type { GitContext } from './git-context';
 
-const onRequest = (name: string) => request<[request: ServiceRecord], ServiceRecord>(name, 1);
-const onPath = (name: string) => request<[path: string], ServiceRecord>(name, 1);
+export interface GitBranchListing {
+  branches: { name: string; current: boolean }[];
+  currentBranch: string | null;
+}
+
+/** A new branch wins over an existing one. */
+export interface GitBranchSwitchRequest {
+  newBranch?: string | null;
+  /** Where the new branch starts. */
+  baseBranch?: string | null;
+  branch?: string | null;
+}
+
+/** What a branch has that its base does not. */
+export interface GitBranchSummary {
+  branch: string;
+  /** Subjects, the newest first. */
+  commits: string[];
+  changedFiles: string[];
+  diffstat: string;
+  /** The first changed paths in one line. */
+  branchDiffSummary: string;
+}
+
+export interface ConversationMoveRequest {
+  conversationId: string;
+  /** The project's own folder. */
+  projectPath: string;
+}
+
+export interface ConversationWorktreeMoveRequest extends ConversationMoveRequest {
+  baseBranch: string;
+  /** Makes the lost worktree of `branch` again, in place of a new one. */
+  repair?: boolean;
+  branch?: string;
+}
+
+export type ConversationMoveResult = IpcResult<{
+  context: GitContext;
+  conversation: ConversationRecord;
+}>;
+
+type ContextResult = IpcResult<{ context: GitContext }>;
 
 /** Branches and worktrees. */
 export const branchChannels = {
-  gitInit: onPath('project:git-init'),
-  gitContext: onPath('project:git-context'),
-  gitBranches: request<[projectPath: string, query?: string], ServiceRecord>(
+  gitInit: request<[projectPath: string], ContextResult>('project:git-init', 1),
+  gitContext: request<[projectPath: string], ContextResult & { unsupportedReason?: string }>(
+    'project:git-context',
+    1,
+  ),
+  gitBranches: request<[projectPath: string, query?: string], IpcResult<GitBranchListing>>(
     'project:git-branches',
     2,
   ),
-  gitSwitchBranch: request<[projectPath: string, request: ServiceRecord], ServiceRecord>(
+  gitSwitchBranch: request<[projectPath: string, request: GitBranchSwitchRequest], ContextResult>(
     'project:git-switch-branch',
     2,
   ),
-  gitBranchSummary: request<[projectPath: string, baseBranch?: string], ServiceRecord>(
+  gitBranchSummary: request<[projectPath: string, baseBranch: string], IpcResult<GitBranchSummary>>(
     'project:git-branch-summary',
     2,
   ),
-  moveConversationToWorktree: onRequest('project:git-move-conversation-to-worktree'),
-  moveConversationToLocal: onRequest('project:git-move-conversation-to-local'),
+  moveConversationToWorktree: request<
+    [request: ConversationWorktreeMoveRequest],
+    ConversationMoveResult
+  >('project:git-move-conversation-to-worktree', 1),
+  moveConversationToLocal: request<[request: ConversationMoveRequest], ConversationMoveResult>(
+    'project:git-move-conversation-to-local',
+    1,
+  ),
 };

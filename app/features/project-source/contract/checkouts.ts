@@ -1,5 +1,6 @@
 import { request } from '../../../shared/channels/channel';
 import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
+import type { ConversationGitMetadata } from './git-context';
 
 /** This computer as the cloud service knows it; both runtime fields are null while none is ready. */
 export interface DeviceIdentity {
@@ -8,6 +9,15 @@ export interface DeviceIdentity {
   platform: string;
   origin_runtime_id: string | null;
   runtime_generation: number | null;
+}
+
+export interface PrepareExecutionWorkspaceRequest {
+  /** The folder in which a conversation is about to work. */
+  projectPath: string;
+  /** Wanted: a worktree, or the lost one of this branch again. */
+  worktree?: { branch?: string; baseBranch: string; repair?: boolean };
+  /** The checkout that was chosen before; it must still be as it was then. */
+  expectedGit?: ConversationGitMetadata;
 }
 
 const onRequest = (name: string) => request<[request: ServiceRecord], ServiceRecord>(name, 1);
@@ -27,5 +37,8 @@ export const checkoutChannels = {
   cloneSharedCheckout: onRequest('project:clone-shared-checkout'),
   registerPath: onPath('project:register-path'),
   disconnectProject: request<[projectId: string], IpcResult>('project:disconnect', 1),
-  prepareWorkspace: onRequest('project:prepare-execution-workspace'),
+  prepareWorkspace: request<
+    [request: PrepareExecutionWorkspaceRequest],
+    IpcResult<{ git: ConversationGitMetadata | null }>
+  >('project:prepare-execution-workspace', 1),
 };

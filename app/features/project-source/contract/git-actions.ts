@@ -3,29 +3,95 @@ import type {
   TaskPullRequestObservationRecord,
 } from '../../../shared/background-task';
 import { event, request } from '../../../shared/channels/channel';
-import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
+import type { IpcResult } from '../../../shared/ipc-result';
+import type { ModelSelection } from '../../../shared/model-selection';
+import type { ConversationRecord } from './conversation-record';
+import type { ConversationGitMetadata } from './git-context';
+import type { GitPublishState } from './publish-state';
+import type { PullRequestInfo, PullRequestMergeState } from './pull-requests';
 
-export interface GitActionViewEvent {
-  subscriptionId: string;
-  [field: string]: unknown;
+/** What a conversation's checkout is like, and what can be done with it now. */
+export interface GitActionView {
+  /** "cached" when an older look stands in for the one that was asked for. */
+  freshness: 'fresh' | 'cached';
+  isRefreshing: boolean;
+  canRunGitAction: boolean;
+  isReadingPublishState: boolean;
+  isDiscoveringPr: boolean;
+  scopedPrInfo: PullRequestInfo | null;
+  git: ConversationGitMetadata | null;
+  publishState: (GitPublishState & { success: true }) | null;
+  mergeState: PullRequestMergeState | null;
+  commitDisabled: boolean;
+  commitDisabledReason?: string;
+  pushDisabled: boolean;
+  pushDisabledReason?: string;
+  createPrDisabled: boolean;
+  createPrDisabledReason?: string;
+  mergePrDisabled: boolean;
+  mergePrDisabledReason?: string;
+  /** "NOT_A_REPO", "WORKTREE_MISSING", or what kept the view from being made. */
+  errorCode: string | null;
+  notARepo: boolean;
 }
 
-const onRequest = (name: string) => request<[request: ServiceRecord], ServiceRecord>(name, 1);
+export interface GitActionViewRequest {
+  conversationId?: string | null;
+  projectPath?: string | null;
+  /** Names a conversation that is reached through the cloud service alone. */
+  remoteConversationId?: string | null;
+}
+
+export type GitOperation = 'commit' | 'push' | 'create-pr' | 'merge-pr';
+
+export interface GitActionRequest extends GitActionViewRequest {
+  operation: GitOperation;
+  prNumber?: number | string | null;
+  /** What the user saw when the action began. */
+  expectedBranch?: string | null;
+  latestUserText?: string | null;
+  defaultModelSelection?: ModelSelection | null;
+}
+
+export type GitActionResult = IpcResult<{
+  /** A sentence for the user. */
+  message: string;
+  pr?: PullRequestInfo;
+}>;
+
+/** The state after the action, where it could be read. */
+export type GitActionAnswer = GitActionResult & {
+  snapshot?: GitActionView;
+  conversation?: ConversationRecord | null;
+};
+
+export type GitActionViewAnswer = IpcResult<{ conversation: ConversationRecord | null }> & {
+  snapshot: GitActionView;
+};
+
+export interface GitActionViewEvent extends GitActionView {
+  subscriptionId: string;
+  scopeKey: string;
+  conversation: ConversationRecord | null;
+}
+
+const onView = (name: string) =>
+  request<[request: GitActionViewRequest], GitActionViewAnswer>(name, 1);
 
 /** What can be done with a checkout next, and the doing. */
 export const gitActionChannels = {
-  gitActionViewSnapshot: onRequest('project:git-action-view-snapshot'),
-  gitActionViewRefresh: onRequest('project:git-action-view-refresh'),
-  gitActionViewSubscribe: request<[request: ServiceRecord], IpcResult<{ subscriptionId: string }>>(
-    'project:git-action-view-subscribe',
-    1,
-  ),
+  gitActionViewSnapshot: onView('project:git-action-view-snapshot'),
+  gitActionViewRefresh: onView('project:git-action-view-refresh'),
+  gitActionViewSubscribe: request<
+    [request: GitActionViewRequest],
+    IpcResult<{ subscriptionId: string }>
+  >('project:git-action-view-subscribe', 1),
   gitActionViewEvent: event<GitActionViewEvent>('project:git-action-view-event'),
   gitActionViewUnsubscribe: request<[subscriptionId: string], unknown>(
     'project:git-action-view-unsubscribe',
     1,
   ),
-  gitActionRun: onRequest('project:git-action-run'),
+  gitActionRun: request<[request: GitActionRequest], GitActionAnswer>('project:git-action-run', 1),
   observeTaskPullRequests: request<
     [requests: readonly TaskPullRequestObservationQuery[]],
     IpcResult & { observations: TaskPullRequestObservationRecord[] }

@@ -8,7 +8,7 @@ import {
   readdir,
   readFile,
   rename,
-  rm,
+  stat,
   symlink,
   truncate,
   writeFile,
@@ -27,7 +27,7 @@ import {
   readOpenedFileBytes,
   withAllowedProjectFile,
 } from './allowed-file';
-import { readAllowedProjectSymlink } from './allowed-symlink';
+import { readAllowedProjectSymlink, readSymlinkFromVerifiedParent } from './allowed-symlink';
 import { overwriteOpenedFile } from './overwrite-file';
 
 let folder: string;
@@ -191,8 +191,7 @@ describe("a project's folder", () => {
 });
 
 describe('links', () => {
-  const runtime = { executable: process.execPath, environment: {} };
-  const readLink = (path: string) => readAllowedProjectSymlink(path, roots, runtime);
+  const readLink = (path: string) => readAllowedProjectSymlink(path, roots);
 
   it('tell where they lead, and are not followed', async () => {
     await symlink(Buffer.from([0x2f, 0xff]), join(project, '-link'));
@@ -205,16 +204,11 @@ describe('links', () => {
   });
 
   it('are refused when their folder is swapped meanwhile', async () => {
-    await symlink('inside', join(project, 'link'));
-    const program = join(folder, 'program');
-    const swap = 'cd ..; mv shop moved; mkdir shop; ln -s /etc/passwd shop/link; cd shop';
-    await writeFile(program, `#!/bin/sh\n${swap}\nexec "${process.execPath}" "$@"\n`, {
-      mode: 0o755,
-    });
-    const swapping = { executable: program, environment: {} };
-    await expect(readAllowedProjectSymlink(join(project, 'link'), roots, swapping)).rejects.toThrow(
+    const authorised = await stat(project);
+    await swapProject();
+    await symlink('/etc/passwd', join(project, 'link'));
+    await expect(readSymlinkFromVerifiedParent(project, 'link', authorised)).rejects.toThrow(
       'Symbolic link changed while it was being authorized',
     );
-    await rm(project, { recursive: true });
   });
 });

@@ -1,9 +1,6 @@
 import { constants, type Stats } from 'node:fs';
 import { lstat, open, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { z } from 'zod';
-import { runProgram } from '../../../../../base/node/run-program';
-import type { ShellApplication } from '../../../../shell';
 import {
   type AllowedRoot,
   type FileIdentity,
@@ -11,6 +8,7 @@ import {
   OPEN_AS_IT_IS,
   sameFileIdentity,
 } from './allowed-roots';
+import { runInVerifiedFolder } from './verified-folder';
 
 export interface VerifiedSymlink {
   /** The real path of its folder, with its own name. */
@@ -20,78 +18,43 @@ export interface VerifiedSymlink {
   target: Buffer;
 }
 
-export type ScriptRuntime = ReturnType<ShellApplication['scriptRuntime']>;
-
 const VERIFIED_READLINK_TIMEOUT_MS = 5000;
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 
-/**
- * Runs in the link's folder, which it first makes sure of: a name without a path cannot be led
- * elsewhere, whatever happens to the folders above.
- */
-const VERIFIED_READLINK_HELPER = `
-const { lstatSync, readlinkSync, statSync } = require('node:fs');
-const [, name, dev, ino] = process.argv;
-try {
-  const folder = statSync('.');
-  const before = lstatSync(name);
-  if (!folder.isDirectory() || String(folder.dev) !== dev || String(folder.ino) !== ino) throw 0;
-  if (!before.isSymbolicLink()) throw 0;
-  const target = readlinkSync(name, 'buffer').toString('base64');
-  const after = lstatSync(name);
-  if (!after.isSymbolicLink() || after.dev !== before.dev || after.ino !== before.ino) throw 0;
-  console.log(JSON.stringify({ target, dev: String(after.dev), ino: String(after.ino) }));
-} catch {
-  console.error('Symbolic link identity check failed');
-  process.exit(86);
-}`;
-
-const digits = z.string().regex(/^\d+$/);
-const answerSchema = z.object({ target: z.base64(), dev: digits, ino: digits });
+/** The link's own numbers before and after stand around where it leads. */
+const READ_LINK = `own() { stat -c '%d %i' -- "$1" 2>/dev/null || stat -f '%d %i' -- "$1"; }
+[ -L "$0" ] && own "$0" && readlink -n -- "$0" && echo && own "$0"`;
 
 const changed = () => new Error('Symbolic link changed while it was being authorized');
 
+/** Reads by name alone: it cannot be led elsewhere, whatever happens to the folders above. */
 export async function readSymlinkFromVerifiedParent(
   parentPath: string,
   entryName: string,
   expectedParent: FileIdentity,
-  { executable, environment }: ScriptRuntime,
-): Promise<{ target: Buffer; dev: string; ino: string }> {
+): Promise<{ target: Buffer; identity: string }> {
   if (!entryName || entryName === '.' || entryName === '..' || basename(entryName) !== entryName) {
     throw new Error('Symbolic link name must be a single path component');
   }
-  const { NODE_OPTIONS: _options, NODE_PATH: _path, ...inherited } = process.env;
-  const { code, stdout } = await runProgram(
-    executable,
-    [
-      '-e',
-      VERIFIED_READLINK_HELPER,
-      '--',
-      entryName,
-      String(expectedParent.dev),
-      String(expectedParent.ino),
-    ],
-    {
-      cwd: parentPath,
-      env: { ...inherited, ...environment },
-      timeoutMs: VERIFIED_READLINK_TIMEOUT_MS,
-      maxOutputBytes: MAX_OUTPUT_BYTES,
-    },
+  const { code, stdout } = await runInVerifiedFolder(
+    parentPath,
+    expectedParent,
+    ['/bin/sh', '-c', READ_LINK, entryName],
+    { timeoutMs: VERIFIED_READLINK_TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES },
   );
-  if (code !== 0) throw changed();
-  try {
-    const { target, dev, ino } = answerSchema.parse(JSON.parse(stdout.toString()));
-    return { target: Buffer.from(target, 'base64'), dev, ino };
-  } catch {
+  const start = stdout.indexOf('\n');
+  const end = stdout.lastIndexOf('\n', -2);
+  const identity = stdout.subarray(0, start).toString();
+  if (code !== 0 || end <= start || stdout.subarray(end + 1, -1).toString() !== identity) {
     throw changed();
   }
+  return { target: stdout.subarray(start + 1, end), identity };
 }
 
 /** Where a link in an allowed root leads to; the link itself is never followed. */
 export async function readAllowedProjectSymlink(
   rawPath: string,
   allowedRoots: Iterable<AllowedRoot>,
-  runtime: ScriptRuntime,
 ): Promise<VerifiedSymlink> {
   const roots = [...allowedRoots];
   if (typeof rawPath !== 'string' || !rawPath.trim()) throw new Error('File path is required');
@@ -110,7 +73,7 @@ export async function readAllowedProjectSymlink(
       throw new Error('File is outside the registered project roots');
     }
     const name = basename(written);
-    const link = await readSymlinkFromVerifiedParent(parent, name, opened, runtime);
+    const link = await readSymlinkFromVerifiedParent(parent, name, opened);
 
     const [own, realParent, latest] = await Promise.all([
       lstat(written),
@@ -122,8 +85,7 @@ export async function readAllowedProjectSymlink(
     const there = await stat(realParent).catch(() => null);
     const isSame =
       own.isSymbolicLink() &&
-      String(own.dev) === link.dev &&
-      String(own.ino) === link.ino &&
+      `${own.dev} ${own.ino}` === link.identity &&
       realParent === parent &&
       there !== null &&
       sameFileIdentity(there, opened) &&

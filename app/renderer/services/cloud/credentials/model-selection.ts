@@ -1,12 +1,9 @@
 /** Which model can be chosen, and which one takes the place of a choice that cannot be used. */
+import type { ModelSelection } from '../../../../shared/model-selection';
 
 export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
 
-export interface ModelSelection {
-  provider: string;
-  model_id: string;
-  effort?: string | null;
-}
+export type { ModelSelection };
 
 export interface CatalogModel {
   model_selection: ModelSelection;

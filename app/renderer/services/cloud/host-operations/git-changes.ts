@@ -1,29 +1,18 @@
-import type { ModelSelection } from '../credentials/model-selection';
+import type { GitBranchSwitchRequest } from '../../../../features/project-source/contract/branches';
+import type { GitRevertMode } from '../../../../features/project-source/contract/diffs';
+import type { GitActionRequest } from '../../../../features/project-source/contract/git-actions';
 import { asBoolean, asFields, asText } from './answer-fields';
 import { readStatusRecord } from './git-views';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
 /** Changes the working folder of a conversation on another computer. */
 
-/** What is taken back: a file's changes, its place in the next commit, or a new file itself. */
-export type RevertMode = 'unstaged' | 'staged' | 'untracked';
+/** The host makes sure that its checkout is still on the branch that the user saw. */
+type ExpectedBranch = { expectedBranch?: string | null };
 
-export interface GitActionRequest {
-  operation: string;
-  expectedBranch?: string | null;
-  /** Only for merging a pull request. */
-  prNumber?: number;
+type HostGitAction = Omit<GitActionRequest, 'conversationId' | 'projectPath'> & {
   conversationTitle?: string | null;
-  latestUserText?: string | null;
-  defaultModelSelection?: ModelSelection | null;
-}
-
-export interface SwitchBranchRequest {
-  branch?: string | null;
-  newBranch?: string | null;
-  baseBranch?: string | null;
-  expectedBranch?: string | null;
-}
+};
 
 const failed = (error: string) => ({ success: false as const, error });
 
@@ -85,7 +74,7 @@ export const gitChanges = {
       fallback: 'Failed to stage file on the host desktop.',
     }),
 
-  revertFile: (conversationId: string, filePath: string, mode: RevertMode = 'unstaged') =>
+  revertFile: (conversationId: string, filePath: string, mode: GitRevertMode = 'unstaged') =>
     change(conversationId, {
       name: 'git.revert_file',
       payload: { filePath, mode },
@@ -93,7 +82,7 @@ export const gitChanges = {
       fallback: 'Failed to revert file on the host desktop.',
     }),
 
-  async runGitAction(conversationId: string, request: GitActionRequest) {
+  async runGitAction(conversationId: string, request: HostGitAction) {
     const { operation, expectedBranch, latestUserText } = request;
     const outcome = await runHostOperation(conversationId, {
       name: 'git.action',
@@ -116,7 +105,7 @@ export const gitChanges = {
     return { ...outcome.result, success: Boolean(success) };
   },
 
-  async switchGitBranch(conversationId: string, request: SwitchBranchRequest) {
+  async switchGitBranch(conversationId: string, request: GitBranchSwitchRequest & ExpectedBranch) {
     const { branch, newBranch, baseBranch, expectedBranch } = request;
     const outcome = await runHostOperation(conversationId, {
       name: 'git.switch_branch',

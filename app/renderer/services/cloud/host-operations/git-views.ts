@@ -1,3 +1,10 @@
+import type {
+  GitDiffFileEntry,
+  GitDiffFileText,
+  GitDiffMode,
+  GitDiffText,
+} from '../../../../features/project-source/contract/diffs';
+import type { IpcResult } from '../../../../shared/ipc-result';
 import {
   asBoolean,
   asFields,
@@ -12,8 +19,6 @@ import {
 import { runHostOperation } from './run-host-operation';
 
 /** Reads the working folder of a conversation on another computer. */
-
-export type DiffMode = 'unstaged' | 'staged' | 'committed';
 
 const failed = (error: string) => ({ success: false as const, error });
 
@@ -42,7 +47,7 @@ const FILE_STATUSES = [
   'modified',
 ] as const;
 
-const readChangedFile = (file: Fields) => {
+const readChangedFile = (file: Fields): GitDiffFileEntry | null => {
   const path = asText(file.path);
   if (path === undefined) return null;
   const oldPath = asText(file.oldPath);
@@ -62,7 +67,11 @@ export const gitViews = {
     return 'error' in outcome ? failed(outcome.error) : readStatusRecord(outcome.result);
   },
 
-  async readGitDiff(conversationId: string, mode: DiffMode = 'unstaged', workspacePath?: string) {
+  async readGitDiff(
+    conversationId: string,
+    mode: GitDiffMode = 'unstaged',
+    workspacePath?: string,
+  ): Promise<IpcResult<GitDiffText>> {
     const outcome = await runHostOperation(conversationId, {
       name: 'git.diff',
       payload: given({ mode, workspacePath }),
@@ -83,7 +92,7 @@ export const gitViews = {
 
   async readGitDiffList(
     conversationId: string,
-    mode: DiffMode = 'unstaged',
+    mode: GitDiffMode = 'unstaged',
     workspacePath?: string,
   ) {
     const outcome = await runHostOperation(conversationId, {
@@ -106,10 +115,10 @@ export const gitViews = {
   async readGitDiffFile(
     conversationId: string,
     filePath: string,
-    mode: DiffMode = 'unstaged',
+    mode: GitDiffMode = 'unstaged',
     workspacePath?: string,
     oldPath?: string,
-  ) {
+  ): Promise<IpcResult<GitDiffFileText>> {
     const outcome = await runHostOperation(conversationId, {
       name: 'git.diff_file',
       payload: given({ filePath, mode, workspacePath, oldPath }),
@@ -121,7 +130,11 @@ export const gitViews = {
     return { success: true as const, diff: asText(diff) ?? '', untracked: Boolean(untracked) };
   },
 
-  async readGitDiffStatus(conversationId: string, filePath: string, mode: DiffMode = 'unstaged') {
+  async readGitDiffStatus(
+    conversationId: string,
+    filePath: string,
+    mode: GitDiffMode = 'unstaged',
+  ) {
     const outcome = await runHostOperation(conversationId, {
       name: 'git.diff_status',
       payload: { filePath, mode },

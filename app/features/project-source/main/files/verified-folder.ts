@@ -1,0 +1,26 @@
+import { type RunOptions, type RunResult, runProgram } from '../../../../../base/node/run-program';
+import type { FileIdentity } from './allowed-roots';
+
+/** GNU's `stat`, or that of macOS. */
+const IDENTITY_OF_FOLDER = `stat -Lc '%d %i' . 2>/dev/null || stat -Lf '%d %i' .`;
+
+const CHECK_AND_RUN = `if [ "$(${IDENTITY_OF_FOLDER})" != "$0" ]; then
+  echo 'Project directory identity mismatch' >&2
+  exit 86
+fi
+exec "$@"`;
+
+/**
+ * Runs a program in exactly the folder that was authorised. The check is made from within, by the
+ * process whose folder is already set: what takes the place of the path later changes nothing.
+ */
+export const runInVerifiedFolder = (
+  folder: string,
+  { dev, ino }: FileIdentity,
+  [program, ...parameters]: readonly [program: string, ...parameters: string[]],
+  options: RunOptions,
+): Promise<RunResult> =>
+  runProgram('/bin/sh', ['-c', CHECK_AND_RUN, `${dev} ${ino}`, program, ...parameters], {
+    ...options,
+    cwd: folder,
+  });

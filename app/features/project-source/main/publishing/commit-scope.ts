@@ -1,0 +1,17 @@
+/** A commit of named files is made only when nothing else has changed. */
+export function assertExactCommitScope(scope: unknown, changed: readonly string[]): void {
+  const isList = Array.isArray(scope) && scope.length > 0;
+  if (!isList || !scope.every((path) => typeof path === 'string' && path)) {
+    throw new Error('An explicit nonempty commit file scope is required.');
+  }
+  const wanted = new Set<string>(scope);
+  if (wanted.size !== scope.length) {
+    throw new Error('Commit file scope contains duplicate paths.');
+  }
+  const found = new Set(changed);
+  if (found.size !== wanted.size || [...found].some((path) => !wanted.has(path))) {
+    throw new Error(
+      'The commit file scope does not match all current changes. Inspect staged, unstaged and untracked files, including both rename paths, before committing.',
+    );
+  }
+}

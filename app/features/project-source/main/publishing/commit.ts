@@ -1,0 +1,147 @@
+import { hasText } from '../../../../../base/common/non-empty-text';
+import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  type GitRunOptions,
+  runGit,
+} from '../../../../../base/node/git';
+import { assertExactCommitScope } from './commit-scope';
+import { removeLegacyHooks } from './legacy-hooks';
+import { readGitPublishState } from './publish-state';
+
+export interface GitIdentity {
+  name: string;
+  email: string;
+}
+
+/** Finishes the first commit of a project that was made from a starter; null where none is due. */
+export type EnsureStarterBaseline = (checkout: string) => Promise<string | null>;
+
+export interface GitCommitOptions extends GitRunOptions {
+  /** All that may be in the commit. */
+  changedFiles?: readonly string[];
+  /** The index as it is. */
+  stagedOnly?: boolean;
+  allowEmpty?: boolean;
+  /** Hears which tree is about to be committed; it can still refuse. */
+  beforeCommit?: (tree: string) => void | Promise<void>;
+  /** Asked when git does not know its user. */
+  resolveIdentity?: () => Promise<GitIdentity>;
+  ensureStarterBaseline?: EnsureStarterBaseline;
+}
+
+export type GitCommitResult = { success: true; commit: string } | { success: false; error: string };
+
+const refuse = (error: string) => ({ success: false as const, error });
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
+const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
+
+export const splitPaths = (output: string): string[] => output.split('\0').filter(Boolean);
+
+/** The settings that a commit needs because git lacks them; null when nobody knows them. */
+async function findMissingIdentity(
+  git: (...args: string[]) => Promise<string>,
+  env: NodeJS.ProcessEnv,
+  resolveIdentity: GitCommitOptions['resolveIdentity'],
+): Promise<string[] | null> {
+  const setting = (name: string) => git('config', name).catch(() => '');
+  const known = {
+    name: env.GIT_AUTHOR_NAME ?? (await setting('user.name')),
+    email: env.GIT_AUTHOR_EMAIL ?? (await setting('user.email')),
+  };
+  if (hasText(known.name) && hasText(known.email)) return [];
+  if (!resolveIdentity) return null;
+  const found = await resolveIdentity();
+  if (![found.name, found.email].every((v) => hasText(v) && !FORBIDDEN_IN_IDENTITY.test(v))) {
+    throw new Error('Could not resolve a valid commit identity. Retry Publish.');
+  }
+  return (['name', 'email'] as const)
+    .filter((part) => !hasText(known[part]))
+    .flatMap((part) => ['-c', `user.${part}=${found[part]}`]);
+}
+
+/** Commits what has changed. The caller holds the checkout's lock. */
+export async function commitWorkspaceChanges(
+  checkout: string,
+  message: string,
+  {
+    changedFiles: scope,
+    stagedOnly,
+    allowEmpty,
+    beforeCommit,
+    resolveIdentity,
+    ...run
+  }: GitCommitOptions = {},
+): Promise<GitCommitResult> {
+  const git = (...args: string[]) => runGit(args, checkout, run);
+  const listPaths = async (...args: string[]) =>
+    splitPaths(
+      await runGit([...args, '-z'], checkout, {
+        ...run,
+        timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,
+        maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+        preserveOutput: true,
+      }),
+    );
+  const listStaged = () => listPaths('diff', '--cached', '--no-renames', '--name-only');
+
+  const identity = await findMissingIdentity(git, run.env ?? process.env, resolveIdentity);
+  if (!identity) {
+    return refuse(
+      'Git needs your name and email before it can create a commit. Configure Git, then try again.',
+    );
+  }
+  const text = message.trim();
+  if (!text) return refuse('Commit message is required. Draft one first or enter it manually.');
+  if (await git('diff', '--name-only', '--diff-filter=U')) {
+    throw new Error('File conflicts must be resolved before continuing.');
+  }
+  await removeLegacyHooks((args) => git(...args));
+
+  let toStage: string[] = [];
+  if (scope) {
+    const staged = await listStaged();
+    toStage = [
+      ...(await listPaths('diff', '--no-renames', '--name-only')),
+      ...(await listPaths('ls-files', '--others', '--exclude-standard')),
+    ];
+    assertExactCommitScope(scope, [...staged, ...toStage]);
+  }
+  if (!stagedOnly && !scope) await git('add', '-A');
+  if (!stagedOnly && toStage.length > 0) {
+    // By way of the input: a command line holds only so many paths.
+    const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
+    await runGit(['--literal-pathspecs', 'add', '-A', ...fromInput], checkout, {
+      ...run,
+      input: [...new Set(toStage)].join('\0'),
+    });
+  }
+
+  const staged = await listStaged();
+  if (staged.length === 0 && !allowEmpty) return refuse('No staged changes to commit.');
+  if (scope) assertExactCommitScope(scope, staged);
+  if (beforeCommit) await beforeCommit(await git('write-tree'));
+  // Quiet: the list of a first commit's files can be longer than what may be read.
+  const empty = allowEmpty ? ['--allow-empty'] : [];
+  await runGit([...identity, 'commit', '--quiet', ...empty, '-m', text], checkout, {
+    ...run,
+    timeoutMs: run.timeoutMs ?? GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  });
+  return { success: true, commit: await git('rev-parse', 'HEAD') };
+}
+
+/** The same, after the first commit of a new project. */
+export async function createGitCommit(
+  checkout: string,
+  message: string,
+  options: GitCommitOptions = {},
+): Promise<GitCommitResult> {
+  const baseline = options.changedFiles
+    ? null
+    : ((await options.ensureStarterBaseline?.(checkout)) ?? null);
+  if (baseline && !(await readGitPublishState(checkout, options)).hasChanges) {
+    return { success: true, commit: baseline };
+  }
+  return commitWorkspaceChanges(checkout, message, options);
+}

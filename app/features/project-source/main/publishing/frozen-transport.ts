@@ -1,0 +1,118 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { devNull, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+
+/** Where a checkout's own parts lie, and where its branch stood. */
+export interface FrozenGitSource {
+  objects: string;
+  hooks: string;
+  index: string;
+  topLevel: string;
+  /** Lines of name and commit. */
+  refs: string;
+  /** Null for a detached HEAD. */
+  localBranch: string | null;
+  sha: string;
+}
+
+export interface FrozenGitTransport {
+  /** Makes git use the copy. */
+  env: NodeJS.ProcessEnv;
+  cleanup: () => Promise<void>;
+}
+
+/** Settings that would lead elsewhere, or that the copy sets itself. */
+const LEFT_OUT =
+  /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
+const OWN_VARIABLES =
+  /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
+
+export interface GitSetting {
+  key: string;
+  value: string;
+}
+
+/** From `git config --list --null`; a setting without a value is a switch that is on. */
+export const parseGitSettings = (listing: string): GitSetting[] =>
+  listing
+    .split('\0')
+    .filter(Boolean)
+    .map((entry) => {
+      const end = entry.indexOf('\n');
+      return end < 0
+        ? { key: entry, value: 'true' }
+        : { key: entry.slice(0, end), value: entry.slice(end + 1) };
+    });
+
+/** The environment with more settings, which stand in no file. */
+export function withGitSettings(
+  env: NodeJS.ProcessEnv,
+  settings: readonly GitSetting[],
+): NodeJS.ProcessEnv {
+  const before = Number(env.GIT_CONFIG_COUNT) || 0;
+  const added = settings.flatMap(({ key, value }, place) => [
+    [`GIT_CONFIG_KEY_${before + place}`, key],
+    [`GIT_CONFIG_VALUE_${before + place}`, value],
+  ]);
+  return {
+    ...env,
+    ...Object.fromEntries(added),
+    GIT_CONFIG_COUNT: String(before + settings.length),
+  };
+}
+
+/**
+ * A copy of the repository's settings and refs, over its real objects: what is changed there from
+ * now on no longer decides where a push goes.
+ */
+export async function frozenGitTransport(
+  listing: string,
+  baseEnvironment: NodeJS.ProcessEnv,
+  { objects, hooks, index, topLevel, refs, localBranch, sha }: FrozenGitSource,
+): Promise<FrozenGitTransport> {
+  const folder = await mkdtemp(join(tmpdir(), 'vostrel-git-transport-'));
+  const cleanup = () => rm(folder, { recursive: true, force: true });
+  const write = (name: string, text: string) =>
+    writeFile(join(folder, name), text, { mode: 0o600 });
+  try {
+    const ref = localBranch && `refs/heads/${localBranch}`;
+    await Promise.all([
+      mkdir(join(folder, 'objects')),
+      mkdir(dirname(join(folder, ref || 'refs/x')), { recursive: true }),
+    ]);
+    const packed = refs
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => line.split(' ').reverse().join(' '));
+    await Promise.all([
+      ref && write(ref, `${sha}\n`),
+      write('packed-refs', packed.map((line) => `${line}\n`).join('')),
+      write('HEAD', ref ? `ref: ${ref}\n` : sha),
+      write('config', '[core]\n\tbare = false\n'),
+    ]);
+  } catch (error) {
+    await cleanup();
+    throw error;
+  }
+
+  const inherited = Object.entries(baseEnvironment).filter(([name]) => !OWN_VARIABLES.test(name));
+  const settings = [
+    { key: 'core.bare', value: 'false' },
+    { key: 'core.hooksPath', value: hooks },
+    ...parseGitSettings(listing).filter(({ key }) => !LEFT_OUT.test(key)),
+  ];
+  const env = withGitSettings(
+    {
+      ...Object.fromEntries(inherited),
+      GIT_DIR: folder,
+      GIT_OBJECT_DIRECTORY: objects,
+      GIT_WORK_TREE: topLevel,
+      GIT_INDEX_FILE: index,
+      GIT_CONFIG_GLOBAL: devNull,
+      GIT_CONFIG_SYSTEM: devNull,
+      GIT_CONFIG_NOSYSTEM: '1',
+    },
+    settings,
+  );
+  return { env, cleanup };
+}

@@ -1,0 +1,12 @@
+const IS_PLAIN = /^[ !#-[\]-~]*$/;
+
+/** A path as git writes it in the header of a diff. */
+export function quoteGitDiffPath(path: string): string {
+  if (IS_PLAIN.test(path)) return path;
+  const quoted = [...Buffer.from(path)].map((byte) => {
+    const character = String.fromCharCode(byte);
+    if (character === '"' || character === '\\') return `\\${character}`;
+    return byte < 32 || byte > 126 ? `\\${byte.toString(8).padStart(3, '0')}` : character;
+  });
+  return `"${quoted.join('')}"`;
+}

@@ -1,0 +1,38 @@
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** Git in the checkout; it answers what git printed, or fails. */
+export type GitRunner = (args: readonly string[]) => Promise<string>;
+
+const OLD_HOOKS = ['pre-commit', 'pre-push'];
+const MARK = 'Vostrel Git refused a potentially sensitive path:';
+
+/** Takes away the hooks that earlier versions put into a folder of their own. */
+export async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<void> {
+  for (const name of OLD_HOOKS) {
+    const hook = join(folder, name);
+    const text = await readFile(hook, 'utf8').catch((error) => {
+      if (error.code === 'ENOENT') return '';
+      throw error;
+    });
+    if (text.includes(MARK)) await rm(hook, { force: true });
+  }
+
+  const setting = ['config', '--local'];
+  const isInUse = async () => {
+    const read = [...setting, '--null', '--default', '', '--get', 'core.hooksPath'];
+    return (await git(read)).replace(/\0$/, '') === folder;
+  };
+  if (!(await isInUse())) return;
+  try {
+    await git([...setting, '--fixed-value', '--unset-all', 'core.hooksPath', folder]);
+  } catch (error) {
+    // Somebody else may have done it.
+    if (await isInUse()) throw error;
+  }
+}
+
+export async function removeLegacyHooks(git: GitRunner): Promise<void> {
+  const common = await git(['rev-parse', '--path-format=absolute', '--git-common-dir']);
+  await removeManagedGitHooks(join(common.trim(), 'vostrel-hooks'), git);
+}

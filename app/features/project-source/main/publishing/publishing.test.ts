@@ -1,0 +1,218 @@
+import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git';
+import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { createGitCommit, type GitCommitOptions } from './commit';
+import { quoteGitDiffPath } from './git-diff-path';
+import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
+import { type GitPushTarget, pushGitBranch } from './push';
+
+let folder: string;
+let project: string;
+const git = (...args: string[]) => runGit(args, project);
+const write = (name: string, text = name) => writeFile(join(project, name), text);
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await git('config', 'user.name', 'Ada');
+  await git('config', 'user.email', 'ada@example.com');
+});
+
+describe('the publish state', () => {
+  it('counts each path in each state once', async () => {
+    for (const name of ['a b.txt', 'c.txt', '"quoted".txt']) await commitFile(project, name, name);
+    await git('mv', 'a b.txt', 'moved to.txt');
+    await write('c.txt', 'staged');
+    await git('add', 'c.txt');
+    await write('c.txt', 'changed again');
+    await write('"quoted".txt', 'changed');
+    await mkdir(join(project, 'new'));
+    await write('new/1');
+    await write('new/2');
+    const state = await readGitPublishState(project);
+    expect(state).toMatchObject({
+      branch: 'main',
+      changedFiles: ['c.txt', 'moved to.txt', '"quoted".txt', 'new/'],
+      ...{ staged: 2, unstaged: 2, untracked: 1, conflicted: 0 },
+      ...{ hasHead: true, hasUpstream: false, ahead: 0, behind: 0 },
+    });
+    expect(state.localHeadSha).toBe(await git('rev-parse', 'HEAD'));
+  });
+
+  it.each([
+    ['# branch.oid (initial)\0# branch.head (detached)\0', { branch: 'HEAD', hasHead: false }],
+    [
+      '# branch.upstream origin/main\0# branch.ab +2 -13\0',
+      { hasUpstream: true, ahead: 2, behind: 13 },
+    ],
+    [
+      `u UU N... 1 1 1 1 a b c a file\0`,
+      { hasChanges: true, hasUnstagedChanges: true, unstaged: 0, conflicted: 1 },
+    ],
+    [
+      '# branch.head main\n1 .M N... 1 1 1 a b "gr\\303\\274n \\"x\\".txt"\n? plain.txt\n',
+      { branch: 'main', changedFiles: ['grün "x".txt', 'plain.txt'] },
+    ],
+  ])('reads %j', (output, expected) => {
+    expect(parsePorcelainV2Status(output)).toMatchObject(expected);
+  });
+});
+
+describe('a commit', () => {
+  const commit = (message: string, options?: GitCommitOptions) =>
+    createGitCommit(project, message, options);
+
+  it('holds all changes, or exactly the named ones', async () => {
+    expect(await commit('  ')).toMatchObject({ error: expect.stringContaining('is required') });
+    expect(await commit('Nothing')).toEqual({
+      success: false,
+      error: 'No staged changes to commit.',
+    });
+    await write('a.txt');
+    await write('[b].txt');
+    const scope = (changedFiles: string[]) => commit('Both', { changedFiles });
+    await expect(scope(['a.txt'])).rejects.toThrow('does not match all current changes');
+    await expect(scope(['a.txt', 'a.txt'])).rejects.toThrow('duplicate');
+    expect(await git('diff', '--cached', '--name-only')).toBe('');
+    const heard = vi.fn();
+    const both = { changedFiles: ['[b].txt', 'a.txt'], beforeCommit: heard };
+    expect(await commit(' Both ', both)).toEqual({
+      success: true,
+      commit: await git('rev-parse', 'HEAD'),
+    });
+    expect(heard).toHaveBeenCalledWith(await git('rev-parse', 'HEAD^{tree}'));
+    expect(await git('log', '-1', '--format=%an %s')).toBe('Ada Both');
+    expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('is by the person that git knows, or that somebody names', async () => {
+    vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await git('config', '--unset', 'user.email');
+    await write('a.txt');
+    expect(await commit('A')).toMatchObject({
+      error: expect.stringContaining('needs your name and email'),
+    });
+    const by = (email: string) => ({ resolveIdentity: async () => ({ name: 'Eve', email }) });
+    await expect(commit('A', by('e<vil'))).rejects.toThrow('valid commit identity');
+    expect(await commit('A', by('a@b'))).toMatchObject({ success: true });
+    expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada a@b');
+  });
+
+  it('waits for the end of a conflict, and for the first commit of a starter', async () => {
+    await git('checkout', '-qb', 'other');
+    await commitFile(project, 'a', 'one');
+    await git('checkout', '-q', 'main');
+    await commitFile(project, 'a', 'two');
+    const head = await git('rev-parse', 'HEAD');
+    const ensureStarterBaseline = async () => head;
+    expect(await commit('A', { ensureStarterBaseline })).toEqual({ success: true, commit: head });
+    await git('merge', 'other').catch(() => {});
+    await expect(commit('A', { ensureStarterBaseline })).rejects.toThrow('File conflicts must be');
+  });
+
+  it('takes away the hooks of earlier versions, and keeps all others', async () => {
+    const hooks = join(project, '.git/vostrel-hooks');
+    await mkdir(hooks);
+    const old = '#!/bin/sh\necho "Vostrel Git refused a potentially sensitive path: x"\nexit 1\n';
+    await writeFile(join(hooks, 'pre-commit'), old, { mode: 0o755 });
+    await writeFile(join(hooks, 'pre-push'), '#!/bin/sh\n', { mode: 0o755 });
+    await git('config', 'core.hooksPath', hooks);
+    await write('a.txt');
+    expect(await commit('A')).toMatchObject({ success: true });
+    expect(await readdir(hooks)).toEqual(['pre-push']);
+    await expect(git('config', 'core.hooksPath')).rejects.toThrow();
+
+    const own = join(project, '.git/hooks/pre-commit');
+    await writeFile(own, '#!/bin/sh\necho "No commits on Sunday" >&2\nexit 1\n');
+    await chmod(own, 0o755);
+    await write('b.txt');
+    await expect(commit('B')).rejects.toThrow('No commits on Sunday');
+  });
+});
+
+describe('a push', () => {
+  let remote: string;
+  const remoteHead = (branch: string) => runGit(['rev-parse', `refs/heads/${branch}`], remote);
+
+  beforeEach(async () => {
+    remote = join(folder, 'remote.git');
+    await runGit(['init', '-q', '--bare', remote], folder);
+  });
+
+  it('goes to where the branch belongs', async () => {
+    expect(await pushGitBranch(project)).toMatchObject({
+      error: expect.stringContaining('origin'),
+    });
+    await git('remote', 'add', 'origin', remote);
+    expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: true });
+    await commitFile(project, 'a', 'a');
+    expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: false });
+    expect(await remoteHead('main')).toBe(await git('rev-parse', 'HEAD'));
+    await git('checkout', '-q', '--detach');
+    expect(await pushGitBranch(project)).toMatchObject({ error: expect.stringContaining('local') });
+    await git('checkout', '-q', '--orphan', 'new');
+    expect(await pushGitBranch(project)).toMatchObject({ code: 'UNBORN_HEAD' });
+  });
+
+  const target = async (): Promise<GitPushTarget> => ({
+    url: remote,
+    remote: 'managed',
+    branch: 'published',
+    localBranch: 'main',
+    sha: await git('rev-parse', 'HEAD'),
+  });
+  const frozenFolders = async () =>
+    (await readdir(tmpdir())).filter((name) => name.startsWith('vostrel-git-transport-'));
+
+  it.each([false, true])('to a pinned target is proven (strict: %s)', async (strictRemoteUrl) => {
+    const before = await frozenFolders();
+    const stale = await target();
+    await commitFile(project, 'a', 'a');
+    const push = async (pushed: GitPushTarget, setUpstream?: boolean) =>
+      pushGitBranch(project, { target: pushed, strictRemoteUrl, setUpstream });
+    expect(await push(stale)).toMatchObject({ error: expect.stringContaining('branch changed') });
+    const fresh = await target();
+    expect(await push(fresh, false)).toEqual({ success: true, upstreamSet: false });
+    expect(await git('rev-parse', 'refs/remotes/managed/published')).toBe(fresh.sha);
+    await expect(git('config', 'branch.main.remote')).rejects.toThrow();
+    expect(await push(fresh)).toEqual({ success: true, upstreamSet: true });
+    expect(await git('config', 'branch.main.merge')).toBe('refs/heads/published');
+    expect(await remoteHead('published')).toBe(fresh.sha);
+    expect(await git('config', '--list')).not.toContain('vostrel-publish-');
+
+    await writeFile(join(remote, 'hooks/pre-receive'), '#!/bin/sh\necho "Closed" >&2\nexit 1\n', {
+      mode: 0o755,
+    });
+    await commitFile(project, 'b', 'b');
+    await expect(push(await target())).rejects.toMatchObject({
+      phase: 'push',
+      message: expect.stringContaining('Closed'),
+    });
+    expect(await frozenFolders()).toEqual(before);
+  });
+
+  it.each(['insteadOf', 'pushInsteadOf'])('is not led elsewhere by a rule (%s)', async (rule) => {
+    const other = join(folder, 'other.git');
+    await runGit(['init', '-q', '--bare', other], folder);
+    await git('config', `url.${other}.${rule}`, remote);
+    expect(
+      await pushGitBranch(project, { target: await target(), strictRemoteUrl: true }),
+    ).toMatchObject({ error: 'Git URL rules changed the authorized managed destination.' });
+    for (const place of [remote, other]) {
+      expect(await runGit(['for-each-ref'], place)).toBe('');
+    }
+  });
+});
+
+it.each([
+  ['src/a b.ts', 'src/a b.ts'],
+  ['ü"\\\n', '"\\303\\274\\"\\\\\\012"'],
+])('the header of a diff writes %j', (path, written) => {
+  expect(quoteGitDiffPath(path)).toBe(written);
+});

@@ -1,0 +1,181 @@
+import { randomUUID } from 'node:crypto';
+import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  type GitRunOptions,
+  runGit,
+} from '../../../../../base/node/git';
+import type { GitPublishState } from '../../contract/publish-state';
+import {
+  type FrozenGitTransport,
+  frozenGitTransport,
+  parseGitSettings,
+  withGitSettings,
+} from './frozen-transport';
+import { removeLegacyHooks } from './legacy-hooks';
+import { readGitPublishState } from './publish-state';
+
+/** One commit for one branch of one address, and the local branch that it must come from. */
+export interface GitPushTarget {
+  url: string;
+  /** The name under which the checkout remembers where its branch went. */
+  remote: string;
+  branch: string;
+  sha: string;
+  localBranch: string;
+}
+
+export interface GitPushOptions extends GitRunOptions {
+  target?: GitPushTarget;
+  /** Refuses to go wherever git's settings would send the push instead. */
+  strictRemoteUrl?: boolean;
+  setUpstream?: boolean;
+  /** Signs git in to a strict target; without it the user's own sign-in serves. */
+  resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
+}
+
+export type GitPushResult =
+  { success: true; upstreamSet: boolean } | { success: false; error: string; code?: 'UNBORN_HEAD' };
+
+export class GitBranchSyncError extends Error {
+  override readonly name = 'GitBranchSyncError';
+
+  constructor(
+    /** Whether the push itself failed, or the proof that it arrived. */
+    readonly phase: 'push' | 'verify',
+    cause: unknown,
+  ) {
+    super(cause instanceof Error ? cause.message : 'Git synchronization failed.', { cause });
+  }
+}
+
+const refuse = (error: string) => ({ success: false as const, error });
+
+type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
+
+async function freeze(git: Git, env: NodeJS.ProcessEnv, { localBranch, sha }: GitPushTarget) {
+  const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  const pathOf = (name: string) =>
+    git(['rev-parse', '--path-format=absolute', '--git-path', name], { env });
+  const [listing, objects, hooks, index, refs, topLevel] = await Promise.all([
+    git(['config', '--list', '--null'], whole),
+    pathOf('objects'),
+    pathOf('hooks'),
+    pathOf('index'),
+    git(['for-each-ref', '--format=%(refname) %(objectname)'], whole),
+    git(['rev-parse', '--show-toplevel'], { env }),
+  ]);
+  const source = { objects, hooks, index, refs, topLevel, localBranch, sha };
+  return { listing, frozen: await frozenGitTransport(listing, env, source) };
+}
+
+/** Whether git goes to the address itself, for reading and for writing. */
+async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
+  if ((await git(['ls-remote', '--get-url', url], { env })) !== url) return false;
+  return parseGitSettings(listing).every(
+    ({ key, value }) => !/^url\..*\.pushinsteadof$/is.test(key) || !url.startsWith(value),
+  );
+}
+
+async function verifyArrival(
+  git: Git,
+  env: NodeJS.ProcessEnv,
+  pinned: string,
+  { target, strictRemoteUrl }: { target: GitPushTarget; strictRemoteUrl: boolean },
+): Promise<void> {
+  const { branch, remote, sha } = target;
+  const there = await git(['ls-remote', '--heads', pinned, `refs/heads/${branch}`], { env });
+  if (there.split(/\s/)[0] !== sha) {
+    throw new Error('The managed remote did not confirm the pushed commit.');
+  }
+  const tracking = `refs/remotes/${remote}/${branch}`;
+  await git(['fetch', '--no-tags', '--', pinned, `+refs/heads/${branch}:${tracking}`], { env });
+  if (!strictRemoteUrl) return;
+  if ((await git(['rev-parse', tracking], { env })) !== sha) {
+    throw new Error('The managed remote branch moved during verification.');
+  }
+  await git(['update-ref', tracking, sha]);
+}
+
+/** Pushes exactly the target, and answers only when the remote has shown it. */
+async function pushToTarget(
+  git: Git,
+  state: GitPublishState,
+  target: GitPushTarget,
+  { env: given, strictRemoteUrl = false, setUpstream = true, resolveTransport }: GitPushOptions,
+): Promise<GitPushResult> {
+  const { url, branch, remote, sha, localBranch } = target;
+  if (state.branch !== localBranch || (await git(['rev-parse', 'HEAD'])) !== sha) {
+    return refuse('The workspace branch changed before pushing. Click Publish again.');
+  }
+  const plain = { url, env: given ?? process.env };
+  const transport =
+    strictRemoteUrl && !given && resolveTransport ? await resolveTransport(url) : plain;
+  // The remote has a name only for these commands: nothing is written into the settings.
+  const pinned = `vostrel-publish-${randomUUID()}`;
+  let env = withGitSettings(transport.env, [{ key: `remote.${pinned}.url`, value: transport.url }]);
+
+  let frozen: FrozenGitTransport | undefined;
+  try {
+    if (strictRemoteUrl) {
+      const copy = await freeze(git, env, target);
+      frozen = copy.frozen;
+      env = frozen.env;
+      for (const address of new Set([url, transport.url])) {
+        if (!(await isAddressKept(git, env, copy.listing, address))) {
+          return refuse('Git URL rules changed the authorized managed destination.');
+        }
+      }
+    }
+    const flags = ['--no-follow-tags', '--recurse-submodules=no'];
+    await git(['push', ...flags, '--', pinned, `${sha}:refs/heads/${branch}`], { env }).catch(
+      (error) => {
+        throw new GitBranchSyncError('push', error);
+      },
+    );
+    const upstreamSet = !state.hasUpstream && setUpstream;
+    try {
+      await verifyArrival(git, env, pinned, { target, strictRemoteUrl });
+      if (upstreamSet) {
+        await git(['config', `branch.${localBranch}.remote`, remote]);
+        await git(['config', `branch.${localBranch}.merge`, `refs/heads/${branch}`]);
+      }
+    } catch (error) {
+      throw new GitBranchSyncError('verify', error);
+    }
+    return { success: true, upstreamSet };
+  } finally {
+    await frozen?.cleanup();
+  }
+}
+
+/** Pushes the branch that is checked out. The caller holds the checkout's lock. */
+export async function pushGitBranch(
+  checkout: string,
+  options: GitPushOptions = {},
+): Promise<GitPushResult> {
+  const { env, gitPath, signal, target } = options;
+  const timeoutMs = options.timeoutMs ?? GIT_MUTATION_COMMAND_TIMEOUT_MS;
+  const git: Git = (args, more) =>
+    runGit(args, checkout, { env, gitPath, signal, timeoutMs, ...more });
+
+  await removeLegacyHooks(git);
+  const state = await readGitPublishState(checkout, { gitPath, signal, timeoutMs });
+  if (state.branch === 'HEAD') return refuse('Check out a local branch before pushing.');
+  if (!state.hasHead) {
+    return {
+      ...refuse('Create an initial commit before pushing this branch.'),
+      code: 'UNBORN_HEAD',
+    };
+  }
+  if (target) return pushToTarget(git, state, target, options);
+  if (state.hasUpstream) {
+    await git(['push']);
+    return { success: true, upstreamSet: false };
+  }
+  if (!(await git(['remote'])).split('\n').includes('origin')) {
+    return refuse('No remote named origin is configured for this repo.');
+  }
+  await git(['push', '-u', 'origin', state.branch]);
+  return { success: true, upstreamSet: true };
+}

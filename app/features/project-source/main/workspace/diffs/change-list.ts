@@ -1,0 +1,102 @@
+import { createHash } from 'node:crypto';
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
+import type { AllowedProject } from './allowed-git';
+import { committedDiff, resolveCommittedGitRange } from './committed-range';
+
+const STATUS_OF_CODE: Record<string, GitFileStatus> = {
+  '?': 'added',
+  A: 'added',
+  D: 'deleted',
+  R: 'renamed',
+};
+
+export const statusFromCode = (code = ''): GitFileStatus => STATUS_OF_CODE[code] ?? 'modified';
+
+/** Reads the short form of `git status`, whose records end with a zero byte. */
+export function parseStatusRecords(
+  output: string,
+  mode: 'staged' | 'unstaged',
+): GitDiffFileEntry[] {
+  const records = output.split('\0').filter(Boolean);
+  const isStaged = mode === 'staged';
+  const files: GitDiffFileEntry[] = [];
+  for (let place = 0; place < records.length; place += 1) {
+    const record = records[place] ?? '';
+    const [ofIndex = ' ', ofFile = ' '] = record;
+    const path = record.slice(3);
+    const oldPath = /[RC]/.test(ofIndex) ? records[place + 1] : undefined;
+    if (oldPath !== undefined) {
+      place += 1;
+      if (isStaged) files.push({ path, oldPath, status: 'renamed' });
+      else if (ofFile !== ' ') files.push({ path, status: statusFromCode(ofFile) });
+    } else if (record.startsWith('?? ')) {
+      if (!isStaged) files.push({ path, status: 'untracked' });
+    } else if (/U|^(?:AA|DD)/.test(ofIndex + ofFile)) {
+      if (!isStaged) files.push({ path, status: 'conflicted' });
+    } else {
+      const code = isStaged ? ofIndex : ofFile;
+      if (code !== ' ') files.push({ path, status: statusFromCode(code) });
+    }
+  }
+  return files;
+}
+
+/** Reads what `git diff --name-status -z` prints. */
+export function parseNameStatus(output: string): GitDiffFileEntry[] {
+  const fields = output.split('\0').filter(Boolean)[Symbol.iterator]();
+  const next = () => fields.next().value ?? '';
+  const files: GitDiffFileEntry[] = [];
+  for (let code = next(); code; code = next()) {
+    const path = next();
+    files.push(
+      /^[RC]/.test(code)
+        ? { path: next(), oldPath: path, status: 'renamed' }
+        : { path, status: statusFromCode(code[0]) },
+    );
+  }
+  return files;
+}
+
+/** When the file was last written, or touched in any other way. */
+async function timesOf(path: string): Promise<string> {
+  try {
+    const { size, mtimeNs, ctimeNs } = await lstat(path, { bigint: true });
+    return `${size}:${mtimeNs}:${ctimeNs}`;
+  } catch {
+    return 'missing';
+  }
+}
+
+async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> {
+  const range = await resolveCommittedGitRange(git);
+  if (!range) return { files: [], version: 'empty', commitCount: 0 };
+  const { mergeBase, head, commitCount, baseRef } = range;
+  const output = await git(...committedDiff(range, '--name-status', '-z', '--no-ext-diff'));
+  return { files: parseNameStatus(output), version: `${mergeBase}:${head}`, commitCount, baseRef };
+}
+
+/** Names alone, with a version by which a reader knows that there is nothing new. */
+export async function readChangeList(
+  project: AllowedProject,
+  mode: 'staged' | 'unstaged' | 'committed',
+): Promise<GitDiffList> {
+  if (mode === 'committed') return readCommittedList(project);
+  const { git, root } = project;
+  const raw = ['--raw', '--no-abbrev', '-z', '--no-ext-diff', '--no-textconv', '--'];
+  const [head, status, index] = await Promise.all([
+    git('rev-parse', '--verify', '--quiet', 'HEAD').catch(() => 'unborn'),
+    git('status', '--porcelain=v1', '-z', '--untracked-files=all'),
+    git('diff', '--cached', ...raw),
+  ]);
+  const files = parseStatusRecords(status, mode);
+  const hash = createHash('sha256').update([mode, head.trim(), status].join('\0')).update(index);
+  if (mode === 'unstaged') {
+    const times = await Promise.all(files.map(({ path }) => timesOf(join(root, path))));
+    files.forEach(({ path }, place) => {
+      hash.update(`${path}\0${times[place]}\0`);
+    });
+  }
+  return { files, version: hash.digest('hex') };
+}

@@ -1,0 +1,67 @@
+import type { GitDiffText } from '../../../contract/diffs';
+import type { GitReader } from './allowed-git';
+
+/** The commits that a branch has of its own. */
+export interface CommittedGitRange {
+  head: string;
+  mergeBase: string;
+  commitCount: number;
+  /** The full name of what the branch is compared with. */
+  baseRef: string;
+}
+
+/** Diffs read the same whatever the user has set for their own eyes. */
+export const PLAIN_DIFF = ['--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
+
+const ORIGIN = 'refs/remotes/origin/';
+const TRUNKS = ['main', 'master', 'develop', 'trunk'];
+const COMMIT_ID = /^[0-9a-f]{40,64}$/;
+
+const noBase = () => new Error('The branch comparison base is unavailable.');
+
+/** Null on a branch without a commit. */
+export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
+  const textOf = (...args: string[]) =>
+    git(...args).then(
+      (text) => text.trim(),
+      () => '',
+    );
+  const commitOf = async (ref: string) => {
+    const id = await textOf('rev-parse', '--verify', '--quiet', `${ref}^{commit}`);
+    return COMMIT_ID.test(id) ? id : null;
+  };
+  const [head, trunkOfOrigin, recorded] = await Promise.all([
+    commitOf('HEAD'),
+    textOf('symbolic-ref', '--quiet', `${ORIGIN}HEAD`),
+    textOf('config', '--get', 'vostrel.baseBranch'),
+  ]);
+  if (!head) return null;
+
+  const names = recorded ? [recorded] : TRUNKS;
+  const candidates = names.flatMap((name) => [ORIGIN + name, `refs/heads/${name}`]);
+  if (!recorded && trunkOfOrigin.startsWith(ORIGIN)) candidates.unshift(trunkOfOrigin);
+  for (const baseRef of candidates) {
+    const base = await commitOf(baseRef);
+    if (!base) continue;
+    const mergeBase = (await git('merge-base', base, head)).trim();
+    if (!COMMIT_ID.test(mergeBase)) throw noBase();
+    const count = (await git('rev-list', '--count', `${mergeBase}..${head}`)).trim();
+    if (!/^\d+$/.test(count)) throw new Error('Could not read committed changes.');
+    return { head, mergeBase, commitCount: Number(count), baseRef };
+  }
+  throw noBase();
+}
+
+/** The arguments that compare the branch with where it began. */
+export const committedDiff = (
+  { mergeBase, head }: CommittedGitRange,
+  ...options: string[]
+): string[] => ['diff', ...options, '--no-textconv', mergeBase, head, '--'];
+
+export async function readCommittedGitDiff(git: GitReader): Promise<GitDiffText> {
+  const range = await resolveCommittedGitRange(git);
+  if (!range) return { diff: '', untrackedPaths: [], commitCount: 0 };
+  const { commitCount, baseRef } = range;
+  const diff = await git(...committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF));
+  return { diff, untrackedPaths: [], commitCount, baseRef };
+}

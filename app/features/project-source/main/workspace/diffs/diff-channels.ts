@@ -1,0 +1,92 @@
+import { dirname } from 'node:path';
+import { CleanUps } from '../../../../../../base/common/clean-ups';
+import { hasGitEntry } from '../../../../../../base/node/git';
+import type { IpcResult } from '../../../../../shared/ipc-result';
+import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
+import { PROJECT_SOURCE_IPC } from '../../../contract';
+import type { AllowedRoot } from '../../files/allowed-roots';
+import { type ProjectAdmission, validateRegisteredProject } from '../git-context';
+import { revertProjectFile, stageProjectFile } from './file-actions';
+import { readGitDiff, readGitDiffFile, readGitDiffList, readGitDiffStatus } from './git-diffs';
+
+type IsRegistered = (path: string) => boolean;
+
+function isInsideGitWorkTree(folder: string): boolean {
+  for (let current = folder; ; current = dirname(current)) {
+    if (hasGitEntry(current)) return true;
+    if (dirname(current) === current) return false;
+  }
+}
+
+function validateProjectPath(projectPath: unknown, isRegistered: IsRegistered): ProjectAdmission {
+  const project = validateRegisteredProject(projectPath, isRegistered, true);
+  if (!project.success || isInsideGitWorkTree(project.resolved)) return project;
+  return { success: false, code: 'NOT_A_REPO', error: 'Not a git repository.' };
+}
+
+/** What has changed in the window's projects. */
+export function setupGitDiffIpc(
+  channels: ChannelRegistry,
+  isProjectRootRegistered: IsRegistered,
+  getTrustedRoots: () => Iterable<AllowedRoot>,
+): Unsubscribe {
+  const read = async <Data extends object>(
+    projectPath: unknown,
+    failure: string,
+    reader: (root: string, trustedRoots: Iterable<AllowedRoot>) => Promise<Data>,
+  ): Promise<IpcResult<Data>> => {
+    const project = validateProjectPath(projectPath, isProjectRootRegistered);
+    if (!project.success) return project;
+    try {
+      return { success: true, ...(await reader(project.resolved, getTrustedRoots())) };
+    } catch (error) {
+      console.error(failure, error);
+      return { success: false, error: (error as Error | null)?.message || 'Unknown error' };
+    }
+  };
+
+  const { gitDiff, gitDiffList, gitDiffFile, gitDiffStatus } = PROJECT_SOURCE_IPC;
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    channels.handle(gitDiff, (_sender, project, mode) =>
+      read(project, 'Failed to run git diff:', (root, roots) => readGitDiff(root, mode, roots)),
+    ),
+    channels.handle(gitDiffList, (_sender, project, mode) =>
+      read(project, 'Failed to list git changes:', (root, roots) =>
+        readGitDiffList(root, mode, roots),
+      ),
+    ),
+    channels.handle(gitDiffFile, (_sender, project, path, mode, oldPath) =>
+      read(project, 'Failed to run git diff for file:', (root, roots) =>
+        readGitDiffFile(root, path, mode, roots, oldPath),
+      ),
+    ),
+    channels.handle(gitDiffStatus, (_sender, project, path, mode) =>
+      read(project, 'Failed to read git diff status for file:', (root, roots) =>
+        readGitDiffStatus(root, path, mode, roots),
+      ),
+    ),
+  );
+  return cleanUps.run;
+}
+
+/** Puts one file into the next commit, or takes its changes back. */
+export function setupGitActionsIpc(
+  channels: ChannelRegistry,
+  isProjectRootRegistered: IsRegistered,
+): Unsubscribe {
+  const admit = (projectPath: unknown) =>
+    validateRegisteredProject(projectPath, isProjectRootRegistered, true);
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    channels.handle(PROJECT_SOURCE_IPC.stageFile, async (_sender, projectPath, filePath) => {
+      const project = admit(projectPath);
+      return project.success ? stageProjectFile(project.resolved, filePath) : project;
+    }),
+    channels.handle(PROJECT_SOURCE_IPC.revertFile, async (_sender, projectPath, filePath, mode) => {
+      const project = admit(projectPath);
+      return project.success ? revertProjectFile(project.resolved, filePath, mode) : project;
+    }),
+  );
+  return cleanUps.run;
+}

@@ -1,0 +1,237 @@
+import {
+  chmod,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git';
+import { createMemoryShell } from '../../../../../shell/memory';
+import { PROJECT_SOURCE_IPC } from '../../../contract';
+import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { readProjectRoot, type TrustedProjectRoot } from '../../roots/trusted-project-root';
+import { runGitForAllowedProject } from './allowed-git';
+import { parseStatusRecords } from './change-list';
+import { setupGitActionsIpc, setupGitDiffIpc } from './diff-channels';
+import { readGitDiff, readGitDiffFile, readGitDiffList, readGitDiffStatus } from './git-diffs';
+import { normaliseRelativeGitPath } from './relative-git-path';
+
+let folder: string;
+let project: string;
+let roots: TrustedProjectRoot[];
+const git = (...args: string[]) => runGit(args, project);
+const write = (name: string, text: string | Buffer = name) => writeFile(join(project, name), text);
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  roots = [readProjectRoot(project) as TrustedProjectRoot];
+});
+
+const list = async (mode: 'unstaged' | 'staged' | 'committed') =>
+  (await readGitDiffList(project, mode, roots)).files;
+
+describe('changed files', () => {
+  it('stand in the list of their state, with a version that moves with them', async () => {
+    await commitFile(project, 'a.txt', 'one\ntwo\nthree\n');
+    await commitFile(project, 'b.txt', 'b');
+    await git('mv', 'a.txt', 'moved.txt');
+    await write('b.txt', 'changed');
+    await write('new file.txt');
+    expect(await list('staged')).toEqual([
+      { path: 'moved.txt', oldPath: 'a.txt', status: 'renamed' },
+    ]);
+    expect(await list('unstaged')).toEqual([
+      { path: 'b.txt', status: 'modified' },
+      { path: 'new file.txt', status: 'untracked' },
+    ]);
+
+    const version = async () => (await readGitDiffList(project, undefined, roots)).version;
+    const first = await version();
+    await utimes(join(project, 'readme.md'), 0, 0);
+    expect(await version()).toBe(first);
+    await utimes(join(project, 'b.txt'), 0, 0);
+    expect(await version()).not.toBe(first);
+    expect(await readGitDiffStatus(project, './b.txt', 'unstaged', roots)).toEqual({
+      changed: true,
+      status: 'modified',
+    });
+    expect(await readGitDiffStatus(project, 'b.txt', 'staged', roots)).toEqual({ changed: false });
+  });
+
+  it.each([
+    ['UU a\0', [{ path: 'a', status: 'conflicted' }], []],
+    ['AA a\0', [{ path: 'a', status: 'conflicted' }], []],
+    [
+      'RM b\0a\0',
+      [{ path: 'b', status: 'modified' }],
+      [{ path: 'b', oldPath: 'a', status: 'renamed' }],
+    ],
+    ['AD a\0', [{ path: 'a', status: 'deleted' }], [{ path: 'a', status: 'added' }]],
+  ])('%j is read', (output, unstaged, staged) => {
+    expect(parseStatusRecords(output, 'unstaged')).toEqual(unstaged);
+    expect(parseStatusRecords(output, 'staged')).toEqual(staged);
+  });
+
+  it('of the branch are counted from where it began', async () => {
+    await git('checkout', '-qb', 'work');
+    await commitFile(project, 'a.txt', 'a');
+    await git('branch', 'develop');
+    await commitFile(project, 'b.txt', 'b');
+    expect(await readGitDiffList(project, 'committed', roots)).toMatchObject({
+      files: [
+        { path: 'a.txt', status: 'added' },
+        { path: 'b.txt', status: 'added' },
+      ],
+      commitCount: 2,
+      baseRef: 'refs/heads/main',
+    });
+    await git('config', 'vostrel.baseBranch', 'develop');
+    const { diff, commitCount } = await readGitDiff(project, 'committed', roots);
+    expect(commitCount).toBe(1);
+    expect(diff).toContain('+++ b/b.txt');
+    expect(diff).not.toContain('a.txt');
+    await git('config', 'vostrel.baseBranch', 'gone');
+    await expect(list('committed')).rejects.toThrow('comparison base is unavailable');
+    await git('checkout', '-q', '--orphan', 'new');
+    expect(await readGitDiffList(project, 'committed', roots)).toEqual({
+      files: [],
+      version: 'empty',
+      commitCount: 0,
+    });
+  });
+});
+
+describe('diffs', () => {
+  it('read the same whatever the user has set', async () => {
+    await commitFile(project, 'a.txt', 'one\n');
+    for (const [name, value] of [
+      ['diff.noprefix', 'true'],
+      ['diff.mnemonicPrefix', 'true'],
+      ['diff.external', '/bin/false'],
+      ['color.ui', 'always'],
+    ]) {
+      await git('config', String(name), String(value));
+    }
+    await write('a.txt', 'two\n');
+    const { diff } = await readGitDiff(project, undefined, roots);
+    expect(diff).toContain('diff --git a/a.txt b/a.txt\n');
+    expect((await readGitDiffFile(project, 'a.txt', 'unstaged', roots)).diff).toBe(diff);
+    await git('add', '.');
+    expect((await readGitDiff(project, 'staged', roots)).diff).toBe(diff);
+    await expect(readGitDiff(project, 'x' as 'staged', roots)).rejects.toThrow('Unsupported');
+  });
+
+  it.each<[string, string | Buffer, string]>([
+    ['empty', '', '--- /dev/null\n+++ b/f\n'],
+    [
+      'without an end',
+      'one\r\ntwo',
+      '--- /dev/null\n+++ b/f\n@@ -0,0 +1,2 @@\n+one\r\n+two\n\\ No newline at end of file\n',
+    ],
+    ['binary', Buffer.from('a\0b'), 'Binary files /dev/null and b/f differ\n'],
+    ['too long', Buffer.alloc(1024 * 1024 + 1, 'a'), 'Binary files /dev/null and b/f differ\n'],
+  ])('show a new file that is %s', async (_name, content, expected) => {
+    await write('f', content);
+    await chmod(join(project, 'f'), 0o755);
+    expect(await readGitDiffFile(project, 'f', undefined, roots)).toEqual({
+      diff: `diff --git a/f b/f\nnew file mode 100755\n${expected}`,
+      untracked: true,
+    });
+  });
+
+  it('show new files as git would once they are added', async () => {
+    await write('grün.txt', 'one\ntwo');
+    await symlink('/etc/passwd', join(project, 'link'));
+    const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots);
+    expect(untrackedPaths).toEqual(['grün.txt', 'link']);
+    await git('add', '.');
+    const ofGit = await git('diff', '--cached', '--no-ext-diff');
+    const comparable = (text: string) => text.replace(/^index .*\n/gm, '').trim();
+    expect(comparable(diff)).toBe(comparable(ofGit).replace('+1 @@', '+1,1 @@'));
+  });
+});
+
+describe('git in a trusted folder', () => {
+  it('runs in no other', async () => {
+    await mkdir(join(project, 'src'));
+    const inFolder = (path: string) => runGitForAllowedProject(['status'], path, roots);
+    await expect(readGitDiff(join(project, 'src'), 'staged', roots)).rejects.toThrow(
+      'Project path is not registered',
+    );
+    await expect(runGitForAllowedProject(['nonsense'], project, roots)).rejects.toThrow(
+      "'nonsense' is not a git command",
+    );
+    await rename(project, join(folder, 'moved'));
+    await mkdir(project);
+    await expect(inFolder(project)).rejects.toThrow('Project path is not registered');
+  });
+
+  it('takes no lock from those who work there', async () => {
+    await commitFile(project, 'a.txt', 'a');
+    await utimes(join(project, 'a.txt'), 0, 0);
+    const index = () => readFile(join(project, '.git/index'));
+    const before = await index();
+    await list('unstaged');
+    expect(await index()).toEqual(before);
+  });
+});
+
+describe('the channels', () => {
+  const shell = createMemoryShell();
+  const { gitDiffList, stageFile, revertFile } = PROJECT_SOURCE_IPC;
+  beforeEach(() => {
+    const isRegistered = (path: string) => path.startsWith(project);
+    onTestFinished(setupGitDiffIpc(shell.channels, isRegistered, () => roots));
+    onTestFinished(setupGitActionsIpc(shell.channels, isRegistered));
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+  });
+
+  it('say why there is no answer', async () => {
+    const ask = (path: string) => shell.call(gitDiffList, path);
+    const gone = join(project, 'gone');
+    expect(await ask('')).toMatchObject({ error: 'Project path is required' });
+    expect(await ask(gone)).toMatchObject({ error: `Directory does not exist: ${gone}` });
+    expect(await ask(folder)).toMatchObject({ error: 'Project path is not registered' });
+    await rename(join(project, '.git'), join(folder, 'git'));
+    expect(await ask(project)).toMatchObject({ code: 'NOT_A_REPO' });
+  });
+
+  it('stage and take back only the file that is named', async () => {
+    const names = ['[id].txt', 'd.txt', 'i.txt'];
+    for (const name of names) await write(name);
+    expect(await shell.call(stageFile, project, './[id].txt')).toMatchObject({ success: true });
+    expect(await git('diff', '--cached', '--name-only')).toBe('[id].txt');
+    await shell.call(revertFile, project, '[id].txt', 'staged');
+    expect(await git('diff', '--cached', '--name-only')).toBe('');
+    await shell.call(revertFile, project, '[id].txt', 'untracked');
+    expect((await readdir(project)).sort()).toEqual(['.git', 'd.txt', 'i.txt', 'readme.md']);
+    await write('readme.md', 'changed');
+    await shell.call(revertFile, project, 'readme.md');
+    expect(await readFile(join(project, 'readme.md'), 'utf8')).toBe('A project');
+    await writeFile(join(project, '.git/index.lock'), '');
+    expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({
+      success: false,
+      error: expect.stringContaining('index.lock'),
+    });
+    await expect(shell.call(stageFile, project, '../a')).rejects.toThrow('project-relative');
+  });
+});
+
+it.each([
+  ['./a//b', 'a/b'],
+  ['a\\b', 'a/b'],
+  ['/a/../b', 'b'],
+])('%s means %s', (written, path) => {
+  expect(normaliseRelativeGitPath(written)).toBe(path);
+});
+it.each(['..', '/', '.', '../a', 'a/../../b'])('%s leads outside', (path) => {
+  expect(() => normaliseRelativeGitPath(path)).toThrow('File path must be project-relative');
+});

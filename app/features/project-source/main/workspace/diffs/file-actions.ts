@@ -1,0 +1,36 @@
+import { GIT_LIST_MAX_OUTPUT_BYTES, runGitCommand } from '../../../../../../base/node/git';
+import { isFolder } from '../../../../../../base/node/is-folder';
+import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs';
+import { normaliseRelativeGitPath } from './relative-git-path';
+
+const GIT_ACTION_TIMEOUT_MS = 60_000;
+
+const REVERT: Record<string, readonly string[]> = {
+  staged: ['restore', '--staged'],
+  untracked: ['clean', '-f'],
+  unstaged: ['restore', '--worktree', '--source=HEAD'],
+};
+
+/** For a folder that the caller has authorised. A name with wildcards stands only for itself. */
+async function runOnFile(
+  root: string,
+  command: readonly string[],
+  path: string,
+): Promise<GitFileActionResult> {
+  if (!root) return { success: false, error: 'Project path is required' };
+  if (!isFolder(root)) return { success: false, error: `Directory does not exist: ${root}` };
+  const result = await runGitCommand(['--literal-pathspecs', ...command, '--', path], root, {
+    timeoutMs: GIT_ACTION_TIMEOUT_MS,
+    maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
+    includeErrorMessage: true,
+  });
+  return result.code === 0
+    ? { success: true, stdout: result.stdout }
+    : { success: false, error: result.stderr || (result.errorMessage ?? '') };
+}
+
+export const stageProjectFile = async (root: string, filePath: string) =>
+  runOnFile(root, ['add'], normaliseRelativeGitPath(filePath));
+
+export const revertProjectFile = async (root: string, filePath: string, mode?: GitRevertMode) =>
+  runOnFile(root, REVERT[mode ?? ''] ?? REVERT.unstaged ?? [], normaliseRelativeGitPath(filePath));

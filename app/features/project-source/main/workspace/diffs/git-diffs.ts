@@ -1,0 +1,117 @@
+import type {
+  GitDiffFileStatus,
+  GitDiffFileText,
+  GitDiffList,
+  GitDiffMode,
+  GitDiffText,
+} from '../../../contract/diffs';
+import type { AllowedRoot } from '../../files/allowed-roots';
+import { splitPaths } from '../../publishing/commit';
+import { type AllowedProject, openAllowedProject } from './allowed-git';
+import { readChangeList, statusFromCode } from './change-list';
+import {
+  committedDiff,
+  PLAIN_DIFF,
+  readCommittedGitDiff,
+  resolveCommittedGitRange,
+} from './committed-range';
+import { normaliseRelativeGitPath } from './relative-git-path';
+import { synthesiseUntrackedDiff } from './untracked-diff';
+
+const FILES_AT_ONCE = 16;
+const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
+
+/** The window and other computers may ask for anything. */
+function checkMode(mode: unknown): GitDiffMode {
+  if (mode === undefined || mode === null || mode === '') return 'unstaged';
+  if (!MODES.includes(mode)) throw new Error('Unsupported git diff mode.');
+  return mode as GitDiffMode;
+}
+
+const workingTreeDiff = (mode: GitDiffMode): string[] => [
+  'diff',
+  '--no-color',
+  '--minimal',
+  ...PLAIN_DIFF,
+  ...(mode === 'staged' ? ['--cached'] : []),
+];
+
+const listUntracked = async ({ git }: AllowedProject) =>
+  splitPaths(await git('ls-files', '--others', '--exclude-standard', '-z'));
+
+/** All changes of a checkout as one diff. */
+export async function readGitDiff(
+  root: string,
+  mode: GitDiffMode | undefined,
+  trustedRoots: Iterable<AllowedRoot>,
+): Promise<GitDiffText> {
+  const wanted = checkMode(mode);
+  const project = await openAllowedProject(root, trustedRoots);
+  if (wanted === 'committed') return readCommittedGitDiff(project.git);
+  const diff = await project.git(...workingTreeDiff(wanted));
+  if (wanted === 'staged') return { diff, untrackedPaths: [] };
+  const untrackedPaths = await listUntracked(project);
+  const parts = [diff];
+  for (let place = 0; place < untrackedPaths.length; place += FILES_AT_ONCE) {
+    const next = untrackedPaths.slice(place, place + FILES_AT_ONCE);
+    parts.push(...(await Promise.all(next.map((path) => synthesiseUntrackedDiff(project, path)))));
+  }
+  return { diff: parts.join(''), untrackedPaths };
+}
+
+export async function readGitDiffList(
+  root: string,
+  mode: GitDiffMode | undefined,
+  trustedRoots: Iterable<AllowedRoot>,
+): Promise<GitDiffList> {
+  const wanted = checkMode(mode);
+  return readChangeList(await openAllowedProject(root, trustedRoots), wanted);
+}
+
+export async function readGitDiffFile(
+  root: string,
+  filePath: string,
+  mode: GitDiffMode | undefined,
+  trustedRoots: Iterable<AllowedRoot>,
+  oldPath?: string,
+): Promise<GitDiffFileText> {
+  const path = normaliseRelativeGitPath(filePath);
+  const paths = [...new Set([...(oldPath ? [normaliseRelativeGitPath(oldPath)] : []), path])];
+  const project = await openAllowedProject(root, trustedRoots);
+  const git = (...args: string[]) => project.git('--literal-pathspecs', ...args);
+
+  if (mode === 'committed') {
+    const range = await resolveCommittedGitRange(project.git);
+    if (!range) return { diff: '', untracked: false };
+    const whole = committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF);
+    return { diff: await git(...whole, ...paths), untracked: false };
+  }
+  if (mode !== 'staged') {
+    const found = await git('ls-files', '--others', '--exclude-standard', '-z', '--', path);
+    if (splitPaths(found).join('\0') === path) {
+      return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
+    }
+  }
+  return {
+    diff: await git(...workingTreeDiff(mode ?? 'unstaged'), '--', ...paths),
+    untracked: false,
+  };
+}
+
+export async function readGitDiffStatus(
+  root: string,
+  filePath: string,
+  mode: GitDiffMode | undefined,
+  trustedRoots: Iterable<AllowedRoot>,
+): Promise<GitDiffFileStatus> {
+  const path = normaliseRelativeGitPath(filePath);
+  const { git } = await openAllowedProject(root, trustedRoots);
+  const status = ['status', '--porcelain=v1', '--untracked-files=all'];
+  const output = await git('--literal-pathspecs', ...status, '--', path);
+  const line = output.split('\n').find(Boolean) ?? '';
+  if (line.startsWith('?? ')) {
+    return mode === 'staged' ? { changed: false } : { changed: true, status: 'untracked' };
+  }
+  const code = (mode === 'staged' ? line[0] : line[1]) ?? ' ';
+  return code === ' ' ? { changed: false } : { changed: true, status: statusFromCode(code) };
+}

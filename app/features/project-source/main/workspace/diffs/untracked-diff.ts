@@ -1,0 +1,59 @@
+import { isUtf8 } from 'node:buffer';
+import { join } from 'node:path';
+import { readOpenedFileBytes, withAllowedProjectFile } from '../../files/allowed-file';
+import { readAllowedProjectSymlink } from '../../files/allowed-symlink';
+import { quoteGitDiffPath } from '../../publishing/git-diff-path';
+import type { AllowedProject } from './allowed-git';
+
+const UNTRACKED_INLINE_LIMIT_BYTES = 1024 * 1024;
+const SEARCHED_FOR_ZERO_BYTES = 8000;
+
+type Mode = '100644' | '100755' | '120000';
+
+const header = (path: string, mode: Mode) => {
+  const [before, after] = [quoteGitDiffPath(`a/${path}`), quoteGitDiffPath(`b/${path}`)];
+  return [`diff --git ${before} ${after}`, `new file mode ${mode}`];
+};
+
+const withLineEnds = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join('');
+
+function binaryDiff(path: string, mode: Mode): string {
+  const name = quoteGitDiffPath(`b/${path}`);
+  return withLineEnds([...header(path, mode), `Binary files /dev/null and ${name} differ`]);
+}
+
+function textDiff(path: string, mode: Mode, content: string): string {
+  const names = ['--- /dev/null', `+++ ${quoteGitDiffPath(`b/${path}`)}`];
+  if (!content) return withLineEnds([...header(path, mode), ...names]);
+  const lines = content.split('\n');
+  const isEnded = lines.at(-1) === '';
+  if (isEnded) lines.pop();
+  return withLineEnds([
+    ...header(path, mode),
+    ...names,
+    `@@ -0,0 +1,${lines.length} @@`,
+    ...lines.map((line) => `+${line}`),
+    ...(isEnded ? [] : ['\\ No newline at end of file']),
+  ]);
+}
+
+/** The diff that git would show if the file were added; empty for one that can't be read. */
+export async function synthesiseUntrackedDiff(
+  { root, trustedRoots }: AllowedProject,
+  path: string,
+): Promise<string> {
+  const filePath = join(root, path);
+  const link = await readAllowedProjectSymlink(filePath, trustedRoots).catch(() => null);
+  if (link) {
+    return isUtf8(link.target)
+      ? textDiff(path, '120000', link.target.toString())
+      : binaryDiff(path, '120000');
+  }
+  return withAllowedProjectFile(filePath, trustedRoots, {}, async (file) => {
+    const mode = file.stat.mode & 0o111 ? '100755' : '100644';
+    if (file.stat.size > UNTRACKED_INLINE_LIMIT_BYTES) return binaryDiff(path, mode);
+    const content = await readOpenedFileBytes(file, UNTRACKED_INLINE_LIMIT_BYTES);
+    const isBinary = content.subarray(0, SEARCHED_FOR_ZERO_BYTES).includes(0);
+    return isBinary ? binaryDiff(path, mode) : textDiff(path, mode, content.toString());
+  }).catch(() => '');
+}
