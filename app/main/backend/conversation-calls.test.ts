@@ -32,5 +32,5 @@ it.each([
   ['null', '', 'Failed to persist conversation git metadata'],
 ])('says why a change was refused: %s', async (body, statusText, message) => {
   const { calls } = answering(body, { status: 502, statusText });
-  await expect(calls.updateConversationGitMetadata('a', {})).rejects.toThrow(message);
+  await expect(calls.updateConversationGitMetadata('a', { metadata: {} })).rejects.toThrow(message);
 });

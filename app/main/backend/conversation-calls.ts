@@ -1,5 +1,9 @@
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../base/node/cloud-request';
+import type {
+  ConversationMetadataPatch,
+  ConversationRecord,
+} from '../../features/project-source/contract/conversation-record';
 
 export interface ConversationCallOptions {
   apiBaseUrl: string;
@@ -8,8 +12,6 @@ export interface ConversationCallOptions {
   onGitMetadataChange?: (conversationId: string) => void;
   fetchImpl?: typeof fetch;
 }
-
-export type ConversationRecord = Record<string, unknown>;
 
 export interface ConversationCalls {
   buildDraftRequestHeaders(): Record<string, string>;
@@ -20,7 +22,7 @@ export interface ConversationCalls {
   ): Promise<ConversationRecord | null>;
   updateConversationGitMetadata(
     conversationId: string,
-    update: ConversationRecord,
+    update: ConversationMetadataPatch,
   ): Promise<ConversationRecord>;
 }
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/executables';
 import { seedStackCatalog } from 'vostrel-sidecar-runtime/services/stack-catalog-init';
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
+import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
@@ -119,9 +120,9 @@ export interface Conversations {
 
 export const conversations: Service<
   Conversations,
-  { sessionSupervisor: DesktopSessionSupervisor }
+  { gitContext: GitContextService; sessionSupervisor: DesktopSessionSupervisor }
 > = {
-  create({ apiBaseUrl }, { sessionSupervisor }) {
+  create({ apiBaseUrl }, { gitContext, sessionSupervisor }) {
     const calls = createConversationCalls({
       apiBaseUrl,
       getAccessToken: sessionSupervisor.getAccessToken,
@@ -129,6 +130,7 @@ export const conversations: Service<
     });
     const promptContext = new PromptContextService({
       getConversation: calls.fetchConversationForPromptContext,
+      gitContextService: gitContext,
     });
     return { calls, promptContext };
   },

@@ -12,6 +12,7 @@ it('folders are open to the agents as long as they are to the application', asyn
   const registry = createProjectRootRegistry();
   const link = {
     isReady: () => true,
+    isSidecarReady: () => true,
     registerSidecarProjectPath: vi.fn(async () => {}),
     replaceSidecarProjectPaths: vi.fn(async (_paths: Iterable<string>) => {}),
   };
@@ -33,9 +34,8 @@ it('folders are open to the agents as long as they are to the application', asyn
   await roots.unregisterProjectRootFromDesktopRuntimes(`${worktree}/`);
   expect([...(link.replaceSidecarProjectPaths.mock.calls[0]?.[0] ?? [])]).toEqual([project]);
   expect(registry.isRegistered(worktree)).toBe(false);
+  // Nobody is there to be told; trust ends all the same.
   current = null;
-  await expect(roots.unregisterProjectRootFromDesktopRuntimes(project)).rejects.toThrow(
-    'Local runtime is unavailable',
-  );
-  expect(registry.isRegistered(project)).toBe(true);
+  await roots.unregisterProjectRootFromDesktopRuntimes(project);
+  expect(registry.isRegistered(project)).toBe(false);
 });

@@ -6,6 +6,7 @@ import { rememberProjectRootUnderCleanupGuard } from '../../features/project-sou
 
 interface RuntimeLink {
   isReady(): boolean;
+  isSidecarReady(): boolean;
   registerSidecarProjectPath(path: string): Promise<void>;
   replaceSidecarProjectPaths(paths: Iterable<string>): Promise<void>;
 }
@@ -51,14 +52,14 @@ export function createRuntimeProjectRoots({
     },
 
     async unregisterProjectRootFromDesktopRuntimes(projectPath: string): Promise<void> {
-      const backend = getBackend();
-      if (!backend) throw new Error('Local runtime is unavailable');
       const key = canonicalPathKey(projectPath);
       const retained = [...registry.values()].filter((path) => canonicalPathKey(path) !== key);
       if (!registry.retain(retained)) {
         throw new Error('Could not safely revoke the worktree registration.');
       }
-      await backend.replaceSidecarProjectPaths(registry.values());
+      // A runtime that starts later reads them all then.
+      const backend = getBackend();
+      if (backend?.isSidecarReady()) await backend.replaceSidecarProjectPaths(registry.values());
     },
   };
 }

@@ -11,16 +11,27 @@ import {
   createProjectRootRegistry,
   type ProjectRootRegistry,
 } from '../../features/project-source/main/roots/project-root-registry';
+import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
+import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
+import {
+  setupGitActionsIpc,
+  setupGitDiffIpc,
+} from '../../features/project-source/main/workspace/diffs/diff-channels';
+import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
+import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import { createCommitDrafts } from '../backend/commit-drafts';
+import type { Conversations } from '../backend/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import type { Service } from '../start/service';
-import { createProjectCalls } from './project-calls';
+import { createProjectCalls, type ProjectCalls } from './project-calls';
+import { createRuntimeProjectRoots } from './runtime-project-roots';
 
 /** Before everything that starts git. */
 export const git: Service<void> = {
@@ -57,9 +68,40 @@ export const projectWatch: Service<Unsubscribe, Roots> = {
   close: (cleanUp) => cleanUp(),
 };
 
+export const gitDiffs: Service<Unsubscribe, Roots> = {
+  create: ({ shell }, { projectRoots }) =>
+    setupGitDiffIpc(shell.channels, projectRoots.isRegistered, projectRoots.trustedValues),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const gitFileActions: Service<Unsubscribe, Roots> = {
+  create: ({ shell }, { projectRoots }) =>
+    setupGitActionsIpc(shell.channels, projectRoots.isRegistered),
+  close: (cleanUp) => cleanUp(),
+};
+
+/** What is known of checkouts, for prompts and for the window alike. */
+export const gitContext: Service<GitContextService, Roots> = {
+  create: (_context, { projectRoots }) =>
+    new GitContextService({ isProjectRootRegistered: projectRoots.isRegistered }),
+  close: (service) => service.dispose(),
+};
+
+export const projectCalls: Service<ProjectCalls, { sessionSupervisor: DesktopSessionSupervisor }> =
+  {
+    create: ({ apiBaseUrl }, { sessionSupervisor }) =>
+      createProjectCalls({
+        apiBaseUrl,
+        getAccessToken: sessionSupervisor.getAccessToken,
+        accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
+      }),
+  };
+
 export interface ProjectAccess {
   /** Trusts the folders that the signed-in account has on this computer. */
   loadProjectPaths(): Promise<Iterable<string> | null>;
+  /** False while a lost project is being cleaned up. */
+  isRegistrationAllowed(): boolean;
   close: Unsubscribe;
 }
 
@@ -67,6 +109,7 @@ export const projectAccess: Service<
   ProjectAccess,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
+    projectCalls: ProjectCalls;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -74,11 +117,7 @@ export const projectAccess: Service<
   create({ shell, apiBaseUrl }, services) {
     const { backendLifecycle, projectRoots, sessionStorage, sessionSupervisor } = services;
     const { getAccessToken } = sessionSupervisor;
-    const { listProjects } = createProjectCalls({
-      apiBaseUrl,
-      getAccessToken,
-      accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
-    });
+    const { listProjects } = services.projectCalls;
     const cleanup = new ProjectAccessCleanup({
       getAccountId: () => resolveAccountId(getAccessToken()),
       listProjects,
@@ -99,10 +138,63 @@ export const projectAccess: Service<
           accountId: resolveAccountId,
           isRegistrationAllowed: cleanup.isRegistrationAllowed,
         }),
+      isRegistrationAllowed: cleanup.isRegistrationAllowed,
       close: setupProjectAccessCleanupIpc(shell.channels, cleanup),
     };
   },
   close: ({ close }) => close(),
+};
+
+/** Branches, worktrees, and the moves of conversations between them. */
+export const gitWorktrees: Service<
+  Unsubscribe,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    conversations: Conversations;
+    projectAccess: ProjectAccess;
+  }
+> = {
+  create({ shell }, { backendLifecycle, conversations, projectAccess, projectRoots }) {
+    const roots = createRuntimeProjectRoots({
+      registry: projectRoots,
+      isRegistrationAllowed: projectAccess.isRegistrationAllowed,
+      getBackend: backendLifecycle.current,
+    });
+    return setupGitContextIpc(shell.channels, {
+      isProjectRootRegistered: projectRoots.isRegistered,
+      registerProjectRoot: (path) =>
+        roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),
+      unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
+      conversations: conversations.calls,
+    });
+  },
+  close: (cleanUp) => cleanUp(),
+};
+
+/** The panel of a conversation's checkout, and what the user does there. */
+export const gitActions: Service<
+  Unsubscribe,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    conversations: Conversations;
+    gitContext: GitContextService;
+    projectCalls: ProjectCalls;
+  }
+> = {
+  create: ({ shell }, services) =>
+    setupGitActionServiceIpc(
+      shell.channels,
+      new GitActionService({
+        windows: shell.windows,
+        conversations: services.conversations.calls,
+        gitContextService: services.gitContext,
+        isProjectRootRegistered: services.projectRoots.isRegistered,
+        getAllowedProjectRoots: services.projectRoots.trustedValues,
+        generateCommitDraft: createCommitDrafts(services.backendLifecycle.current),
+        readProjectSource: services.projectCalls.readProjectSource,
+      }),
+    ),
+  close: (cleanUp) => cleanUp(),
 };
 
 export const filePreview: Service<() => Promise<void>, Roots> = {

@@ -4,6 +4,10 @@ import type { SERVICES } from './start-order';
 export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'openPermissionPrompts',
   'fileWatch',
+  'gitDiffs',
+  'gitFileActions',
+  'gitWorktrees',
+  'gitActions',
   'projectShell',
   'projectWatch',
   'signIn',
@@ -12,5 +16,6 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'deviceIdentity',
   'mainBackendRequests',
   'filePreview',
+  'gitContext',
   'backendLifecycle',
 ];

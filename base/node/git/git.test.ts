@@ -1,14 +1,5 @@
 import { execFile } from 'node:child_process';
-import {
-  chmod,
-  mkdir,
-  mkdtemp,
-  readFile,
-  realpath,
-  rm,
-  symlink,
-  writeFile,
-} from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -24,6 +15,7 @@ import {
   runGit,
   withProjectGitLock,
 } from './index';
+import { installGit } from './installed-git-fixture';
 
 let folder: string;
 
@@ -105,11 +97,8 @@ case " $* " in *" add -h "*) echo usage; exit 129;; *" --orphan "*) exit 129;; e
 exec ${stdout.trim()} "$@"
 `,
     );
-    const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');
-    const path = join(folder, 'our-git');
-    await writeFile(path, script.replace('@git@', `'${old}'`));
-    await Promise.all([chmod(old, 0o755), chmod(path, 0o755)]);
-    return path;
+    await chmod(old, 0o755);
+    return installGit(folder, old);
   }
 
   it('makes a worktree for a repository without a commit', async () => {

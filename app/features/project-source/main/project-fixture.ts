@@ -20,3 +20,10 @@ export async function commitFile(folder: string, name: string, text: string): Pr
   await runGit(['add', '.'], folder);
   await runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', name], folder);
 }
+
+/** From now on git has to wait before it can say what has changed. */
+export async function makeStatusSlow(folder: string, seconds: number): Promise<void> {
+  const monitor = join(folder, '.git/slow-monitor');
+  await writeFile(monitor, `#!/bin/sh\nsleep ${seconds}\nexit 1\n`, { mode: 0o755 });
+  await runGit(['config', 'core.fsmonitor', monitor], folder);
+}

@@ -1,50 +1,16 @@
 import type {
   GitPromptContext,
   PromptContext,
-  PromptDiagnosticRecord,
-  PullRequestPromptContext,
 } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import { withAbortSignal } from '../../../../base/common/deadline';
+import type { ConversationRecord } from '../../../features/project-source/contract/conversation-record';
 import type { ConversationGitMetadata } from '../../../features/project-source/contract/git-context';
-
-type ConversationRecord = Record<string, unknown>;
-
-/** What was seen of a checkout, in short. */
-export interface GitPromptSummary {
-  freshness: 'fresh' | 'stale' | 'unavailable';
-  cache_key?: string | null;
-  observed_at?: string | null;
-  stale_after?: string | null;
-  expires_at?: string | null;
-  updated_at: string;
-  refresh_in_progress: boolean;
-  diagnostics?: PromptDiagnosticRecord[] | null;
-  local_head_sha?: string | null;
-  working_tree?: 'clean' | 'dirty';
-  staged?: number;
-  unstaged?: number;
-  untracked?: number;
-  conflicted?: number;
-  has_upstream?: boolean;
-  ahead?: number;
-  behind?: number;
-}
-
-export interface ObservedPromptContext {
-  binding: ConversationGitMetadata;
-  summary: GitPromptSummary;
-  pullRequest?: PullRequestPromptContext;
-}
-
-/** Looks at checkouts, and answers within the given time with what it has. */
-export interface GitPromptContextSource {
-  promptContext(binding: ConversationGitMetadata, awaitMs: number): Promise<ObservedPromptContext>;
-}
+import type { GitContextService } from '../../../features/project-source/main/workspace/observation/git-context-service';
+import type { PublishStatePromptSummary } from '../../../features/project-source/main/workspace/observation/prompt-git-context';
 
 export interface PromptContextServiceOptions {
   getConversation: (conversationId: string) => Promise<ConversationRecord | null>;
-  /** Absent while nothing looks at checkouts: prompts then carry what is stored. */
-  gitContextService?: GitPromptContextSource;
+  gitContextService: Pick<GitContextService, 'promptContext'>;
   now?: () => number;
 }
 
@@ -62,7 +28,7 @@ const MAX_SUPERSEDED_READS = 3;
 const GIT_PROMPT_REFRESH_AWAIT_MS = 250;
 
 const bindingOf = (conversation: ConversationRecord | null): ConversationGitMetadata | null =>
-  (conversation?.metadata as { git?: ConversationGitMetadata } | null)?.git ?? null;
+  conversation?.metadata?.git ?? null;
 
 const bindingFields = (binding: ConversationGitMetadata) => ({
   schema_version: 1,
@@ -86,27 +52,29 @@ export const cachedGitPromptContextFromMetadata = (
 
 export function gitPromptContextFromMetadata(
   binding: ConversationGitMetadata,
-  summary: GitPromptSummary,
+  summary: PublishStatePromptSummary,
 ): GitPromptContext {
-  const { freshness } = summary;
   const context: GitPromptContext = {
     ...bindingFields(binding),
-    freshness,
-    cache_key: summary.cache_key ?? null,
-    observed_at: summary.observed_at ?? null,
-    stale_after: summary.stale_after ?? null,
-    expires_at: summary.expires_at ?? null,
-    refresh_in_progress: summary.refresh_in_progress,
-    diagnostics: summary.diagnostics ?? null,
-    updated_at: summary.updated_at,
+    freshness: summary.freshness,
+    cache_key: summary.cacheKey,
+    observed_at: summary.observedAt,
+    stale_after: summary.staleAfter,
+    expires_at: summary.expiresAt,
+    refresh_in_progress: summary.refreshInProgress,
+    diagnostics: null,
+    updated_at: summary.updatedAt,
   };
-  if (freshness === 'unavailable') return context;
-  const { local_head_sha, working_tree, staged, unstaged, untracked, conflicted } = summary;
-  const { has_upstream, ahead, behind } = summary;
+  if (summary.freshness === 'unavailable') {
+    return { ...context, diagnostics: summary.diagnostics };
+  }
+  const { staged, unstaged, untracked, conflicted, ahead, behind } = summary;
   return {
     ...context,
-    ...{ local_head_sha, working_tree, staged, unstaged, untracked, conflicted },
-    ...{ has_upstream, ahead, behind },
+    local_head_sha: summary.localHeadSha,
+    working_tree: summary.workingTree,
+    has_upstream: summary.hasUpstream,
+    ...{ staged, unstaged, untracked, conflicted, ahead, behind },
   };
 }
 
@@ -150,7 +118,7 @@ export class PromptContextService {
     if (!binding) return undefined;
     const { gitContextService } = this.options;
     // A collaborator's checkout lies on somebody else's computer.
-    if (!gitContextService || conversation?.access_role === 'collaborator') {
+    if (conversation?.access_role === 'collaborator') {
       return { git_prompt_context: cachedGitPromptContextFromMetadata(binding) };
     }
     const observed = await withAbortSignal(
@@ -158,8 +126,8 @@ export class PromptContextService {
       signal,
     );
     return {
-      git_prompt_context: gitPromptContextFromMetadata(observed.binding, observed.summary),
-      ...(observed.pullRequest && { pull_request_context: observed.pullRequest }),
+      git_prompt_context: gitPromptContextFromMetadata(observed.git, observed.publishState),
+      ...(observed.pullRequestContext && { pull_request_context: observed.pullRequestContext }),
     };
   }
 

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ConversationGitMetadata } from '../../../features/project-source/contract/git-context';
+import type { PublishStatePromptSummary } from '../../../features/project-source/main/workspace/observation/prompt-git-context';
 import type { PromptSubmissionPayload } from '../../../shared/prompt-submission';
 import { createHostCommandService, type PreparedPromptSubmission } from './host-command-service';
 import { PromptContextService } from './prompt-context-service';
@@ -155,23 +157,26 @@ describe('prompts', () => {
 });
 
 describe('the context of prompts', () => {
-  let git: Record<string, unknown> | null;
+  let git: ConversationGitMetadata | null;
   let role: string;
   let now: number;
+  const bindingTo = (branch: string, updated_at: string) =>
+    ({ mode: 'local', branch, updated_at }) as ConversationGitMetadata;
   const getConversation = vi.fn(async (_id: string) => ({ metadata: { git }, access_role: role }));
-  const promptContext = vi.fn(async (binding) => ({
-    binding,
-    summary: {
-      freshness: 'fresh' as const,
-      updated_at: 'seen',
-      refresh_in_progress: false,
+  const promptContext = vi.fn(async (binding: ConversationGitMetadata) => ({
+    git: binding,
+    publishState: {
+      freshness: 'fresh',
+      updatedAt: 'seen',
+      refreshInProgress: false,
       staged: 0,
-    },
+    } as PublishStatePromptSummary,
+    pullRequestContext: null,
   }));
   let service: PromptContextService;
 
   beforeEach(() => {
-    git = { mode: 'local', branch: 'a', updated_at: 'one' };
+    git = bindingTo('a', 'one');
     role = 'owner';
     now = 0;
     getConversation.mockClear();
@@ -213,8 +218,8 @@ describe('the context of prompts', () => {
     const cancelled = service.buildForSubmit('c', AbortSignal.abort(new Error('too late')));
     await expect(cancelled).rejects.toThrow('too late');
     service.invalidate('c');
-    git = { mode: 'local', branch: 'new', updated_at: 'two' };
-    answer({ metadata: { git: { branch: 'old' } }, access_role: 'owner' });
+    git = bindingTo('new', 'two');
+    answer({ metadata: { git: bindingTo('old', 'one') }, access_role: 'owner' });
     expect(await building).toMatchObject({ git_prompt_context: { branch: 'new' } });
     getConversation.mockRejectedValueOnce(new Error('offline'));
     await expect(service.buildForSubmit('d')).rejects.toThrow('offline');

@@ -3,6 +3,10 @@ import { resolve } from 'node:path';
 import { canonicalPathKey, canonicalRuntimePath } from '../../../../../base/node/canonical-path';
 import { hasGitEntry, resolvedGitPath, runCommand } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
+import type {
+  ConversationMetadataPatch,
+  ConversationRecord,
+} from '../../contract/conversation-record';
 import type { ConversationGitMetadata, GitContext } from '../../contract/git-context';
 
 const GIT_COMMAND_TIMEOUT_MS = 60_000;
@@ -133,15 +137,12 @@ export const contextToMetadata = (context: GitContext): ConversationGitMetadata 
   updated_at: new Date().toISOString(),
 });
 
-type ConversationRecord = Record<string, unknown>;
-
 /** Whether the conversation is bound to this very worktree. */
 export function conversationMatchesWorktreeContext(
   conversation: ConversationRecord,
   context: GitContext,
 ): boolean {
-  const metadata = conversation.metadata as { git?: Partial<ConversationGitMetadata> } | null;
-  const git = metadata?.git;
+  const git = conversation.metadata?.git;
   if (git?.mode !== 'worktree' || git.branch !== context.branch) return false;
   const isSame = (one: string | null | undefined, other: string | null) =>
     one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
@@ -157,7 +158,7 @@ export interface ConversationGitCalls {
   fetchConversationForPromptContext(conversationId: string): Promise<ConversationRecord | null>;
   updateConversationGitMetadata(
     conversationId: string,
-    update: ConversationRecord,
+    update: ConversationMetadataPatch,
   ): Promise<ConversationRecord>;
 }
 

@@ -5,9 +5,8 @@ import { resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
-import type { ProjectWatchEvent } from '../../contract/project-watch';
 import { watchFolderTree } from '../files/folder-tree-watch';
-import { type Subscription, Subscriptions } from '../files/subscriptions';
+import { Subscriptions } from '../files/subscriptions';
 import { validateRegisteredProject } from './git-context';
 import {
   findLeftOutOfCheckout,
@@ -26,15 +25,14 @@ export interface ProjectWatchOptions {
   gitPath?: string;
 }
 
+/** A path below the project; null when the changed entry has no name. */
+type ChangeListener = (path: string | null) => void;
+
 /** Passes on what git would notice; one path is never asked about twice at once. */
-function createFilter(
-  gitPath: string,
-  rootPath: string,
-  subscription: Subscription<ProjectWatchEvent>,
-) {
+function createFilter(gitPath: string, rootPath: string, onChange: ChangeListener) {
   const pendingPathChecks = new Set<string>();
   return async (path: string | null): Promise<void> => {
-    const send = () => subscription.send({ kind: 'change', path });
+    const send = () => onChange(path);
     if (path === null) return send();
     const key = normaliseWatchPath(path);
     if (pendingPathChecks.has(key)) return;
@@ -49,13 +47,14 @@ function createFilter(
   };
 }
 
-async function watchProject(
-  gitPath: string,
+/** Tells of every change in a checkout that git would notice, also of those in git's own folder. */
+export async function watchProject(
   rootPath: string,
-  subscription: Subscription<ProjectWatchEvent>,
+  onChange: ChangeListener,
+  gitPath = resolvedGitPath,
 ): Promise<Unsubscribe> {
   const cleanUps = new CleanUps();
-  const passOn = createFilter(gitPath, rootPath, subscription);
+  const passOn = createFilter(gitPath, rootPath, onChange);
   const tree = await watchFolderTree(rootPath, {
     findLeftOut: (folders) => findLeftOutOfCheckout(gitPath, rootPath, folders),
     onChange(path) {
@@ -72,7 +71,7 @@ async function watchProject(
       findLeftOut: async () => isLeftOutOfGitFolder,
       onChange(path) {
         const name = path === null ? 'HEAD' : normaliseWatchPath(path);
-        subscription.send({ kind: 'change', path: `.git/${name}` });
+        onChange(`.git/${name}`);
       },
     }).catch(() => null);
     if (own) cleanUps.add(own.close);
@@ -96,7 +95,11 @@ export function setupProjectWatchIpc(
         const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
         if (!project.success) return refuse(project.error);
         const subscriptionId = await subscriptions.open(contents, (subscription) =>
-          watchProject(gitPath, project.resolved, subscription),
+          watchProject(
+            project.resolved,
+            (path) => subscription.send({ kind: 'change', path }),
+            gitPath,
+          ),
         );
         return { success: true, subscriptionId };
       } catch (error) {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
+import { splitPaths } from '../../publishing/commit';
 import type { AllowedProject } from './allowed-git';
 import { committedDiff, resolveCommittedGitRange } from './committed-range';
 
@@ -19,7 +20,7 @@ export function parseStatusRecords(
   output: string,
   mode: 'staged' | 'unstaged',
 ): GitDiffFileEntry[] {
-  const records = output.split('\0').filter(Boolean);
+  const records = splitPaths(output);
   const isStaged = mode === 'staged';
   const files: GitDiffFileEntry[] = [];
   for (let place = 0; place < records.length; place += 1) {
@@ -43,9 +44,9 @@ export function parseStatusRecords(
   return files;
 }
 
-/** Reads what `git diff --name-status -z` prints. */
-export function parseNameStatus(output: string): GitDiffFileEntry[] {
-  const fields = output.split('\0').filter(Boolean)[Symbol.iterator]();
+/** Reads what `git diff --name-status -z` lists. */
+export function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
+  const fields = entries[Symbol.iterator]();
   const next = () => fields.next().value ?? '';
   const files: GitDiffFileEntry[] = [];
   for (let code = next(); code; code = next()) {
@@ -74,7 +75,12 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
   if (!range) return { files: [], version: 'empty', commitCount: 0 };
   const { mergeBase, head, commitCount, baseRef } = range;
   const output = await git(...committedDiff(range, '--name-status', '-z', '--no-ext-diff'));
-  return { files: parseNameStatus(output), version: `${mergeBase}:${head}`, commitCount, baseRef };
+  return {
+    files: parseNameStatus(splitPaths(output)),
+    version: `${mergeBase}:${head}`,
+    commitCount,
+    baseRef,
+  };
 }
 
 /** Names alone, with a version by which a reader knows that there is nothing new. */

@@ -1,0 +1,79 @@
+import type { GitRunner } from './legacy-hooks';
+
+const USUAL_LIMIT = 18_000;
+const ROOM_FOR_NOTE = 96;
+const LEAST_EXCERPT = 512;
+const OMISSION_NOTE = '\n[Remaining file diff omitted]\n';
+
+/** One file's diff without its end; a long header gives way to the first change. */
+function shortenSection(section: string, allowance: number): string {
+  if (section.length <= allowance) return section;
+  const firstHunk = section.indexOf('\n@@');
+  const isFar = firstHunk > allowance / 2;
+  const text = isFar ? section.slice(0, section.indexOf('\n')) + section.slice(firstHunk) : section;
+  return text.slice(0, Math.max(0, allowance - OMISSION_NOTE.length)) + OMISSION_NOTE;
+}
+
+/** Representative excerpts of a diff that is too long for whoever has to read it. */
+export function publicationDiff(diff: string, limit = USUAL_LIMIT): string {
+  if (diff.length <= limit) return diff;
+  if (limit <= ROOM_FOR_NOTE) return diff.slice(0, limit);
+  const sections = diff.split(/^(?=diff --git )/m);
+  const count = sections.length;
+  const most = Math.max(1, Math.floor((limit - ROOM_FOR_NOTE) / LEAST_EXCERPT));
+  const kept = Math.min(count, most);
+  const note =
+    kept < count
+      ? `\n[Representative excerpts: ${kept} of ${count} files; ${count - kept} file diffs omitted]\n`
+      : '';
+  const allowance = Math.floor((limit - note.length) / kept);
+  const excerpts = Array.from({ length: kept }, (_, place) => {
+    const chosen = kept === 1 ? 0 : Math.floor((place * (count - 1)) / (kept - 1));
+    return shortenSection(sections[chosen] ?? '', allowance);
+  });
+  return excerpts.join('') + note;
+}
+
+/** What a branch has done, for a text about it. */
+export interface PublicationBranchChanges {
+  /** Subjects, the newest first. */
+  commits: string[];
+  changed_files: string[];
+  diffstat: string;
+  branch_diff_summary: string;
+}
+
+const MOST_COMMITS = 100;
+const MOST_FILES = 500;
+const LONGEST_DIFFSTAT = 2000;
+
+export async function readPublicationBranchChanges(
+  git: GitRunner,
+  baseRef: string,
+): Promise<PublicationBranchChanges> {
+  const sinceBase = `${baseRef}...HEAD`;
+  const [subjects, paths, diffstat, diff] = await Promise.all([
+    git(['log', '--format=%s', `${baseRef}..HEAD`]),
+    git(['diff', '--name-only', sinceBase]),
+    git(['diff', '--stat', sinceBase]),
+    git(['diff', '--no-ext-diff', '--no-textconv', sinceBase]),
+  ]);
+  const linesOf = (text: string, most: number) => text.split('\n').filter(Boolean).slice(0, most);
+  return {
+    commits: linesOf(subjects, MOST_COMMITS),
+    changed_files: linesOf(paths, MOST_FILES),
+    diffstat: diffstat.slice(0, LONGEST_DIFFSTAT),
+    branch_diff_summary: publicationDiff(diff),
+  };
+}
+
+/** Drafts a commit message from a diff of bearable length. */
+export async function draftPublicationCommit<Request extends { diff: string }>(
+  request: Request,
+  generate: (request: Request) => Promise<{ message: string }>,
+): Promise<string> {
+  const { message } = await generate({ ...request, diff: publicationDiff(request.diff) });
+  const text = message.trim();
+  if (text) return text;
+  throw new Error('Could not draft a commit message. Try again or enter one manually.');
+}

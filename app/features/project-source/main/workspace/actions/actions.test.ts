@@ -1,0 +1,311 @@
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git';
+import { createMemoryShell, type MemoryShell } from '../../../../../shell/memory';
+import { PROJECT_SOURCE_IPC } from '../../../contract';
+import type { ConversationRecord } from '../../../contract/conversation-record';
+import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git-actions';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
+import type { PullRequestInfo } from '../../../contract/pull-requests';
+import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { readProjectRoot, type TrustedProjectRoot } from '../../roots/trusted-project-root';
+import { buildLocalContext, contextToMetadata } from '../git-context';
+import { GitContextService } from '../observation/git-context-service';
+import type { PullRequests } from '../observation/pull-requests';
+import { readBranchSummary } from './branch-summary';
+import { withConversationGitMetadataLock } from './conversation-metadata';
+import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
+import { setupGitActionServiceIpc } from './git-action-channels';
+import { GitActionService } from './git-action-service';
+import { withValidatedPersistedGitProjectBinding } from './validate-binding';
+
+const ipc = PROJECT_SOURCE_IPC;
+let folder: string;
+let project: string;
+let roots: TrustedProjectRoot[];
+let stored: ConversationRecord;
+let shell: MemoryShell;
+const git = (...args: string[]) => runGit(args, project);
+const write = (name: string, text = name) => writeFile(join(project, name), text);
+const generateCommitDraft = vi.fn<GenerateCommitDraft>();
+const updateConversationGitMetadata = vi.fn(async (_id: string, { metadata }) => {
+  stored = { ...stored, metadata: { ...stored.metadata, ...metadata } };
+  return stored;
+});
+
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await git('config', 'user.name', 'Ada');
+  await git('config', 'user.email', 'ada@example.com');
+  roots = [readProjectRoot(project) as TrustedProjectRoot];
+  stored = { id: 'c', title: 'Login', metadata: {} };
+  generateCommitDraft.mockReset().mockResolvedValue({ message: ' Drafted ' });
+  updateConversationGitMetadata.mockClear();
+});
+
+function start(pullRequests?: PullRequests): void {
+  shell = createMemoryShell();
+  shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
+  const isProjectRootRegistered = (path: string) => path === project;
+  const service = new GitActionService({
+    windows: shell.windows,
+    isProjectRootRegistered,
+    getAllowedProjectRoots: () => roots,
+    generateCommitDraft,
+    gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
+    conversations: {
+      fetchConversationForPromptContext: async () => stored,
+      updateConversationGitMetadata,
+    },
+    readProjectSource: async () => ({ provider: 'github', repository: 'ada/shop' }),
+  });
+  onTestFinished(setupGitActionServiceIpc(shell.channels, service));
+}
+
+const scope = () => ({ conversationId: 'c', projectPath: project });
+const act = (operation: GitActionRequest['operation'], more = {}) =>
+  shell.call(ipc.gitActionRun, { ...scope(), operation, ...more });
+
+describe('an action', () => {
+  beforeEach(() => start());
+
+  it('commits with a drafted message, and pushes; the commit stays when that fails', async () => {
+    await write('new.txt');
+    await write('readme.md', 'changed');
+    expect(await act('commit', { expectedBranch: 'main' })).toMatchObject({
+      success: true,
+      message: 'Committed changes successfully.',
+      snapshot: { commitDisabled: true, git: { branch: 'main' } },
+      conversation: { metadata: { git: { branch: 'main', repo_root: project } } },
+    });
+    expect(await git('log', '-1', '--format=%s')).toBe('Drafted');
+    expect(generateCommitDraft).toHaveBeenCalledWith({
+      branch: 'main',
+      conversation_title: 'Login',
+      model_selection: null,
+      changed_files: ['readme.md', 'new.txt'],
+      diff: expect.stringContaining('+new.txt'),
+    });
+    expect(await act('commit')).toMatchObject({ error: 'There are no local changes to commit.' });
+    expect(await act('push')).toMatchObject({ error: 'There are no committed changes to push.' });
+
+    const remote = join(folder, 'remote.git');
+    await runGit(['init', '-q', '--bare', remote], folder);
+    await git('remote', 'add', 'origin', remote);
+    await write('b.txt');
+    expect(await act('push')).toMatchObject({ message: 'Committed and pushed successfully.' });
+    await commitFile(project, 'c.txt', 'c');
+    expect(await act('push')).toMatchObject({ message: 'Pushed branch successfully.' });
+    expect(await runGit(['rev-parse', 'main'], remote)).toBe(await git('rev-parse', 'HEAD'));
+
+    await rename(remote, `${remote}-gone`);
+    await write('d.txt');
+    expect(await act('push')).toMatchObject({ error: expect.stringContaining('remote.git') });
+    expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('stops when the branch is not the one that the user saw', async () => {
+    await write('new.txt');
+    expect(await act('commit', { expectedBranch: 'other' })).toMatchObject({
+      error: 'The checked-out branch changed from other to main.',
+    });
+    generateCommitDraft.mockImplementation(async () => {
+      await git('checkout', '-qb', 'other');
+      return { message: 'Drafted' };
+    });
+    expect(await act('commit')).toMatchObject({
+      error: expect.stringContaining('changed from main to other. Git action stopped'),
+    });
+    expect(await git('log', '--format=%s')).toBe('readme.md');
+  });
+
+  it('has nothing to do with pull requests yet, nor with the work of others', async () => {
+    for (const operation of ['create-pr', 'merge-pr'] as const) {
+      expect(await act(operation)).toMatchObject({ error: 'Unsupported Git action.' });
+    }
+    stored = { ...stored, access_role: 'collaborator' };
+    expect(await act('commit')).toEqual({
+      success: false,
+      error: 'Remote Git actions must use the runtime gateway.',
+    });
+    expect(await shell.call(ipc.gitActionViewRefresh, scope())).toMatchObject({
+      snapshot: { canRunGitAction: false },
+    });
+  });
+});
+
+it('opens and merges pull requests, and remembers the conversation its own', async () => {
+  const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
+  const pullRequests = {
+    lookUp: vi.fn(async () => ({ success: true, observation: 'found' as const, pr })),
+    readMergeState: vi.fn(async () => ({ success: true, canMerge: true })),
+    create: vi.fn(async () => ({ success: true as const, pr, existing: false })),
+    merge: vi.fn(async () => ({ success: true as const, pr: { ...pr, state: 'MERGED' } })),
+  };
+  start(pullRequests);
+  expect(await act('create-pr', { latestUserText: 'Add a login' })).toMatchObject({
+    message: 'Created PR #7: u',
+    conversation: { metadata: { pull_request: { number: 7, branch: 'main' } } },
+  });
+  expect(pullRequests.create).toHaveBeenCalledWith(
+    project,
+    expect.objectContaining({ branch: 'main', baseBranch: 'main', latestUserText: 'Add a login' }),
+  );
+  expect(await act('merge-pr', { prNumber: '7' })).toMatchObject({
+    error: 'The saved project repository is unavailable for this PR merge.',
+  });
+  stored = { ...stored, project_id: 'p' };
+  expect(await act('merge-pr')).toMatchObject({ error: 'PR number is required to merge.' });
+  expect(await act('merge-pr', { prNumber: '7' })).toMatchObject({
+    message: 'Merged PR #7.',
+    conversation: { metadata: { pull_request: { state: 'MERGED' } } },
+  });
+  expect(pullRequests.merge).toHaveBeenCalledWith(project, {
+    number: 7,
+    method: 'squash',
+    authorizedRepository: 'ada/shop',
+  });
+});
+
+describe('a panel', () => {
+  const events = () =>
+    (shell.windows.created[0]?.contents.sent ?? []).map(
+      ({ args: [event] }) => event as GitActionViewEvent,
+    );
+  const last = () => events().at(-1);
+
+  it('hears of all that changes the view, until it leaves', async () => {
+    start();
+    await shell.windows.created[0]?.contents.load('data:,');
+    const subscribe = () => shell.call(ipc.gitActionViewSubscribe, scope());
+    expect(await subscribe()).toEqual({ success: true, subscriptionId: 'git-action-view-1' });
+    await vi.waitFor(() => expect(last()).toMatchObject({ publishState: { untracked: 0 } }));
+    expect(events()[0]).toMatchObject({ isReadingPublishState: true, commitDisabled: true });
+    expect(last()).toMatchObject({
+      subscriptionId: 'git-action-view-1',
+      conversation: { metadata: { git: { branch: 'main' } } },
+    });
+
+    // An agent writes without any command of git.
+    await vi.waitFor(async () => {
+      await write('new.txt', String(Math.random()));
+      expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
+    }, 10_000);
+    await act('commit');
+    expect(last()).toMatchObject({ commitDisabled: true });
+    await git('checkout', '-qb', 'other');
+    await vi.waitFor(() => expect(last()).toMatchObject({ git: { branch: 'other' } }), 10_000);
+
+    const count = events().length;
+    shell.windows.created[0]?.emit('focus');
+    // Read anew, and therefore shown anew, though nothing has changed.
+    await vi.waitFor(() => expect(events().length).toBeGreaterThan(count + 1), 10_000);
+    await shell.call(ipc.gitActionViewUnsubscribe, 'git-action-view-1');
+    const after = events().length;
+    await write('late.txt');
+    await shell.call(ipc.gitActionViewRefresh, scope());
+    expect(events()).toHaveLength(after);
+  });
+
+  it('says what is wrong with the folder', async () => {
+    start();
+    const look = () => shell.call(ipc.gitActionViewSnapshot, scope());
+    const worktree = { ...contextToMetadata(await buildLocalContext(project)), mode: 'worktree' };
+    stored = { id: 'c', metadata: { git: worktree as ConversationGitMetadata } };
+    await rename(join(project, '.git'), join(folder, 'git'));
+    expect(await look()).toMatchObject({ snapshot: { notARepo: true, git: null } });
+    await rm(project, { recursive: true });
+    expect(await look()).toMatchObject({
+      snapshot: { errorCode: 'WORKTREE_MISSING', git: worktree },
+    });
+    expect(updateConversationGitMetadata).not.toHaveBeenCalled();
+  });
+});
+
+it('what a conversation has stored is written by one at a time', async () => {
+  const steps: string[] = [];
+  const step = (name: string) =>
+    withConversationGitMetadataLock('c', async () => {
+      steps.push(name);
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      steps.push(name);
+      if (name === 'a') throw new Error(name);
+    });
+  await Promise.allSettled([step('a'), step('b'), step('c')]);
+  expect(steps).toEqual(['a', 'a', 'b', 'b', 'c', 'c']);
+});
+
+describe('a stored binding', () => {
+  it('leads only to the checkout that it was made for', async () => {
+    const worktree = join(folder, 'worktree');
+    await git('worktree', 'add', '-q', worktree);
+    const other = join(folder, 'other');
+    await mkdir(other);
+    await makeRepository(other);
+    roots.push(readProjectRoot(worktree) as TrustedProjectRoot);
+    const local = contextToMetadata(await buildLocalContext(project));
+    const linked = {
+      ...local,
+      mode: 'worktree' as const,
+      resolved_project_path: worktree,
+      worktree_path: worktree,
+    };
+    const enter = (binding: ConversationGitMetadata | null) =>
+      withValidatedPersistedGitProjectBinding(binding, roots, async (checkout) => checkout);
+    expect(await enter(local)).toMatchObject({ projectPath: project, result: project });
+    expect(await enter(linked)).toMatchObject({ projectPath: worktree });
+    for (const [binding, error] of [
+      [null, 'is incomplete'],
+      [{ ...linked, worktree_path: join(folder, 'gone') }, 'Directory does not exist'],
+      [{ ...local, repo_root: worktree }, 'does not match the registered project'],
+      [{ ...linked, repo_root: join(folder, 'gone') }, 'no longer exists'],
+      [{ ...linked, repo_root: other }, 'no longer belongs to the expected repository'],
+      [{ ...local, resolved_project_path: other }, 'not registered'],
+    ] as const) {
+      expect(await enter(binding)).toMatchObject({ error: expect.stringContaining(error) });
+    }
+  });
+});
+
+describe('texts about changes', () => {
+  const draft = () =>
+    draftGitCommitMessageForProject(
+      project,
+      { branch: 'main', conversation_title: null, model_selection: null },
+      { getAllowedProjectRoots: () => roots, generateCommitDraft },
+    );
+
+  it('rest on excerpts of bearable length', async () => {
+    await expect(draft()).rejects.toThrow('Enter a commit message or make changes');
+    for (let number = 10; number < 50; number += 1) await write(`${number}`, 'text\n'.repeat(200));
+    expect(await draft()).toBe('Drafted');
+    const { diff = '', changed_files = [] } = generateCommitDraft.mock.lastCall?.[0] ?? {};
+    expect(diff.length).toBeLessThanOrEqual(18_000);
+    expect(diff).toContain('+++ b/10');
+    expect(diff).toContain('+++ b/49');
+    expect(diff).toMatch(/\[Representative excerpts: 34 of 40 files; 6 file diffs omitted\]\n$/);
+    expect(changed_files).toHaveLength(40);
+    generateCommitDraft.mockResolvedValue({ message: ' ' });
+    await expect(draft()).rejects.toThrow('Could not draft a commit message.');
+  });
+
+  it('compare the branch with what stands for its base', async () => {
+    await git('checkout', '-qb', 'work');
+    await commitFile(project, 'a.txt', 'a');
+    const summary = () => readBranchSummary(project, 'main', roots);
+    expect(await summary()).toMatchObject({
+      comparisonBaseRef: 'main',
+      commits: ['a.txt'],
+      changed_files: ['a.txt'],
+    });
+    await git('update-ref', 'refs/remotes/fork/main', 'HEAD');
+    expect(await summary()).toMatchObject({ comparisonBaseRef: 'fork/main', commits: [] });
+    await git('update-ref', 'refs/remotes/origin/main', 'main');
+    expect(await summary()).toMatchObject({ comparisonBaseRef: 'origin/main' });
+  });
+});

@@ -1,0 +1,40 @@
+import type { AllowedRoot } from '../../files/allowed-roots';
+import {
+  type PublicationBranchChanges,
+  readPublicationBranchChanges,
+} from '../../publishing/publication-drafts';
+import { type GitReader, openAllowedProject } from '../diffs/allowed-git';
+
+/** Which of the repository's refs stands for the branch that a pull request is to go into. */
+async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {
+  const listed = (...args: string[]) =>
+    git('for-each-ref', ...args).then(
+      (output) => output.split('\n').map((line) => line.trim()),
+      () => [],
+    );
+  const candidates = [
+    ...(await listed('--format=%(upstream:short)', `refs/heads/${base}`)),
+    `origin/${base}`,
+    ...(await listed('--format=%(refname:short)', `refs/remotes/*/${base}`)),
+  ].filter(Boolean);
+  for (const candidate of new Set(candidates)) {
+    const exists = await git('rev-parse', '--verify', '--quiet', candidate).then(
+      () => true,
+      () => false,
+    );
+    if (exists) return candidate;
+  }
+  return base;
+}
+
+/** What the branch has done since it left its base. */
+export async function readBranchSummary(
+  checkout: string,
+  base: string,
+  trustedRoots: Iterable<AllowedRoot>,
+): Promise<PublicationBranchChanges & { comparisonBaseRef: string }> {
+  const { git } = await openAllowedProject(checkout, trustedRoots);
+  const comparisonBaseRef = await resolveComparisonBaseRef(git, base);
+  const changes = await readPublicationBranchChanges((args) => git(...args), comparisonBaseRef);
+  return { ...changes, comparisonBaseRef };
+}

@@ -1,0 +1,120 @@
+import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { withProjectGitLock } from '../../../../../../base/node/git';
+import type {
+  ConversationMetadataPatch,
+  ConversationRecord,
+} from '../../../contract/conversation-record';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
+import type { PullRequestInfo } from '../../../contract/pull-requests';
+import { readGitPublishState } from '../../publishing/publish-state';
+import type { ConversationGitCalls } from '../git-context';
+import { gitMetadataEquals } from '../observation/git-metadata';
+import type { GitActionViewRead } from './git-action-view';
+import {
+  prInfoToPullRequestMetadata,
+  pullRequestMetadataEquals,
+  shouldClearPersistedPullRequest,
+} from './pull-request-metadata';
+
+/** The last operation on each conversation's metadata; gone once none is left. */
+const conversationMetadataQueues = new Map<string, Promise<unknown>>();
+
+/** Runs the operations on one conversation's metadata one after another, also after a failure. */
+export async function withConversationGitMetadataLock<Result>(
+  conversationId: string,
+  operation: () => Promise<Result>,
+): Promise<Result> {
+  const before = conversationMetadataQueues.get(conversationId) ?? Promise.resolve();
+  const running = before.then(operation, operation);
+  conversationMetadataQueues.set(conversationId, running);
+  try {
+    return await running;
+  } finally {
+    if (conversationMetadataQueues.get(conversationId) === running) {
+      conversationMetadataQueues.delete(conversationId);
+    }
+  }
+}
+
+const isSameFolder = (one?: string | null, other?: string | null) =>
+  one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
+
+/** Whoever writes a binding holds the conversation first, then the repository. */
+const withBindingLocks = <Result>(
+  conversationId: string,
+  lockPath: string | null | undefined,
+  operation: () => Promise<Result>,
+): Promise<Result> =>
+  withConversationGitMetadataLock(conversationId, () =>
+    lockPath ? withProjectGitLock(lockPath, operation) : operation(),
+  );
+
+async function write(
+  calls: ConversationGitCalls,
+  conversation: ConversationRecord,
+  patch: ConversationMetadataPatch['metadata'],
+): Promise<ConversationRecord> {
+  if (Object.keys(patch).length === 0 || !conversation.id) return conversation;
+  return calls.updateConversationGitMetadata(conversation.id, { metadata: patch });
+}
+
+/** Writes what a look at the checkout has proven, unless the conversation has moved meanwhile. */
+export async function persistBuiltGitActionMetadata(
+  conversation: ConversationRecord | null,
+  read: GitActionViewRead,
+  projectPath: string,
+  calls: ConversationGitCalls,
+): Promise<ConversationRecord | null> {
+  if (!conversation?.id) return conversation;
+  const { id } = conversation;
+  const { git, scopedPrInfo } = read.snapshot;
+  const before = conversation.metadata?.git;
+  return withBindingLocks(id, git?.repo_root || before?.repo_root || projectPath, async () => {
+    const current = await calls.fetchConversationForPromptContext(id);
+    if (!current) return null;
+    const { git: binding, pull_request: stored } = current.metadata ?? {};
+    const hasMoved =
+      !gitMetadataEquals(binding ?? null, before ?? null) ||
+      (before && !isSameFolder(before.resolved_project_path, projectPath));
+    if (hasMoved) return current;
+
+    const found = prInfoToPullRequestMetadata(scopedPrInfo, git);
+    const isNew = found && !pullRequestMetadataEquals(found, stored);
+    return write(calls, current, {
+      ...(git && !gitMetadataEquals(git, binding) && { git }),
+      ...(isNew && { pull_request: found }),
+      ...(!found && shouldClearPersistedPullRequest(stored, read) && { pull_request: null }),
+    });
+  });
+}
+
+/** Stores the pull request of an action, unless the checkout has left its branch. */
+export async function persistGitActionPullRequestMetadata(
+  conversation: ConversationRecord | null,
+  pr: PullRequestInfo,
+  git: ConversationGitMetadata | null,
+  calls: ConversationGitCalls,
+): Promise<ConversationRecord | null> {
+  const found = prInfoToPullRequestMetadata(pr, git);
+  if (!conversation?.id || !found) return conversation;
+  const { id } = conversation;
+  const lockPath = git?.repo_root || conversation.metadata?.git?.repo_root;
+  return withBindingLocks(id, lockPath, async () => {
+    const current = await calls.fetchConversationForPromptContext(id);
+    if (!current) return null;
+    const { git: binding, pull_request: stored } = current.metadata ?? {};
+    const { branch } = found;
+    if (git) {
+      const checkout = git.resolved_project_path;
+      if (binding && !isSameFolder(binding.resolved_project_path, checkout)) return current;
+      if ((await readGitPublishState(checkout)).branch !== branch) return current;
+    }
+    const isOtherBranch = git && binding && branch && binding.branch !== branch;
+    return write(calls, current, {
+      ...(isOtherBranch && {
+        git: { ...binding, branch, updated_at: new Date().toISOString() },
+      }),
+      ...(!pullRequestMetadataEquals(found, stored) && { pull_request: found }),
+    });
+  });
+}

@@ -1,0 +1,231 @@
+import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import type { DesktopShell, Sender } from '../../../../../shell';
+import { PROJECT_SOURCE_IPC } from '../../../contract';
+import type { ConversationRecord } from '../../../contract/conversation-record';
+import type {
+  GitActionAnswer,
+  GitActionRequest,
+  GitActionResult,
+  GitActionViewAnswer,
+  GitActionViewEvent,
+  GitActionViewRequest,
+} from '../../../contract/git-actions';
+import type { PullRequestInfo } from '../../../contract/pull-requests';
+import { Subscriptions } from '../../files/subscriptions';
+import type { ConversationGitCalls } from '../git-context';
+import {
+  persistBuiltGitActionMetadata,
+  persistGitActionPullRequestMetadata,
+} from './conversation-metadata';
+import { emptyView, readGitActionViewForProject } from './git-action-view';
+import { isConversationLinkedPullRequest } from './pull-request-metadata';
+import {
+  type GitActionRunRequest,
+  type GitActionRunServices,
+  runGitActionForProject,
+} from './run-git-action';
+import { type BuildOptions, type BuiltView, ViewSubscription } from './view-subscription';
+
+export interface GitActionServiceOptions extends GitActionRunServices {
+  windows: Pick<DesktopShell['windows'], 'fromContents'>;
+  conversations: ConversationGitCalls;
+  /** Where the project's code lives. */
+  readProjectSource: (projectId: string) => Promise<{
+    provider: 'vostrel' | 'github' | null;
+    repository: string | null;
+  } | null>;
+}
+
+const DISPOSED = { success: false as const, error: 'Git action service has been disposed.' };
+const refuse = (error: string) => ({ success: false as const, error });
+
+/** The work lies on another computer, which answers through the cloud service. */
+const isRemote = (
+  { remoteConversationId }: GitActionViewRequest,
+  conversation: ConversationRecord | null,
+): boolean =>
+  Boolean(remoteConversationId) ||
+  conversation?.host_runtime?.location === 'cloud' ||
+  conversation?.access_role === 'collaborator';
+
+const keyOfPath = (path?: string | null) => (path ? canonicalPathKey(path) : '');
+
+const scopeKey = ({ conversationId, projectPath, remoteConversationId }: GitActionViewRequest) =>
+  [
+    conversationId || 'no-conversation',
+    keyOfPath(projectPath) || 'no-project',
+    remoteConversationId || 'no-remote',
+  ].join('::');
+
+const checkoutFor = (
+  { projectPath }: GitActionViewRequest,
+  conversation: ConversationRecord | null,
+) => projectPath || conversation?.metadata?.git?.resolved_project_path || null;
+
+/** Shows the state of conversations' checkouts beside them, and runs what the user asks for there. */
+export class GitActionService {
+  private readonly subscriptions = new Subscriptions<GitActionViewEvent>(
+    'git-action-view-',
+    PROJECT_SOURCE_IPC.gitActionViewEvent,
+  );
+  private readonly live = new Set<ViewSubscription>();
+  private isDisposed = false;
+
+  constructor(private readonly options: GitActionServiceOptions) {}
+
+  /** The view of the moment; a forced one is looked at anew. */
+  async getView(request: GitActionViewRequest, forceRefresh = false): Promise<GitActionViewAnswer> {
+    if (this.isDisposed) return { ...DISPOSED, snapshot: emptyView() };
+    const { view, conversation } = await this.buildView(request, { forceRefresh });
+    return { success: true, snapshot: view, conversation };
+  }
+
+  async run(request: GitActionRequest): Promise<GitActionAnswer> {
+    if (this.isDisposed) return DISPOSED;
+    const before = await this.readConversation(request);
+    if (isRemote(request, before)) {
+      return refuse('Remote Git actions must use the runtime gateway.');
+    }
+    const projectPath = checkoutFor(request, before);
+    if (!projectPath) return refuse('Open a project before using git actions.');
+    const isMerge = request.operation === 'merge-pr';
+    const mergeTarget = isMerge ? await this.findMergeTarget(before) : undefined;
+    if (mergeTarget === null) {
+      return refuse('The saved project repository is unavailable for this PR merge.');
+    }
+
+    const { operation, prNumber } = request;
+    const result = await runGitActionForProject(
+      {
+        ...{ operation, projectPath, prNumber, mergeTarget },
+        expectedBranch: request.expectedBranch ?? null,
+        conversationId: before?.id ?? request.conversationId ?? null,
+        conversationTitle: before?.title ?? null,
+        latestUserText: request.latestUserText ?? null,
+        modelSelection: before?.model_selection ?? request.defaultModelSelection ?? null,
+      },
+      this.options,
+    );
+    const rebuilt = await this.buildView(request, {
+      persist: !isMerge,
+      forceRefresh: result.success,
+    }).catch(() => null);
+    let conversation = rebuilt ? rebuilt.conversation : before;
+    if (result.success && result.pr) {
+      conversation = await this.storePullRequest(request, result.pr, conversation, rebuilt);
+    }
+    if (result.success && rebuilt) {
+      this.show(request, projectPath, { view: rebuilt.view, conversation });
+    }
+    return answerOf(result, rebuilt, conversation);
+  }
+
+  async subscribe(contents: Sender['contents'], request: GitActionViewRequest) {
+    if (this.isDisposed) return DISPOSED;
+    const subscriptionId = await this.subscriptions.open(contents, ({ send }) => {
+      const subscription = new ViewSubscription(request, {
+        build: (options) => this.buildView(request, options),
+        send: ({ view, conversation }) =>
+          send({ ...view, scopeKey: scopeKey(request), conversation }),
+        onFocus: (listener) =>
+          this.options.windows.fromContents(contents.id)?.on('focus', listener) ?? (() => {}),
+      });
+      this.live.add(subscription);
+      return () => {
+        this.live.delete(subscription);
+        subscription.close();
+      };
+    });
+    return { success: true as const, subscriptionId };
+  }
+
+  unsubscribe(subscriptionId: string): void {
+    this.subscriptions.close(subscriptionId);
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.subscriptions.closeAll();
+  }
+
+  private readConversation = async ({ conversationId }: GitActionViewRequest) =>
+    conversationId
+      ? this.options.conversations.fetchConversationForPromptContext(conversationId)
+      : null;
+
+  private async buildView(
+    request: GitActionViewRequest,
+    { persist = true, onProgress, ...look }: BuildOptions & { persist?: boolean },
+  ): Promise<BuiltView> {
+    const { conversations, gitContextService } = this.options;
+    const conversation = await this.readConversation(request);
+    const projectPath = checkoutFor(request, conversation);
+    if (this.isDisposed || isRemote(request, conversation) || !projectPath) {
+      return { view: emptyView(), conversation };
+    }
+    const read = await readGitActionViewForProject(projectPath, {
+      ...{ ...look, gitContextService, existingGitMetadata: conversation?.metadata?.git },
+      ...(onProgress && { onProgress: (view) => onProgress({ view, conversation }) }),
+    });
+    const view = read.snapshot;
+    if (!persist || this.isDisposed) return { view, conversation };
+    const persisted = await persistBuiltGitActionMetadata(
+      conversation,
+      read,
+      projectPath,
+      conversations,
+    ).catch(() => conversation);
+    return { view, conversation: persisted };
+  }
+
+  /** The one repository in which the conversation's project may merge; null for none. */
+  private async findMergeTarget(
+    conversation: ConversationRecord | null,
+  ): Promise<GitActionRunRequest['mergeTarget'] | null> {
+    if (!this.options.gitContextService.pullRequests) return undefined;
+    if (!conversation?.project_id) return null;
+    const source = await this.options.readProjectSource(conversation.project_id).catch(() => null);
+    if (source?.provider === 'vostrel') return { managedForgeOnly: true };
+    return source?.repository ? { authorizedRepository: source.repository } : null;
+  }
+
+  private async storePullRequest(
+    { operation, projectPath, expectedBranch }: GitActionRequest,
+    pr: PullRequestInfo,
+    conversation: ConversationRecord | null,
+    rebuilt: BuiltView | null,
+  ): Promise<ConversationRecord | null> {
+    if (operation === 'merge-pr' && !isConversationLinkedPullRequest(conversation, pr.number)) {
+      return conversation;
+    }
+    const stored = conversation?.metadata?.git;
+    const git = rebuilt?.view.git ?? {
+      ...{ mode: 'local' as const, repo_root: '', base_branch: null, worktree_path: null },
+      ...stored,
+      resolved_project_path: projectPath || stored?.resolved_project_path || '',
+      branch: pr.headBranch || expectedBranch || '',
+      updated_at: new Date().toISOString(),
+    };
+    const { conversations } = this.options;
+    return persistGitActionPullRequestMetadata(conversation, pr, git, conversations).catch(
+      () => conversation,
+    );
+  }
+
+  /** To the panels that asked for the very same. */
+  private show(request: GitActionViewRequest, projectPath: string, built: BuiltView): void {
+    const [scope, path] = [scopeKey(request), keyOfPath(projectPath)];
+    for (const subscription of this.live) {
+      const isSame =
+        scopeKey(subscription.request) === scope &&
+        keyOfPath(subscription.request.projectPath) === path;
+      if (isSame) subscription.replace(built);
+    }
+  }
+}
+
+const answerOf = (
+  result: GitActionResult,
+  rebuilt: BuiltView | null,
+  conversation: ConversationRecord | null,
+): GitActionAnswer => ({ ...result, ...(rebuilt && { snapshot: rebuilt.view }), conversation });

@@ -1,0 +1,168 @@
+import { isRecord } from '../../../../../../base/common/is-record';
+import type { GitActionView } from '../../../contract/git-actions';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
+import type { PullRequestLookup } from '../../../contract/pull-requests';
+import type {
+  GitContextProgressSnapshot,
+  GitContextService,
+  GitContextSnapshot,
+} from '../observation/git-context-service';
+
+const STATUS_UNAVAILABLE = 'Git status is unavailable.';
+const NO_PULL_REQUEST = 'No open PR found for this branch.';
+const NEEDS_COMMIT = 'Create an initial commit before using this action.';
+const READING = 'Reading Git status…';
+
+/** What is shown when nothing could be seen. */
+export const emptyView = (known: Partial<GitActionView> = {}): GitActionView => ({
+  freshness: 'fresh',
+  isRefreshing: false,
+  canRunGitAction: false,
+  isReadingPublishState: false,
+  isDiscoveringPr: false,
+  scopedPrInfo: null,
+  git: null,
+  publishState: null,
+  mergeState: null,
+  commitDisabled: true,
+  commitDisabledReason: STATUS_UNAVAILABLE,
+  pushDisabled: true,
+  pushDisabledReason: STATUS_UNAVAILABLE,
+  createPrDisabled: true,
+  mergePrDisabled: true,
+  mergePrDisabledReason: NO_PULL_REQUEST,
+  errorCode: null,
+  notARepo: false,
+  ...known,
+});
+
+export type SeenCheckout = Pick<GitContextSnapshot, 'git' | 'publishState' | 'pr' | 'mergeState'>;
+
+export interface ViewFacts {
+  freshness?: GitActionView['freshness'];
+  isRefreshing?: boolean;
+  /** False while nothing can open pull requests. */
+  offersPullRequests: boolean;
+}
+
+/** Which actions a checkout allows, and why not the others. */
+export function viewFromSnapshot(
+  { git, publishState, pr, mergeState }: SeenCheckout,
+  { freshness = 'fresh', isRefreshing = false, offersPullRequests }: ViewFacts,
+): GitActionView {
+  const { hasChanges, hasHead, ahead } = publishState;
+  const isOpen = pr?.state === 'OPEN';
+  const mergeBlock =
+    isOpen && mergeState && !mergeState.canMerge
+      ? mergeState.reason || mergeState.error || 'This PR is not ready to merge.'
+      : undefined;
+  // A push commits first: changes are enough.
+  const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
+  const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
+  return {
+    ...{ freshness, isRefreshing, git, publishState, mergeState },
+    canRunGitAction: true,
+    isReadingPublishState: false,
+    isDiscoveringPr: false,
+    scopedPrInfo: pr,
+    commitDisabled: !hasChanges,
+    commitDisabledReason: hasChanges ? undefined : 'No local changes to commit.',
+    pushDisabled: pushBlock !== undefined,
+    pushDisabledReason: pushBlock,
+    createPrDisabled: !hasHead || !offersPullRequests,
+    createPrDisabledReason: hasHead ? undefined : NEEDS_COMMIT,
+    mergePrDisabled: !isOpen || !git.branch || mergeBlock !== undefined,
+    mergePrDisabledReason: isOpen ? mergeBlock : NO_PULL_REQUEST,
+    errorCode: null,
+    notARepo: false,
+  };
+}
+
+/** While the files are still being looked at. */
+export const viewFromProgressSnapshot = ({ git }: GitContextProgressSnapshot): GitActionView =>
+  emptyView({
+    git,
+    isRefreshing: true,
+    canRunGitAction: true,
+    isReadingPublishState: true,
+    isDiscoveringPr: true,
+    commitDisabledReason: READING,
+    pushDisabledReason: READING,
+    createPrDisabledReason: READING,
+  });
+
+function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
+  if (/not a git repository/i.test(error)) return 'NOT_A_REPO';
+  return /ENOENT|no such file or directory|does not exist/i.test(error) ? 'WORKTREE_MISSING' : null;
+}
+
+export interface GitActionViewRead {
+  snapshot: GitActionView;
+  prLookup: PullRequestLookup | null;
+  stale: boolean;
+  refreshInProgress: boolean;
+}
+
+export interface ViewReadOptions {
+  gitContextService: GitContextService;
+  /** What the conversation has stored of its checkout. */
+  existingGitMetadata?: ConversationGitMetadata | null;
+  forceRefresh?: boolean;
+  filesOnly?: boolean;
+  onProgress?: (view: GitActionView) => void;
+}
+
+export async function readGitActionViewForProject(
+  projectPath: string,
+  { gitContextService, existingGitMetadata, onProgress, ...options }: ViewReadOptions,
+): Promise<GitActionViewRead> {
+  const read = await gitContextService.get(projectPath, {
+    ...options,
+    git: existingGitMetadata,
+    allowCachedFallback: true,
+    ...(onProgress && {
+      onProgress: (progress) => onProgress(viewFromProgressSnapshot(progress)),
+    }),
+  });
+  const { snapshot, stale = false, refreshInProgress = false } = read;
+  if (snapshot) {
+    const view = viewFromSnapshot(snapshot, {
+      freshness: stale ? 'cached' : 'fresh',
+      isRefreshing: refreshInProgress,
+      offersPullRequests: gitContextService.pullRequests !== undefined,
+    });
+    return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
+  }
+  const errorCode = codeOfFailure(read.error);
+  // With what is known of a lost worktree the user can have it back.
+  const isLost = errorCode === 'WORKTREE_MISSING' && existingGitMetadata?.mode === 'worktree';
+  const view = emptyView({
+    errorCode,
+    notARepo: errorCode === 'NOT_A_REPO',
+    git: isLost ? existingGitMetadata : null,
+  });
+  return { snapshot: view, prLookup: null, stale: false, refreshInProgress };
+}
+
+/** Two views with the same key say the same; the time at which a binding was seen says nothing. */
+export function gitActionViewEventKey({ git, ...view }: GitActionView): string {
+  const seen = { ...view, git: git && { ...git, updated_at: '' } };
+  return JSON.stringify(seen, (_name, value) =>
+    isRecord(value)
+      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : value,
+  );
+}
+
+/** Fails when the checkout has left the branch that the user saw. */
+export function assertBranchStillMatches(
+  expected: { branch?: string | null },
+  current: { branch?: string | null },
+): void {
+  const [before, now] = [expected.branch || null, current.branch || null];
+  if (before === now) return;
+  const name = (branch: string | null) => branch ?? 'detached HEAD';
+  throw new Error(
+    `The checked-out branch changed from ${name(before)} to ${name(now)}. Git action stopped so it does not affect the wrong branch. Try again to run it on the current branch.`,
+  );
+}

@@ -1,0 +1,171 @@
+import { resolve } from 'node:path';
+import { messageOf } from '../../../../../../base/common/message-of';
+import {
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  withProjectGitLock,
+} from '../../../../../../base/node/git';
+import type { ModelSelection } from '../../../../../shared/model-selection';
+import type { GitActionResult, GitOperation } from '../../../contract/git-actions';
+import type { GitPublishState } from '../../../contract/publish-state';
+import type { AllowedRoot } from '../../files/allowed-roots';
+import { createGitCommit, type EnsureStarterBaseline } from '../../publishing/commit';
+import { readGitPublishState } from '../../publishing/publish-state';
+import { pushGitBranch } from '../../publishing/push';
+import { buildLocalContext } from '../git-context';
+import type { GitContextService } from '../observation/git-context-service';
+import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
+import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
+import { assertBranchStillMatches } from './git-action-view';
+import { validPrNumber } from './pull-request-metadata';
+
+export interface GitActionRunRequest {
+  operation: GitOperation;
+  projectPath: string;
+  /** What the user saw when the action began. */
+  expectedBranch: string | null;
+  conversationId: string | null;
+  conversationTitle: string | null;
+  latestUserText: string | null;
+  modelSelection: ModelSelection | null;
+  prNumber?: unknown;
+  /** Where a pull request may be merged. */
+  mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
+}
+
+export interface GitActionRunServices {
+  isProjectRootRegistered: (path: string) => boolean;
+  getAllowedProjectRoots: () => Iterable<AllowedRoot>;
+  generateCommitDraft: GenerateCommitDraft;
+  gitContextService: GitContextService;
+  ensureStarterBaseline?: EnsureStarterBaseline;
+}
+
+const refuse = (error: string): GitActionResult => ({ success: false, error });
+const done = (message: string): GitActionResult => ({ success: true, message });
+
+const readState = (checkout: string) =>
+  readGitPublishState(checkout, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
+
+/** One action in one checkout. */
+class GitActionRun {
+  private readonly checkout: string;
+
+  constructor(
+    private readonly request: GitActionRunRequest,
+    private readonly services: GitActionRunServices,
+  ) {
+    this.checkout = resolve(request.projectPath);
+  }
+
+  async run(): Promise<GitActionResult> {
+    const { operation } = this.request;
+    if (!this.services.isProjectRootRegistered(this.checkout)) {
+      return refuse('Project path is not registered');
+    }
+    const { pullRequests } = this.services.gitContextService;
+    if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
+    if (operation === 'commit' || operation === 'push') {
+      return withProjectGitLock(this.checkout, async () => this.commitOrPush(await this.ready()));
+    }
+    const state = await this.ready();
+    if (operation === 'create-pr' && pullRequests) return this.createPr(pullRequests, state);
+    return refuse('Unsupported Git action.');
+  }
+
+  /** Fails unless the checkout is on the branch that the user saw. */
+  private async ready(): Promise<GitPublishState> {
+    const { expectedBranch } = this.request;
+    const state = await readState(this.checkout);
+    if (!expectedBranch || state.branch === expectedBranch) return state;
+    throw new Error(`The checked-out branch changed from ${expectedBranch} to ${state.branch}.`);
+  }
+
+  private async commitOrPush(state: GitPublishState): Promise<GitActionResult> {
+    const isPush = this.request.operation === 'push';
+    if (state.hasChanges) {
+      const refusal = await this.commit(state);
+      if (refusal) return refusal;
+      if (!isPush) return done('Committed changes successfully.');
+      return this.push(state, 'Committed and pushed successfully.');
+    }
+    if (!isPush) return refuse('There are no local changes to commit.');
+    if (state.ahead === 0) return refuse('There are no committed changes to push.');
+    return this.push(state, 'Pushed branch successfully.');
+  }
+
+  /** Null when it is done. */
+  private async commit(state: GitPublishState): Promise<GitActionResult | null> {
+    const { conversationTitle, modelSelection } = this.request;
+    const message = await draftGitCommitMessageForProject(
+      this.checkout,
+      {
+        branch: state.branch || null,
+        conversation_title: conversationTitle,
+        model_selection: modelSelection,
+      },
+      this.services,
+    );
+    assertBranchStillMatches(state, await readState(this.checkout));
+    const { ensureStarterBaseline } = this.services;
+    const result = await createGitCommit(this.checkout, message, { ensureStarterBaseline });
+    if (!result.success) return result;
+    this.forgetWhatWasSeen();
+    return null;
+  }
+
+  private async push(state: GitPublishState, message: string): Promise<GitActionResult> {
+    assertBranchStillMatches(state, await readState(this.checkout));
+    const result = await pushGitBranch(this.checkout);
+    if (!result.success) return result;
+    this.forgetWhatWasSeen();
+    return done(message);
+  }
+
+  private async merge(pullRequests: PullRequests): Promise<GitActionResult> {
+    const number = validPrNumber(this.request.prNumber);
+    if (!number) return refuse('PR number is required to merge.');
+    const request = { number, method: 'squash' as const, ...this.request.mergeTarget };
+    const result = await pullRequests.merge(this.checkout, request);
+    if (!result.success) return result;
+    this.forgetWhatWasSeen();
+    const isMerged = result.pr?.state === 'MERGED';
+    const message = isMerged ? `Merged PR #${number}.` : `Submitted PR #${number} for merging.`;
+    return { success: true, pr: result.pr, message };
+  }
+
+  private async createPr(
+    pullRequests: PullRequests,
+    state: GitPublishState,
+  ): Promise<GitActionResult> {
+    const { branch, baseBranch } = await buildLocalContext(this.checkout);
+    assertBranchStillMatches({ branch }, state);
+    if (!state.hasHead) return refuse('Create an initial commit before using this action.');
+    const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
+    const result = await pullRequests.create(this.checkout, {
+      ...{ title: null, body: null, commitMessage: null, branch, baseBranch: baseBranch ?? 'main' },
+      ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
+      model_selection: modelSelection,
+    });
+    if (!result.success) return result;
+    this.forgetWhatWasSeen();
+    const { pr, existing } = result;
+    const verb = existing ? 'Found existing PR' : 'Created PR';
+    return { success: true, pr, message: `${verb} #${pr?.number}: ${pr?.url}` };
+  }
+
+  private forgetWhatWasSeen(): void {
+    this.services.gitContextService.invalidate(this.checkout);
+  }
+}
+
+/** Commits, pushes, or takes a pull request further. It never throws. */
+export async function runGitActionForProject(
+  request: GitActionRunRequest,
+  services: GitActionRunServices,
+): Promise<GitActionResult> {
+  try {
+    return await new GitActionRun(request, services).run();
+  } catch (error) {
+    return refuse(messageOf(error));
+  }
+}

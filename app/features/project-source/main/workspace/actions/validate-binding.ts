@@ -1,0 +1,82 @@
+import { realpathSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { messageOf } from '../../../../../../base/common/message-of';
+import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { isFolder } from '../../../../../../base/node/is-folder';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
+import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
+import type { AllowedRoot } from '../../files/allowed-roots';
+import { run } from '../git-context';
+
+const GIT_BINDING_REPAIR_TIMEOUT_MS = 10_000;
+
+export type PersistedBindingValidation<Result> =
+  | { success: true; projectPath: string; result: Result }
+  | { success: false; error: string; code?: 'WORKTREE_MISSING' };
+
+/** The real path that git answers, or null. */
+async function askForFolder(folder: string, question: string): Promise<string | null> {
+  try {
+    const answer = await run('git', ['rev-parse', question], folder, GIT_BINDING_REPAIR_TIMEOUT_MS);
+    return realpathSync.native(resolve(folder, answer));
+  } catch {
+    return null;
+  }
+}
+
+const isSame = (one: string | null | undefined, other: string) =>
+  Boolean(one) && canonicalPathKey(one ?? '') === canonicalPathKey(other);
+
+/** Fails unless the stored binding still names this very checkout of the same repository. */
+async function checkBinding(binding: ConversationGitMetadata, checkout: string): Promise<void> {
+  if (!isSame(await askForFolder(checkout, '--show-toplevel'), checkout)) {
+    throw new Error('Persisted git path no longer identifies the expected checkout.');
+  }
+  if (binding.mode === 'local') {
+    if (isSame(binding.repo_root, checkout) && isSame(binding.resolved_project_path, checkout)) {
+      return;
+    }
+    throw new Error('Persisted local git metadata does not match the registered project.');
+  }
+  if (!isSame(binding.worktree_path, checkout)) {
+    throw new Error('Persisted worktree metadata does not match the registered checkout.');
+  }
+  if (!binding.repo_root || !isFolder(binding.repo_root)) {
+    throw new Error('Original repository path for the worktree no longer exists.');
+  }
+  const [own, original] = await Promise.all([
+    askForFolder(checkout, '--git-common-dir'),
+    askForFolder(binding.repo_root, '--git-common-dir'),
+  ]);
+  if (!own || own !== original) {
+    throw new Error('Persisted worktree no longer belongs to the expected repository.');
+  }
+}
+
+/** Runs something where a conversation's stored binding leads, once it is certain what is there. */
+export async function withValidatedPersistedGitProjectBinding<Result>(
+  binding: ConversationGitMetadata | null | undefined,
+  allowedRoots: Iterable<AllowedRoot>,
+  operation: (checkout: string) => Promise<Result>,
+): Promise<PersistedBindingValidation<Result>> {
+  const path =
+    binding?.mode === 'worktree'
+      ? binding.worktree_path || binding.resolved_project_path
+      : binding?.resolved_project_path || binding?.repo_root;
+  if (!binding || !path) {
+    return { success: false, error: 'Conversation git metadata is incomplete.' };
+  }
+  const checkout = resolve(path);
+  if (!isFolder(checkout)) {
+    const error = `Directory does not exist: ${checkout}`;
+    return { success: false, code: 'WORKTREE_MISSING', error };
+  }
+  try {
+    return await withRevalidatedAllowedProjectDirectory(checkout, allowedRoots, async (folder) => {
+      await checkBinding(binding, folder.path);
+      return { success: true, projectPath: folder.path, result: await operation(folder.path) };
+    });
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,145 @@
+import { CleanUps } from '../../../../../../base/common/clean-ups';
+import type { Unsubscribe } from '../../../../../shell';
+import type { ConversationRecord } from '../../../contract/conversation-record';
+import type { GitActionView, GitActionViewRequest } from '../../../contract/git-actions';
+import { watchFolderTree } from '../../files/folder-tree-watch';
+import { watchFolder } from '../../files/folder-watch';
+import { watchProject } from '../project-watch';
+import { emptyView, gitActionViewEventKey } from './git-action-view';
+import {
+  type GitActionWatchTarget,
+  gitActionWatchTargets,
+  shouldRefreshForWatchTarget,
+} from './watch-targets';
+
+const GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS = 350;
+/** An agent may write without a pause for minutes. */
+const LONGEST_WAIT_FOR_QUIET_MS = 2000;
+
+export interface BuiltView {
+  view: GitActionView;
+  conversation: ConversationRecord | null;
+}
+
+export interface BuildOptions {
+  forceRefresh?: boolean;
+  /** Nothing but files has changed since the last view. */
+  filesOnly?: boolean;
+  onProgress?: (built: BuiltView) => void;
+}
+
+export interface ViewSource {
+  build: (options: BuildOptions) => Promise<BuiltView>;
+  send: (built: BuiltView) => void;
+  /** Calls whenever the user comes back to the window. */
+  onFocus: (listener: () => void) => Unsubscribe;
+}
+
+/** Keeps one panel's view up to date: one look at a time, and one more after whatever came then. */
+export class ViewSubscription {
+  private readonly cleanUps = new CleanUps();
+  private isClosed = false;
+  private isBuilding = false;
+  private timer: NodeJS.Timeout | undefined;
+  /** What the next look has to bring up to date. */
+  private due: { filesOnly: boolean; since: number } | null = null;
+  private lastSentKey = '';
+
+  constructor(
+    readonly request: GitActionViewRequest,
+    private readonly source: ViewSource,
+  ) {
+    if (request.projectPath) this.attachTriggers(request.projectPath);
+    void this.build({});
+  }
+
+  close = (): void => {
+    this.isClosed = true;
+    clearTimeout(this.timer);
+    this.cleanUps.run();
+  };
+
+  /** Shows what somebody else has just seen, in place of a look of its own. */
+  replace(built: BuiltView): void {
+    clearTimeout(this.timer);
+    this.due = null;
+    this.send(built);
+  }
+
+  private attachTriggers(projectPath: string): void {
+    for (const target of gitActionWatchTargets(projectPath)) this.watch(target);
+    this.addWhenReady(
+      watchProject(projectPath, (path) => {
+        // Git's own files have their watches above.
+        if (!path?.startsWith('.git')) this.schedule(true);
+      }),
+    );
+    this.cleanUps.add(this.source.onFocus(() => this.schedule(false)));
+  }
+
+  /** A folder that cannot be watched is left out: the others and the focus still tell. */
+  private watch(target: GitActionWatchTarget): void {
+    const onChange = (name: string | null) => {
+      if (shouldRefreshForWatchTarget(target, name)) this.schedule(false);
+    };
+    if (target.recursive) {
+      const findLeftOut = async () => () => false;
+      const tree = watchFolderTree(target.directoryPath, { findLeftOut, onChange });
+      this.addWhenReady(tree.then(({ close }) => close));
+      return;
+    }
+    try {
+      this.cleanUps.add(watchFolder(target.directoryPath, { onChange, onStopped() {} }));
+    } catch {}
+  }
+
+  private addWhenReady(watching: Promise<Unsubscribe>): void {
+    watching.then(
+      (stop) => (this.isClosed ? stop() : this.cleanUps.add(stop)),
+      () => {},
+    );
+  }
+
+  private schedule(filesOnly: boolean): void {
+    if (this.isClosed) return;
+    const since = this.due?.since ?? Date.now();
+    this.due = { since, filesOnly: filesOnly && (this.due?.filesOnly ?? true) };
+    if (this.isBuilding) return;
+    const left = since + LONGEST_WAIT_FOR_QUIET_MS - Date.now();
+    clearTimeout(this.timer);
+    this.timer = setTimeout(
+      () => void this.build(this.takeDue()),
+      Math.min(GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS, left),
+    );
+  }
+
+  private takeDue(): BuildOptions {
+    const filesOnly = this.due?.filesOnly;
+    this.due = null;
+    return { forceRefresh: true, filesOnly };
+  }
+
+  private async build(first: BuildOptions): Promise<void> {
+    this.isBuilding = true;
+    let options = first;
+    for (;;) {
+      const built = await this.source
+        .build({ ...options, onProgress: this.send })
+        .catch((error) => ({
+          view: emptyView({ errorCode: (error as Error).message }),
+          conversation: null,
+        }));
+      this.send(built);
+      if (!this.due || this.isClosed) break;
+      options = this.takeDue();
+    }
+    this.isBuilding = false;
+  }
+
+  private send = (built: BuiltView): void => {
+    const key = gitActionViewEventKey(built.view);
+    if (this.isClosed || key === this.lastSentKey) return;
+    this.lastSentKey = key;
+    this.source.send(built);
+  };
+}

@@ -1,0 +1,164 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../../base/node/git';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
+import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
+import { makeFolder, makeRepository } from '../../project-fixture';
+import { parsePorcelainV2Status } from '../../publishing/publish-state';
+import {
+  assertBranchStillMatches,
+  emptyView,
+  gitActionViewEventKey,
+  type SeenCheckout,
+  viewFromProgressSnapshot,
+  viewFromSnapshot,
+} from './git-action-view';
+import {
+  prInfoToPullRequestMetadata,
+  pullRequestMetadataEquals,
+  shouldClearPersistedPullRequest,
+  validPrNumber,
+} from './pull-request-metadata';
+import { gitActionWatchTargets, shouldRefreshForWatchTarget } from './watch-targets';
+
+const git: ConversationGitMetadata = {
+  mode: 'local',
+  resolved_project_path: '/a',
+  repo_root: '/a',
+  branch: 'main',
+  base_branch: 'trunk',
+  worktree_path: null,
+  updated_at: 'one',
+};
+const pr: PullRequestInfo = { number: 7, url: 'https://x/7', state: 'OPEN' };
+
+const seen = (change: Partial<SeenCheckout['publishState']> = {}): SeenCheckout => ({
+  git,
+  publishState: { ...parsePorcelainV2Status('# branch.oid abc\0'), ...change, success: true },
+  pr: null,
+  mergeState: null,
+});
+const view = (checkout: SeenCheckout) => viewFromSnapshot(checkout, { offersPullRequests: true });
+
+const NEEDS_COMMIT = 'Create an initial commit before using this action.';
+
+describe('actions are offered', () => {
+  it.each([
+    ['a clean branch', {}, ['No local changes to commit.', 'No changes to push.', undefined]],
+    ['commits ahead', { ahead: 2 }, ['No local changes to commit.', undefined, undefined]],
+    ['changes', { hasChanges: true }, [undefined, undefined, undefined]],
+    [
+      'changes without a first commit',
+      { hasChanges: true, hasHead: false },
+      [undefined, NEEDS_COMMIT, NEEDS_COMMIT],
+    ],
+  ])('with %s', (_name, change, reasons) => {
+    const built = view(seen(change));
+    const { commitDisabledReason, pushDisabledReason, createPrDisabledReason } = built;
+    expect([commitDisabledReason, pushDisabledReason, createPrDisabledReason]).toEqual(reasons);
+    expect([built.commitDisabled, built.pushDisabled, built.createPrDisabled]).toEqual(
+      reasons.map(Boolean),
+    );
+  });
+
+  it.each([
+    [null, null, true, 'No open PR found for this branch.'],
+    [{ ...pr, state: 'MERGED' }, null, true, 'No open PR found for this branch.'],
+    [pr, { success: true, canMerge: true }, false, undefined],
+    [pr, { success: true, canMerge: false }, true, 'This PR is not ready to merge.'],
+    [pr, { success: false, error: 'offline' }, true, 'offline'],
+  ])('to merge: %j with %j', (found, mergeState, mergePrDisabled, mergePrDisabledReason) => {
+    const built = view({ ...seen(), pr: found, mergeState });
+    expect(built).toMatchObject({ mergePrDisabled });
+    expect(built.mergePrDisabledReason).toBe(mergePrDisabledReason);
+  });
+
+  it('by nobody while the files are read, or without pull requests', () => {
+    const reading = viewFromProgressSnapshot({ key: '', projectPath: '/a', git });
+    const names = [
+      'commitDisabled',
+      'pushDisabled',
+      'createPrDisabled',
+      'mergePrDisabled',
+    ] as const;
+    expect(names.map((name) => reading[name])).toEqual([true, true, true, true]);
+    expect(viewFromSnapshot(seen(), { offersPullRequests: false }).createPrDisabled).toBe(true);
+  });
+});
+
+it('two views are the same event unless they say something else', () => {
+  const key = (change: object) => gitActionViewEventKey({ ...view(seen()), ...change });
+  expect(key({ git: { ...git, updated_at: 'two' } })).toBe(key({}));
+  expect(key({ git: Object.fromEntries(Object.entries(git).reverse()) })).toBe(key({}));
+  expect(key({ git: { ...git, branch: 'b' } })).not.toBe(key({}));
+  expect(key({ git: null })).not.toBe(key({}));
+});
+
+it('a branch that is another one stops an action', () => {
+  assertBranchStillMatches({ branch: '' }, { branch: null });
+  expect(() => assertBranchStillMatches({ branch: 'main' }, {})).toThrow(
+    'changed from main to detached HEAD. Git action stopped',
+  );
+});
+
+describe('the pull request of a conversation', () => {
+  const stored = prInfoToPullRequestMetadata(pr, git) as PullRequestMetadata;
+
+  it('is stored with what is known of it', () => {
+    expect(stored).toMatchObject({ number: 7, branch: 'main', base_branch: 'trunk' });
+    expect(prInfoToPullRequestMetadata({ ...pr, url: ' ' }, git)).toBeNull();
+    expect(['12', 0, 1.5, ' ', null].map(validPrNumber)).toEqual([12, null, null, null, null]);
+    const later = { ...stored, updated_at: 'later', head_sha: '' };
+    expect(pullRequestMetadataEquals(stored, later)).toBe(true);
+    expect(pullRequestMetadataEquals(stored, { ...stored, state: 'CLOSED' })).toBe(false);
+    expect(pullRequestMetadataEquals(null, undefined)).toBe(false);
+  });
+
+  it.each<[string, object, boolean]>([
+    ['none was found', {}, true],
+    ['the look is old', { stale: true }, false],
+    ['a look is under way', { refreshInProgress: true }, false],
+    ['several were found', { prLookup: { success: true, observation: 'multiple' } }, false],
+    ['nobody could look', { prLookup: { success: false } }, false],
+    [
+      'the branch is another one',
+      { prLookup: null, snapshot: emptyView({ git: { ...git, branch: 'b' } }) },
+      true,
+    ],
+  ])('is forgotten when that is certain: %s', (_name, change, expected) => {
+    const read = {
+      snapshot: view(seen()),
+      prLookup: { success: true, observation: 'none' as const },
+      stale: false,
+      refreshInProgress: false,
+      ...change,
+    };
+    expect(shouldClearPersistedPullRequest(stored, read)).toBe(expected);
+    expect(shouldClearPersistedPullRequest(null, read)).toBe(false);
+  });
+});
+
+it("git's own files are watched, also those that worktrees share", async () => {
+  const folder = await makeFolder(onTestFinished);
+  const project = join(folder, 'shop');
+  await mkdir(project);
+  expect(gitActionWatchTargets(project)).toEqual([]);
+  await makeRepository(project);
+  const worktree = join(folder, 'worktree');
+  await runGit(['worktree', 'add', '-q', worktree], project);
+  const targets = gitActionWatchTargets(worktree);
+  expect(targets).toMatchObject([
+    { directoryPath: worktree, filenames: ['.git'] },
+    { directoryPath: join(project, '.git/worktrees/worktree') },
+    { directoryPath: join(project, '.git'), filenames: ['packed-refs', 'refs'] },
+    { directoryPath: join(project, '.git/refs'), recursive: true },
+  ]);
+  expect(gitActionWatchTargets(project)).toHaveLength(2);
+  const counts = ['.git', null, 'readme.md'].map(
+    (name) => targets[0] && shouldRefreshForWatchTarget(targets[0], name),
+  );
+  expect(counts).toEqual([true, true, false]);
+  await writeFile(join(worktree, '.git'), 'nonsense');
+  expect(gitActionWatchTargets(worktree)).toHaveLength(1);
+});

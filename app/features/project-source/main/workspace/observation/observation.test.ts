@@ -1,0 +1,208 @@
+import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
+import type { GitPublishState } from '../../../contract/publish-state';
+import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
+import { commitFile, makeFolder, makeRepository, makeStatusSlow } from '../../project-fixture';
+import { GitContextService } from './git-context-service';
+import { gitMetadataEquals, mergeLiveGitMetadata } from './git-metadata';
+import { prPromptContext } from './prompt-git-context';
+import type { PullRequests } from './pull-requests';
+
+const local = (project: string): ConversationGitMetadata => ({
+  mode: 'local',
+  resolved_project_path: project,
+  repo_root: project,
+  branch: 'main',
+  base_branch: null,
+  worktree_path: null,
+  updated_at: 'before',
+});
+
+describe('the git context service', () => {
+  let folder: string;
+  let project: string;
+  let now: number;
+  let service: GitContextService;
+  const lookUp = vi.fn<PullRequests['lookUp']>();
+  const pullRequests = { lookUp } as unknown as PullRequests;
+
+  beforeEach(async () => {
+    folder = await makeFolder(onTestFinished);
+    project = join(folder, 'shop');
+    await mkdir(project);
+    await makeRepository(project);
+    now = Date.parse('2026-01-01');
+    lookUp.mockReset().mockResolvedValue({ success: true, observation: 'none' });
+    service = new GitContextService({
+      isProjectRootRegistered: (path) => path.startsWith(project),
+      pullRequests,
+      now: () => now,
+    });
+  });
+  const looks = () => lookUp.mock.calls.length;
+
+  it('looks once for all, and again when what it saw is old', async () => {
+    const [first, second] = await Promise.all([service.get(project), service.get(`${project}/`)]);
+    expect(first).toBe(second);
+    expect(first.snapshot).toMatchObject({ git: { branch: 'main' }, publishState: { ahead: 0 } });
+    now += 29_999;
+    expect((await service.get(project)).snapshot).toBe(first.snapshot);
+    expect(looks()).toBe(1);
+    now += 1;
+    await service.get(project);
+    expect(looks()).toBe(2);
+  });
+
+  it('looks once more for those who ask by force meanwhile, and tells how far it is', async () => {
+    await service.get(project);
+    const heard: string[] = [];
+    const onProgress = () => heard.push('progress');
+    const running = service.refresh(project);
+    const cached = await service.get(project, { allowCachedFallback: true });
+    expect(cached).toMatchObject({ stale: true, refreshInProgress: true });
+    const forced = [1, 2].map(() => service.refresh(project, { forceRefresh: true, onProgress }));
+    await writeFile(join(project, 'new'), 'x');
+    const results = await Promise.all([running, ...forced]);
+    expect(looks()).toBe(3);
+    expect(heard.length).toBeGreaterThanOrEqual(2);
+    for (const result of results) {
+      expect(result.snapshot?.publishState.untracked).toBe(1);
+    }
+  });
+
+  it('keeps what it knows of the pull request while only files change', async () => {
+    await service.get(project);
+    await writeFile(join(project, 'new'), 'x');
+    const onlyFiles = { forceRefresh: true, filesOnly: true };
+    const { snapshot } = await service.get(project, onlyFiles);
+    expect(snapshot).toMatchObject({ publishState: { untracked: 1 }, prLookup: { success: true } });
+    expect(looks()).toBe(1);
+    await runGit(['checkout', '-qb', 'other'], project);
+    expect((await service.get(project, onlyFiles)).snapshot?.git.branch).toBe('other');
+    expect(looks()).toBe(2);
+  });
+
+  it('forgets after a change, also what it is just looking at', async () => {
+    const running = service.get(project);
+    service.invalidate(project);
+    expect(await running).toMatchObject({ success: true });
+    await service.get(project);
+    expect(looks()).toBe(2);
+    service.dispose();
+    expect(await service.get(project)).toMatchObject({
+      error: expect.stringContaining('disposed'),
+    });
+  });
+
+  it('lets nothing stand in for a folder that is gone', async () => {
+    await service.get(project);
+    await rename(project, join(folder, 'moved'));
+    expect(await service.get(project, { allowCachedFallback: true })).toEqual({
+      success: false,
+      error: `Directory does not exist: ${project}`,
+    });
+  });
+
+  it('never keeps a prompt waiting', async () => {
+    await makeStatusSlow(project, 2);
+    const prompt = await service.promptContext(local(project), 100);
+    expect(prompt).toMatchObject({
+      git: { updated_at: 'before' },
+      publishState: {
+        freshness: 'unavailable',
+        refreshInProgress: true,
+        diagnostics: [{ code: 'git_prompt_context_refresh_timeout' }],
+      },
+    });
+    await service.refresh(project);
+    const next = await service.promptContext(local(project));
+    expect(next.publishState).toMatchObject({ freshness: 'fresh', workingTree: 'clean' });
+    now += 30_000;
+    const late = await service.promptContext(local(project), 100);
+    expect(late).toMatchObject({
+      publishState: { freshness: 'stale', refreshInProgress: true },
+      pullRequestContext: {
+        freshness: 'stale',
+        observation: { current_for_known_local_identity: false },
+      },
+    });
+    const nowhere = { ...local(''), repo_root: '' };
+    expect((await service.promptContext(nowhere)).publishState).toMatchObject({
+      cacheKey: null,
+      diagnostics: [{ code: 'git_prompt_context_binding_incomplete' }],
+    });
+  });
+
+  it('follows the branch of a conversation in a worktree, and nothing else', async () => {
+    const stored = { ...local(project), mode: 'worktree' as const, worktree_path: project };
+    await commitFile(project, 'a', 'a');
+    await runGit(['checkout', '-qb', 'other'], project);
+    const { snapshot } = await service.get(project, { git: stored });
+    expect(snapshot?.git).toEqual({
+      ...stored,
+      branch: 'other',
+      updated_at: expect.not.stringMatching('before'),
+    });
+    expect(mergeLiveGitMetadata(null, local('/a'))).toEqual(local('/a'));
+    expect(gitMetadataEquals(stored, { ...stored, updated_at: 'later' })).toBe(true);
+    expect(gitMetadataEquals(stored, snapshot?.git)).toBe(false);
+    expect(gitMetadataEquals(null, undefined)).toBe(false);
+  });
+});
+
+describe('what a prompt says of a pull request', () => {
+  const pr: PullRequestInfo = {
+    number: 7,
+    url: 'u',
+    state: 'OPEN',
+    headBranch: 'main',
+    headSha: 'abc',
+    repository: 'ada/shop',
+    headOwner: 'ada',
+  };
+  const seen = {
+    key: 'k',
+    git: local('/a'),
+    publishState: { localHeadSha: 'abc' } as GitPublishState,
+    observedAt: 'now',
+  };
+
+  it.each<[string, PullRequestLookup, object]>([
+    ['its own', { success: true, pr }, { kind: 'found', current: true, scope: 'ada/shop' }],
+    [
+      'one with another head',
+      { success: true, pr: { ...pr, headSha: 'x' } },
+      { kind: 'found', current: false, scope: 'ada/shop' },
+    ],
+    [
+      'one whose head is only known to be the same',
+      { success: true, pr: { ...pr, headSha: undefined, headSync: 'in_sync', headOwner: 'local' } },
+      { kind: 'found', current: true, scope: undefined },
+    ],
+    [
+      'too many',
+      { success: true, prs: Array(9).fill(pr) },
+      { kind: 'multiple', count: 8, current: false, scope: undefined },
+    ],
+    ['none', { success: true, observation: 'none' }, { kind: 'none', current: true }],
+  ])('%s', (_name, lookup, expected) => {
+    const context = prPromptContext(lookup, seen);
+    expect({
+      kind: context?.observation?.result.kind,
+      count: context?.observation?.result.prs?.length,
+      current: context?.observation?.current_for_known_local_identity,
+      scope: context?.scope?.repository,
+    }).toEqual({ count: undefined, scope: undefined, ...expected });
+  });
+
+  it('is that it could not be read, or nothing at all', () => {
+    expect(prPromptContext({ success: false, error: 'offline' }, seen)).toMatchObject({
+      status: 'unavailable',
+      failure: { code: 'pr_context_snapshot_failed', retryable: true },
+    });
+    expect(prPromptContext(null, seen)).toBeNull();
+  });
+});

@@ -1,0 +1,155 @@
+import { existsSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { assertNoGitOperationInProgress } from '../../../../../../base/node/git';
+import type {
+  GitBranchListing,
+  GitBranchSummary,
+  GitBranchSwitchRequest,
+} from '../../../contract/branches';
+import type { GitContext } from '../../../contract/git-context';
+import { buildLocalContext, run, validateBranchName } from '../git-context';
+
+const LOCAL = 'refs/heads/';
+
+/** Git writes the checkout at this moment. */
+export class WorktreeHandoffBlockedError extends Error {
+  override readonly name = 'WorktreeHandoffBlockedError';
+}
+
+const gitIn =
+  (folder: string) =>
+  (...args: string[]) =>
+    run('git', args, folder);
+
+const linesOf = (output: string): string[] =>
+  output
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+
+/** The branches of a repository's worktrees, the primary checkout first. */
+export async function listWorktreeBranches(
+  folder: string,
+): Promise<{ path: string; branch: string }[]> {
+  const output = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
+  const found: { path: string; branch: string }[] = [];
+  let path = '';
+  for (const field of output.split('\0')) {
+    if (field.startsWith('worktree ')) path = field.slice('worktree '.length);
+    const prefix = `branch ${LOCAL}`;
+    if (field.startsWith(prefix)) found.push({ path, branch: field.slice(prefix.length) });
+  }
+  return found;
+}
+
+/** The repository's own checkout, as seen from any of its worktrees. */
+export async function primaryCheckoutPath(folder: string): Promise<string> {
+  const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(() => '');
+  const gitFolder = resolve(folder, common);
+  return common && basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
+}
+
+/** Those that a linked worktree holds: git lets nobody else check them out. */
+export async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
+  const [listed, primary] = await Promise.all([
+    listWorktreeBranches(folder).catch(() => []),
+    primaryCheckoutPath(folder),
+  ]);
+  const own = canonicalPathKey(primary);
+  const linked = listed.filter(({ path }) => canonicalPathKey(path) !== own);
+  return new Set(linked.map(({ branch }) => branch));
+}
+
+export async function listGitBranchesForProject(
+  folder: string,
+  query = '',
+): Promise<GitBranchListing> {
+  const git = gitIn(folder);
+  const [currentBranch, held, names] = await Promise.all([
+    git('rev-parse', '--abbrev-ref', 'HEAD').catch(() => null),
+    checkedOutWorktreeBranches(folder),
+    git('for-each-ref', 'refs/heads', '--format=%(refname:short)'),
+  ]);
+  const wanted = query.toLowerCase();
+  const branches = linesOf(names)
+    .filter((name) => !held.has(name) && name.toLowerCase().includes(wanted))
+    .map((name) => ({ name, current: name === currentBranch }));
+  return { branches, currentBranch };
+}
+
+/** Where a branch can start that is to begin at another one. */
+export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
+  const exists = (ref: string) =>
+    run('git', ['show-ref', '--verify', ref], folder).then(
+      () => true,
+      () => false,
+    );
+  if (await exists(LOCAL + branch)) return branch;
+  return (await exists(`refs/remotes/origin/${branch}`)) ? `origin/${branch}` : branch;
+}
+
+export const hasConflicts = async (folder: string): Promise<boolean> =>
+  Boolean(await run('git', ['diff', '--name-only', '--diff-filter=U'], folder));
+
+/** Fails while another branch in this folder could harm what is under way there. */
+export async function ensureSafeCheckout(folder: string): Promise<void> {
+  await assertNoGitOperationInProgress(
+    folder,
+    'A merge, rebase, cherry-pick, or revert is in progress. Finish it before switching branches.',
+  );
+  const gitFolder = resolve(folder, await run('git', ['rev-parse', '--git-dir'], folder));
+  if (existsSync(join(gitFolder, 'index.lock'))) {
+    throw new WorktreeHandoffBlockedError(
+      'Git is actively writing this worktree. Wait for it to stop, then retry.',
+    );
+  }
+  if (await hasConflicts(folder)) {
+    throw new Error("Can't switch branches until file conflicts are resolved.");
+  }
+}
+
+export async function switchGitBranchForProject(
+  folder: string,
+  { newBranch, baseBranch, branch }: GitBranchSwitchRequest,
+): Promise<{ context: GitContext }> {
+  const git = gitIn(folder);
+  await ensureSafeCheckout(folder);
+  if (newBranch) {
+    const name = await validateBranchName(folder, newBranch, 'New branch');
+    const base = baseBranch && (await validateBranchName(folder, baseBranch, 'Base branch'));
+    const current = await git('rev-parse', '--abbrev-ref', 'HEAD').catch(() => 'HEAD');
+    if (current === 'HEAD') {
+      throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
+    }
+    const start = base ? await resolveBranchStartPoint(folder, base) : current;
+    await git('switch', '--no-track', '-c', name, start);
+  } else if (branch) {
+    const name = await validateBranchName(folder, branch);
+    await git('show-ref', '--verify', LOCAL + name);
+    await git('switch', name);
+  } else {
+    throw new Error('Branch is required');
+  }
+  return { context: await buildLocalContext(folder) };
+}
+
+const SUMMARISED_PATHS = 10;
+
+export async function summariseGitBranch(
+  folder: string,
+  baseBranch: string,
+): Promise<GitBranchSummary> {
+  const git = gitIn(folder);
+  const base = await validateBranchName(folder, baseBranch, 'Base branch');
+  const textOf = (...args: string[]) => git(...args).catch(() => '');
+  const [branch, subjects, paths, diffstat] = await Promise.all([
+    git('rev-parse', '--abbrev-ref', 'HEAD'),
+    textOf('log', '--format=%s', `${base}..HEAD`),
+    textOf('diff', '--name-only', `${base}...HEAD`),
+    textOf('diff', '--shortstat', `${base}...HEAD`),
+  ]);
+  const changedFiles = linesOf(paths);
+  const branchDiffSummary = changedFiles.slice(0, SUMMARISED_PATHS).join(', ');
+  return { branch, commits: linesOf(subjects), changedFiles, diffstat, branchDiffSummary };
+}

@@ -1,0 +1,241 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { messageOf } from '../../../../../../base/common/message-of';
+import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import type { GitContext } from '../../../contract/git-context';
+import type { EnsureStarterBaseline } from '../../publishing/commit';
+import {
+  canonicalFilesystemPath,
+  detectDefaultBranch,
+  type ProjectAdmission,
+  run,
+  validateBranchName,
+  validateRegisteredProject,
+} from '../git-context';
+import { resolveBranchStartPoint } from './branches';
+import {
+  buildRandomWorktreeBranchName,
+  type PickIndex,
+  uniqueWorktreePath,
+  worktreeContainer,
+} from './worktree-names';
+
+const MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS = 32;
+
+/** How a folder becomes one in which the application and its agents may work, and ceases to be. */
+export interface WorktreeServices {
+  isProjectRootRegistered: (path: string) => boolean;
+  registerProjectRoot: (path: string) => Promise<unknown>;
+  /** Without it an undone worktree stays registered. */
+  unregisterProjectRoot?: (path: string) => Promise<unknown>;
+  ensureStarterBaseline?: EnsureStarterBaseline;
+  pickIndex?: PickIndex;
+}
+
+export interface WorktreeRequest {
+  originalProjectPath: string;
+  baseBranch: string;
+  /** Where a new branch starts; the base branch when left out. */
+  startPoint?: string;
+  /** An existing branch that is to have a folder again, in place of a new one. */
+  requestedBranch?: string;
+  createBranch: boolean;
+}
+
+export interface WorktreeCreation {
+  success: true;
+  context: GitContext;
+  /** Takes back all that this creation made; to be used when a later step fails. */
+  rollback: () => Promise<void>;
+}
+
+export type AdmissionFailure = Extract<ProjectAdmission, { success: false }>;
+
+type Git = (...args: string[]) => Promise<string>;
+
+/** What a creation has made so far. */
+interface Made {
+  path: string;
+  branch: string;
+  hasMadeWorktree: boolean;
+  hasMadeBranch: boolean;
+  hasRegistered: boolean;
+}
+
+const succeeds = (answer: Promise<unknown>): Promise<boolean> =>
+  answer.then(
+    () => true,
+    () => false,
+  );
+
+async function undo(
+  git: Git,
+  { path, branch, hasMadeWorktree, hasMadeBranch, hasRegistered }: Made,
+  { unregisterProjectRoot }: WorktreeServices,
+): Promise<void> {
+  const notes: string[] = [];
+  const step = async (name: string, operation: () => Promise<unknown>) => {
+    try {
+      await operation();
+      return true;
+    } catch (error) {
+      notes.push(`${name}: ${messageOf(error)}`);
+      return false;
+    }
+  };
+  if (hasRegistered && unregisterProjectRoot) {
+    await step('registration', () => unregisterProjectRoot(path));
+  }
+  const isGone =
+    !hasMadeWorktree || (await step('worktree', () => git('worktree', 'remove', '--force', path)));
+  if (hasMadeBranch && isGone) {
+    await step('branch', async () => {
+      const ref = `refs/heads/${branch}`;
+      const found = await git('for-each-ref', '--format=%(refname)', ref);
+      if (found === ref) await git('branch', '-D', branch);
+    });
+  }
+  if (notes.length > 0) throw new Error(`Worktree rollback was incomplete (${notes.join('; ')})`);
+}
+
+async function addWithNewBranch(
+  folder: string,
+  git: Git,
+  made: Made,
+  startPoint: string | null,
+  pickIndex?: PickIndex,
+): Promise<void> {
+  const drawn = new Set<string>();
+  for (let attempt = 0; attempt < MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS; attempt += 1) {
+    const branch = buildRandomWorktreeBranchName(pickIndex);
+    if (drawn.has(branch)) continue;
+    drawn.add(branch);
+    const path = uniqueWorktreePath(folder, branch);
+    Object.assign(made, { branch, path });
+    const exists = () => succeeds(git('show-ref', '--verify', `refs/heads/${branch}`));
+    const existed = await exists();
+    // Without tracking: a later push must not go to the branch that this one starts from.
+    const start = startPoint
+      ? ['--no-track', '-b', branch, path, startPoint]
+      : ['--orphan', '-b', branch, path];
+    try {
+      await git('worktree', 'add', ...start);
+      Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
+      return;
+    } catch (error) {
+      if (/branch.*already exists/is.test(messageOf(error))) continue;
+      made.hasMadeBranch = !existed && (await exists());
+      made.hasMadeWorktree = existsSync(path);
+      throw error;
+    }
+  }
+  throw new Error('Failed to create a unique Vostrel worktree branch after multiple attempts.');
+}
+
+async function addForBranch(folder: string, git: Git, made: Made, branch: string): Promise<void> {
+  made.branch = await validateBranchName(folder, branch);
+  made.path = uniqueWorktreePath(folder, made.branch);
+  try {
+    await git('worktree', 'add', made.path, made.branch);
+  } finally {
+    made.hasMadeWorktree = existsSync(made.path);
+  }
+}
+
+/** The repository's own top level, once it is certain that the new folder belongs to it. */
+async function verifyWorktree(folder: string, { path, branch }: Made): Promise<string> {
+  const pathFrom = async (from: string, question: string) =>
+    canonicalFilesystemPath(resolve(from, await run('git', ['rev-parse', question], from)));
+  const isSame = (one: string, other: string) => canonicalPathKey(one) === canonicalPathKey(other);
+
+  const topLevel = await pathFrom(folder, '--show-toplevel');
+  if (!isSame(topLevel, folder)) {
+    throw new Error('Original repository top-level path changed during worktree creation.');
+  }
+  const isItself = isSame(await pathFrom(path, '--show-toplevel'), path);
+  if (!isItself || (await run('git', ['symbolic-ref', '--short', 'HEAD'], path)) !== branch) {
+    throw new Error('Created worktree path or branch did not match the trusted handoff result.');
+  }
+  const [own, common] = [
+    await pathFrom(path, '--git-common-dir'),
+    await pathFrom(folder, '--git-common-dir'),
+  ];
+  if (!isSame(own, common)) {
+    throw new Error('Created worktree does not belong to the original repository.');
+  }
+  return topLevel;
+}
+
+/** Makes a worktree beside the project, for a new branch or for one that lost its folder. */
+export async function createOrRepairWorktree(
+  request: WorktreeRequest,
+  services: WorktreeServices,
+): Promise<WorktreeCreation | AdmissionFailure> {
+  const { isProjectRootRegistered, registerProjectRoot, ensureStarterBaseline } = services;
+  const project = validateRegisteredProject(request.originalProjectPath, isProjectRootRegistered);
+  if (!project.success) return project;
+  const folder = project.resolved;
+  const git: Git = (...args) => run('git', args, folder);
+  await ensureStarterBaseline?.(folder);
+  const baseBranch = await validateBranchName(folder, request.baseBranch, 'Base branch');
+  const isBorn = await succeeds(git('rev-parse', '--verify', 'HEAD'));
+  // A branch whose folder is gone can be checked out again.
+  await succeeds(git('worktree', 'prune'));
+
+  const made: Made = {
+    path: '',
+    branch: '',
+    hasMadeWorktree: false,
+    hasMadeBranch: false,
+    hasRegistered: false,
+  };
+  const rollback = () => undo(git, made, services);
+  try {
+    await mkdir(worktreeContainer(folder), { recursive: true });
+    if (request.createBranch) {
+      const start = request.startPoint ?? (await resolveBranchStartPoint(folder, baseBranch));
+      await addWithNewBranch(folder, git, made, isBorn ? start : null, services.pickIndex);
+    } else {
+      await addForBranch(folder, git, made, request.requestedBranch ?? '');
+    }
+    made.path = canonicalFilesystemPath(made.path);
+    const { path, branch } = made;
+    const repoRoot = await verifyWorktree(folder, made);
+    made.hasRegistered = !isProjectRootRegistered(path);
+    await registerProjectRoot(path);
+    const headSha = await run('git', ['rev-parse', 'HEAD'], path).catch(() => null);
+    const context: GitContext = {
+      mode: 'worktree',
+      originalProjectPath: folder,
+      resolvedProjectPath: path,
+      worktreePath: path,
+      ...{ branch, baseBranch, repoRoot, headSha },
+    };
+    return { success: true, context, rollback };
+  } catch (error) {
+    await rollback().catch((failure) => {
+      throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
+    });
+    throw error;
+  }
+}
+
+/** A worktree from the trunk, for the cloud service; nothing is carried into it. */
+export async function provisionOwnerHostedWorktree(
+  projectPath: string,
+  services: WorktreeServices,
+): Promise<WorktreeCreation | AdmissionFailure> {
+  const project = validateRegisteredProject(projectPath, services.isProjectRootRegistered);
+  if (!project.success) return project;
+  const baseBranch = await detectDefaultBranch(project.resolved);
+  if (!baseBranch) {
+    const error =
+      'Could not verify the repository default branch; create an isolated worktree manually.';
+    return { success: false, error };
+  }
+  return createOrRepairWorktree(
+    { originalProjectPath: project.resolved, baseBranch, createBranch: true },
+    services,
+  );
+}

@@ -1,0 +1,90 @@
+import { CleanUps } from '../../../../../../base/common/clean-ups';
+import { messageOf } from '../../../../../../base/common/message-of';
+import { ensureProjectGitRepository, withProjectGitLock } from '../../../../../../base/node/git';
+import type { IpcResult } from '../../../../../shared/ipc-result';
+import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
+import { PROJECT_SOURCE_IPC } from '../../../contract';
+import type { GitContext } from '../../../contract/git-context';
+import { buildLocalContext, validateRegisteredProject } from '../git-context';
+import {
+  listGitBranchesForProject,
+  summariseGitBranch,
+  switchGitBranchForProject,
+} from './branches';
+import {
+  type MoveServices,
+  moveConversationToLocal,
+  moveConversationToWorktree,
+} from './move-conversation';
+import { prepareExecutionWorkspace } from './prepare-workspace';
+
+const failed = (error: unknown) => ({ success: false as const, error: messageOf(error) });
+
+/** Makes the folder a repository where it lies in none. */
+function initGit(
+  projectPath: string,
+  { isProjectRootRegistered }: MoveServices,
+): Promise<IpcResult<{ context: GitContext }>> {
+  const admit = () => validateRegisteredProject(projectPath, isProjectRootRegistered, true);
+  const project = admit();
+  if (!project.success) return Promise.resolve(project);
+  return withProjectGitLock(project.resolved, async () => {
+    // Access may have ended while others held the lock.
+    const current = admit();
+    if (!current.success) return current;
+    await ensureProjectGitRepository(current.resolved);
+    return { success: true, context: await buildLocalContext(current.resolved) };
+  });
+}
+
+/** Branches, worktrees, and the moves of conversations between them. */
+export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServices): Unsubscribe {
+  const inProject = async <Data extends object>(
+    projectPath: string,
+    operation: (folder: string) => Promise<Data>,
+    describe = failed,
+  ): Promise<IpcResult<Data>> => {
+    try {
+      const project = validateRegisteredProject(projectPath, services.isProjectRootRegistered);
+      if (!project.success) return project;
+      return { success: true, ...(await operation(project.resolved)) };
+    } catch (error) {
+      return describe(error);
+    }
+  };
+
+  const ipc = PROJECT_SOURCE_IPC;
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    channels.handle(ipc.prepareWorkspace, (_sender, request) =>
+      prepareExecutionWorkspace(request, services).catch(failed),
+    ),
+    channels.handle(ipc.gitInit, (_sender, path) => initGit(path, services).catch(failed)),
+    channels.handle(ipc.gitContext, (_sender, path) =>
+      inProject(
+        path,
+        async (folder) => ({ context: await buildLocalContext(folder) }),
+        // The state of the repository itself keeps its actions from working.
+        (error) => ({ ...failed(error), unsupportedReason: messageOf(error) }),
+      ),
+    ),
+    channels.handle(ipc.gitBranches, (_sender, path, query) =>
+      inProject(path, (folder) => listGitBranchesForProject(folder, query)),
+    ),
+    channels.handle(ipc.gitSwitchBranch, (_sender, path, request) =>
+      withProjectGitLock(path, () =>
+        inProject(path, (folder) => switchGitBranchForProject(folder, request)),
+      ),
+    ),
+    channels.handle(ipc.gitBranchSummary, (_sender, path, baseBranch) =>
+      inProject(path, (folder) => summariseGitBranch(folder, baseBranch)),
+    ),
+    channels.handle(ipc.moveConversationToWorktree, (_sender, request) =>
+      moveConversationToWorktree(request, services).catch(failed),
+    ),
+    channels.handle(ipc.moveConversationToLocal, (_sender, request) =>
+      moveConversationToLocal(request, services).catch(failed),
+    ),
+  );
+  return cleanUps.run;
+}

@@ -1,0 +1,80 @@
+import { withProjectGitLock } from '../../../../../../base/node/git';
+import type {
+  ConversationMoveRequest,
+  ConversationMoveResult,
+  ConversationWorktreeMoveRequest,
+} from '../../../contract/branches';
+import {
+  buildLocalContext,
+  type ConversationGitCalls,
+  fetchConversationForWorktreeReconciliation,
+  persistConversationGitMetadata,
+  validateRegisteredProject,
+} from '../git-context';
+import { activateConversationWorktree } from './activate-worktree';
+import { bindWorktree, type ConversationBinding } from './bind-worktree';
+import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
+
+export interface MoveServices extends WorktreeServices {
+  conversations: ConversationGitCalls;
+}
+
+const checkRequest = ({ conversationId, projectPath }: ConversationMoveRequest): void => {
+  if (!conversationId) throw new Error('conversationId is required');
+  if (!projectPath) throw new Error('projectPath is required');
+};
+
+const bindingOf = (
+  conversationId: string,
+  { conversations }: MoveServices,
+): ConversationBinding => ({
+  persist: (context) => persistConversationGitMetadata(conversations, conversationId, context),
+  readBack: () => fetchConversationForWorktreeReconciliation(conversations, conversationId),
+});
+
+/** A new worktree that goes on where the project's folder stands, or the lost one of a branch. */
+export async function moveConversationToWorktree(
+  request: ConversationWorktreeMoveRequest,
+  services: MoveServices,
+): Promise<ConversationMoveResult> {
+  checkRequest(request);
+  const { conversationId, projectPath, baseBranch, branch } = request;
+  const binding = bindingOf(conversationId, services);
+  return withProjectGitLock(projectPath, async () => {
+    if (!request.repair) {
+      const activation = { projectPath, trunk: baseBranch, carryFrom: projectPath };
+      const moved = await activateConversationWorktree(activation, { ...services, ...binding });
+      return { success: true, ...moved };
+    }
+    const creation = await createOrRepairWorktree(
+      {
+        originalProjectPath: projectPath,
+        requestedBranch: branch,
+        baseBranch,
+        createBranch: false,
+      },
+      services,
+    );
+    if (!creation.success) return creation;
+    return { success: true, ...(await bindWorktree(creation, binding)) };
+  });
+}
+
+/** The worktree stays where it is, with all that was done there. */
+export async function moveConversationToLocal(
+  request: ConversationMoveRequest,
+  services: MoveServices,
+): Promise<ConversationMoveResult> {
+  checkRequest(request);
+  return withProjectGitLock(request.projectPath, async () => {
+    const project = validateRegisteredProject(
+      request.projectPath,
+      services.isProjectRootRegistered,
+    );
+    if (!project.success) return project;
+    const context = await buildLocalContext(project.resolved);
+    await services.registerProjectRoot(context.resolvedProjectPath);
+    const conversation = await bindingOf(request.conversationId, services).persist(context);
+    return { success: true, context, conversation };
+  });
+}

@@ -1,0 +1,96 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { hasGitEntry, withProjectGitLock } from '../../../../../../base/node/git';
+import type { IpcResult } from '../../../../../shared/ipc-result';
+import type { PrepareExecutionWorkspaceRequest } from '../../../contract/checkouts';
+import type { ConversationGitMetadata, GitContext } from '../../../contract/git-context';
+import {
+  buildLocalContext,
+  contextToMetadata,
+  run,
+  validateRegisteredProject,
+} from '../git-context';
+import { ensureSafeCheckout, listWorktreeBranches } from './branches';
+import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
+
+type PreparedWorkspace = IpcResult<{ git: ConversationGitMetadata | null }>;
+
+const commonGitFolder = async (folder: string) =>
+  canonicalPathKey(resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder)));
+
+/** The checkout that was chosen before, as long as it is still the same. */
+async function confirmWorkspace(
+  folder: string,
+  expected: ConversationGitMetadata,
+  { isProjectRootRegistered }: WorktreeServices,
+): Promise<PreparedWorkspace> {
+  const repository = validateRegisteredProject(expected.repo_root, isProjectRootRegistered);
+  if (!repository.success) return repository;
+  const { branch } = await buildLocalContext(folder);
+  const isSame =
+    expected.resolved_project_path === folder &&
+    expected.branch === branch &&
+    (await commonGitFolder(repository.resolved)) === (await commonGitFolder(folder));
+  if (!isSame) {
+    throw new Error('The prepared workspace changed. Choose the folder again before continuing.');
+  }
+  await ensureSafeCheckout(folder);
+  return { success: true, git: expected };
+}
+
+/** The worktree that still has the branch, though the conversation lost sight of it. */
+async function findWorktree(
+  folder: string,
+  branch: string | undefined,
+  { registerProjectRoot }: WorktreeServices,
+): Promise<GitContext | null> {
+  const listed = await listWorktreeBranches(folder);
+  const found = listed.find((entry) => entry.branch === branch && existsSync(entry.path));
+  if (!found) return null;
+  const worktreePath = realpathSync.native(found.path);
+  await registerProjectRoot(worktreePath);
+  return {
+    ...(await buildLocalContext(worktreePath)),
+    mode: 'worktree',
+    originalProjectPath: folder,
+    repoRoot: folder,
+    worktreePath,
+  };
+}
+
+/** Readies the folder in which a conversation is about to work; the caller stores the answer. */
+export async function prepareExecutionWorkspace(
+  { projectPath, worktree, expectedGit }: PrepareExecutionWorkspaceRequest,
+  services: WorktreeServices,
+): Promise<PreparedWorkspace> {
+  const project = validateRegisteredProject(
+    projectPath,
+    services.isProjectRootRegistered,
+    !worktree && !expectedGit,
+  );
+  if (!project.success) return project;
+  const folder = project.resolved;
+  return withProjectGitLock(folder, async () => {
+    if (expectedGit) return confirmWorkspace(folder, expectedGit, services);
+    if (worktree) {
+      const { branch, baseBranch, repair = false } = worktree;
+      const found = repair ? await findWorktree(folder, branch, services) : null;
+      if (found) return { success: true, git: contextToMetadata(found) };
+      const creation = await createOrRepairWorktree(
+        {
+          originalProjectPath: folder,
+          requestedBranch: branch,
+          baseBranch,
+          createBranch: !repair,
+        },
+        services,
+      );
+      if (!creation.success) return creation;
+      return { success: true, git: contextToMetadata(creation.context) };
+    }
+    if (!hasGitEntry(folder)) return { success: true, git: null };
+    await ensureSafeCheckout(folder);
+    return { success: true, git: contextToMetadata(await buildLocalContext(folder)) };
+  });
+}

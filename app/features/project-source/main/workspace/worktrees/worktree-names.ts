@@ -1,0 +1,50 @@
+import { randomInt } from 'node:crypto';
+import { lstatSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+
+const WORKTREE_DIRECTORY_SUFFIX = '-vostrel-worktrees';
+const WORKTREE_BRANCH_PREFIX = 'vostrel/';
+const WORKTREE_PATH_FALLBACK_SLUG = 'chat-worktree';
+const LONGEST_SLUG = 80;
+
+export const WORKTREE_BRANCH_GLOSSARY: readonly string[] = `
+  anchor amber atlas autumn basil beacon birch brisk bronze cactus candle canyon canopy carbon cedar
+  chalk cinder citron clover cobalt comet coral crisp dahlia desert dolphin drift dune ember fern
+  fiddle flint forest fossil frost galaxy glade grove harbor hazel hollow indigo island juniper
+  lagoon lantern laurel lilac linen lunar maple marble meadow meridian minted misty nectar north
+  oasis olive onyx orchid otter parade pebble pepper petal planet prairie quartz quiver raven reef
+  ridge river rocket saffron sailor sandal scarlet shadow signal silver solace spring summit sunrise
+  thistle thicket timber topaz travel trident velvet violet wander willow window winter wonder zephyr`
+  .trim()
+  .split(/\s+/);
+
+/** Chooses one of so many, counted from zero. */
+export type PickIndex = (count: number) => number;
+
+export function buildRandomWorktreeBranchName(pickIndex: PickIndex = randomInt): string {
+  const left = [...WORKTREE_BRANCH_GLOSSARY];
+  const words = [1, 2, 3].flatMap(() => left.splice(pickIndex(left.length), 1));
+  return WORKTREE_BRANCH_PREFIX + words.join('-');
+}
+
+/** The name of a branch's folder. */
+export function worktreeBranchSlug(branch: string): string {
+  const segment = branch.trim().split('/').filter(Boolean).at(-1) ?? '';
+  const slug = segment
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, LONGEST_SLUG);
+  return slug || WORKTREE_PATH_FALLBACK_SLUG;
+}
+
+/** Where a project's worktrees lie: beside its own folder. */
+export const worktreeContainer = (projectPath: string): string =>
+  join(dirname(projectPath), basename(projectPath) + WORKTREE_DIRECTORY_SUFFIX);
+
+export function uniqueWorktreePath(projectPath: string, branch: string): string {
+  const first = join(worktreeContainer(projectPath), worktreeBranchSlug(branch));
+  const isTaken = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  let path = first;
+  for (let number = 2; isTaken(path); number += 1) path = `${first}-${number}`;
+  return path;
+}

@@ -1,0 +1,348 @@
+import {
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git';
+import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
+import { createMemoryShell } from '../../../../../shell/memory';
+import { PROJECT_SOURCE_IPC } from '../../../contract';
+import type { ConversationRecord } from '../../../contract/conversation-record';
+import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
+import { setupGitContextIpc } from './git-context-channels';
+import type { MoveServices } from './move-conversation';
+import {
+  buildRandomWorktreeBranchName,
+  uniqueWorktreePath,
+  WORKTREE_BRANCH_GLOSSARY,
+  worktreeBranchSlug,
+} from './worktree-names';
+
+let folder: string;
+let project: string;
+let registered: Set<string>;
+let stored: ConversationRecord;
+let services: MoveServices;
+const git = (...args: string[]) => runGit(args, project);
+const write = (name: string, text = name) => writeFile(join(project, name), text);
+const exists = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  );
+
+beforeAll(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  await useInstalledGit(await makeFolder(afterAll));
+});
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  registered = new Set([project]);
+  stored = { id: 'c', metadata: {} };
+  services = {
+    isProjectRootRegistered: (path) => registered.has(path),
+    registerProjectRoot: async (path) => registered.add(path),
+    unregisterProjectRoot: async (path) => registered.delete(path),
+    conversations: {
+      fetchConversationForPromptContext: vi.fn(async () => stored),
+      updateConversationGitMetadata: vi.fn(async (_id, update) => {
+        stored = { ...stored, ...update };
+        return stored;
+      }),
+    },
+  };
+});
+
+/** Nothing but the project is left. */
+async function expectNothingMade(): Promise<void> {
+  expect(await git('worktree', 'list')).not.toContain('\n');
+  expect(await git('branch', '--list', 'vostrel/*')).toBe('');
+  expect(await readdir(`${project}-vostrel-worktrees`).catch(() => [])).toEqual([]);
+  expect([...registered]).toEqual([project]);
+}
+
+describe('names', () => {
+  it.each([
+    ['feature/Add login #12', 'Add-login-12'],
+    ['///', 'chat-worktree'],
+    ['a/..x--', '..x'],
+    [`a/${'x'.repeat(100)}`, 'x'.repeat(80)],
+  ])('of folders: %s', (branch, slug) => {
+    expect(worktreeBranchSlug(branch)).toBe(slug);
+  });
+
+  it('are three different words, and free', async () => {
+    expect(new Set(WORKTREE_BRANCH_GLOSSARY).size).toBe(101);
+    expect(buildRandomWorktreeBranchName(() => 0)).toBe('vostrel/anchor-amber-atlas');
+    expect(buildRandomWorktreeBranchName((count) => count - 1)).toBe(
+      'vostrel/zephyr-wonder-winter',
+    );
+    const first = uniqueWorktreePath(project, 'a/b');
+    expect(first).toBe(`${project}-vostrel-worktrees/b`);
+    await mkdir(`${project}-vostrel-worktrees`);
+    await symlink('/nowhere', first);
+    expect(uniqueWorktreePath(project, 'a/b')).toBe(`${first}-2`);
+  });
+});
+
+describe('a worktree', () => {
+  const create = (request = {}, more = {}) =>
+    createOrRepairWorktree(
+      { originalProjectPath: project, baseBranch: 'main', createBranch: true, ...request },
+      { ...services, ...more },
+    );
+
+  it('begins at the trunk, also at one that only origin has, and tracks nothing', async () => {
+    await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
+    const creation = await create({ baseBranch: 'next' });
+    if (!creation.success) throw new Error(creation.error);
+    const { context } = creation;
+    expect(context).toMatchObject({ mode: 'worktree', repoRoot: project, baseBranch: 'next' });
+    expect(context.headSha).toBe(await git('rev-parse', 'HEAD'));
+    await expect(git('config', `branch.${context.branch}.remote`)).rejects.toThrow();
+    await creation.rollback();
+    await expectNothingMade();
+  });
+
+  it('can stand beside a project without a commit', async () => {
+    await git('checkout', '-q', '--orphan', 'new');
+    await git('update-ref', '-d', 'refs/heads/main');
+    expect(await create()).toMatchObject({ success: true, context: { headSha: null } });
+  });
+
+  it('never takes the branch of somebody else', async () => {
+    await git('branch', 'vostrel/anchor-amber-atlas');
+    await expect(create({}, { pickIndex: () => 0 })).rejects.toThrow('a unique Vostrel worktree');
+    expect(await git('branch', '--list', 'vostrel/*')).toBe('vostrel/anchor-amber-atlas');
+    const picks = [0, 0, 0, 1, 1, 1];
+    expect(await create({}, { pickIndex: () => picks.shift() ?? 0 })).toMatchObject({
+      context: { branch: 'vostrel/amber-atlas-autumn' },
+    });
+  });
+
+  it('is gone again when the agent runtime does not take it', async () => {
+    const registerProjectRoot = async (path: string) => {
+      registered.add(path);
+      throw new Error('Sidecar runtime not ready');
+    };
+    await expect(create({}, { registerProjectRoot })).rejects.toThrow(
+      /^Sidecar runtime not ready$/,
+    );
+    await expectNothingMade();
+  });
+
+  it('is made for the cloud service where the trunk is known', async () => {
+    expect(await provisionOwnerHostedWorktree(project, services)).toMatchObject({
+      context: { baseBranch: 'main' },
+    });
+    expect(await provisionOwnerHostedWorktree(join(folder, 'gone'), services)).toMatchObject({
+      code: 'WORKTREE_MISSING',
+    });
+  });
+});
+
+describe('a conversation', () => {
+  const shell = createMemoryShell();
+  const ipc = PROJECT_SOURCE_IPC;
+  beforeEach(() => onTestFinished(setupGitContextIpc(shell.channels, services)));
+  const move = (more = {}) =>
+    shell.call(ipc.moveConversationToWorktree, {
+      conversationId: 'c',
+      projectPath: project,
+      baseBranch: 'main',
+      ...more,
+    });
+  /** Where it works now. */
+  const moved = async () => {
+    const answer = await move();
+    if (!answer.success) throw new Error(answer.error);
+    return answer.context.resolvedProjectPath;
+  };
+
+  it('takes the state of its files along, and nothing else', async () => {
+    for (const name of ['deleted', 'same', 'staged', 'plain'])
+      await commitFile(project, name, name);
+    await write('.gitignore', 'ignored');
+    await write('ignored');
+    await rm(join(project, 'deleted'));
+    await write('staged', 'new text');
+    await git('add', 'staged');
+    await mkdir(join(project, 'new/deep'), { recursive: true });
+    await write('new/deep/file');
+    await symlink('../elsewhere', join(project, 'link'));
+    const before = await git('status', '--porcelain');
+
+    const worktree = await moved();
+    expect((await readdir(worktree)).sort()).toEqual(
+      ['.git', '.gitignore', 'link', 'new', 'plain', 'readme.md', 'same', 'staged'].sort(),
+    );
+    expect(await readFile(join(worktree, 'staged'), 'utf8')).toBe('new text');
+    expect(await readFile(join(worktree, 'new/deep/file'), 'utf8')).toBe('new/deep/file');
+    expect(await readlink(join(worktree, 'link'))).toBe('../elsewhere');
+    expect(await runGit(['diff', '--cached', '--name-only'], worktree)).toBe('');
+    expect(await git('status', '--porcelain')).toBe(before);
+    expect(stored).toMatchObject({
+      metadata: { git: { mode: 'worktree', worktree_path: worktree } },
+    });
+    expect(registered).toContain(worktree);
+
+    const back = await shell.call(ipc.moveConversationToLocal, {
+      conversationId: 'c',
+      projectPath: project,
+    });
+    expect(back).toMatchObject({ success: true, context: { mode: 'local', branch: 'main' } });
+    expect(await exists(worktree)).toBe(true);
+  });
+
+  it('carries a first state, too', async () => {
+    await git('checkout', '-q', '--orphan', 'new');
+    await git('update-ref', '-d', 'refs/heads/main');
+    await write('untracked');
+    const worktree = await moved();
+    expect((await readdir(worktree)).sort()).toEqual(['.git', 'readme.md', 'untracked']);
+  });
+
+  it('changes nothing behind a link, whichever side has it', async () => {
+    const outside = join(folder, 'outside');
+    await mkdir(outside);
+    await writeFile(join(outside, 'file'), 'not ours');
+    await mkdir(join(project, 'was-folder'));
+    await write('was-folder/file');
+    await symlink(outside, join(project, 'was-link'));
+    await git('add', '.');
+    await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'a');
+    await rm(join(project, 'was-folder'), { recursive: true });
+    await symlink(outside, join(project, 'was-folder'));
+    await rm(join(project, 'was-link'));
+    await mkdir(join(project, 'was-link'));
+    await write('was-link/file', 'ours');
+
+    const worktree = await moved();
+    expect(await readFile(join(outside, 'file'), 'utf8')).toBe('not ours');
+    expect(await readlink(join(worktree, 'was-folder'))).toBe(outside);
+    expect(await readFile(join(worktree, 'was-link/file'), 'utf8')).toBe('ours');
+  });
+
+  it('keeps its worktree when only the answer was lost', async () => {
+    const { updateConversationGitMetadata } = services.conversations;
+    services.conversations.updateConversationGitMetadata = async (id, update) => {
+      await updateConversationGitMetadata(id, update);
+      throw new Error('Connection lost');
+    };
+    const worktree = await moved();
+    expect(await exists(worktree)).toBe(true);
+    services.conversations.fetchConversationForPromptContext = async () => null;
+    expect(await move()).toMatchObject({
+      error: expect.stringMatching(/^Worktree handoff could not confirm.*was unavailable after/),
+    });
+    expect((await git('worktree', 'list')).split('\n')).toHaveLength(3);
+  });
+
+  it('leaves nothing behind when its binding is refused', async () => {
+    services.conversations.updateConversationGitMetadata = async () => {
+      throw new Error('Not yours.');
+    };
+    expect(await move()).toEqual({ success: false, error: 'Not yours.' });
+    await expectNothingMade();
+  });
+
+  it('gets the lost folder of its branch again', async () => {
+    const worktree = await moved();
+    await commitFile(worktree, 'work.txt', 'done');
+    await rm(worktree, { recursive: true });
+    const branch = String(stored.metadata?.git?.branch);
+    expect(await shell.call(ipc.gitContext, worktree)).toMatchObject({ code: 'WORKTREE_MISSING' });
+    const again = await move({ repair: true, branch });
+    expect(again).toMatchObject({ success: true, context: { branch, worktreePath: worktree } });
+    expect(await readFile(join(worktree, 'work.txt'), 'utf8')).toBe('done');
+    expect(await move({ repair: true, branch })).toMatchObject({ success: false });
+    expect((await git('worktree', 'list')).split('\n')).toHaveLength(2);
+  });
+
+  it('starts in a folder that is still as it was chosen', async () => {
+    const prepare = (request = {}) =>
+      shell.call(ipc.prepareWorkspace, { projectPath: project, ...request });
+    const prepared = await prepare();
+    const expectedGit = prepared.success && prepared.git ? prepared.git : undefined;
+    expect(expectedGit).toMatchObject({ mode: 'local', branch: 'main' });
+    expect(await prepare({ expectedGit })).toEqual({ success: true, git: expectedGit });
+    await git('checkout', '-qb', 'other');
+    expect(await prepare({ expectedGit })).toMatchObject({
+      error: expect.stringContaining('The prepared workspace changed.'),
+    });
+
+    const worktree = await moved();
+    const branch = String(stored.metadata?.git?.branch);
+    const repair = { worktree: { branch, baseBranch: 'main', repair: true } };
+    const found = { mode: 'worktree', worktree_path: worktree, repo_root: project };
+    expect(await prepare(repair)).toMatchObject({ git: found });
+    const fresh = await prepare({ worktree: { baseBranch: 'main' } });
+    expect(fresh).toMatchObject({ success: true, git: { mode: 'worktree' } });
+
+    const plain = join(folder, 'plain');
+    await mkdir(plain);
+    registered.add(plain);
+    expect(await prepare({ projectPath: plain })).toEqual({ success: true, git: null });
+    expect(await prepare({ projectPath: plain, worktree: { baseBranch: 'main' } })).toMatchObject({
+      code: 'NOT_A_REPO',
+    });
+    expect(await shell.call(ipc.gitInit, plain)).toMatchObject({ context: { branch: 'main' } });
+    await rename(plain, `${plain}-moved`);
+    expect(await shell.call(ipc.gitInit, plain)).toMatchObject({ code: 'WORKTREE_MISSING' });
+  });
+
+  it('switches branches where nothing is under way', async () => {
+    const switchTo = (request: object) => shell.call(ipc.gitSwitchBranch, project, request);
+    await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
+    expect(await switchTo({ newBranch: 'hotfix/login', baseBranch: 'next' })).toMatchObject({
+      context: { branch: 'hotfix/login' },
+    });
+    await expect(git('config', 'branch.hotfix/login.remote')).rejects.toThrow();
+    await moved();
+    expect(await shell.call(ipc.gitBranches, project, 'FIX')).toEqual({
+      success: true,
+      branches: [{ name: 'hotfix/login', current: true }],
+      currentBranch: 'hotfix/login',
+    });
+    const all = await shell.call(ipc.gitBranches, project);
+    expect(all.success && all.branches).toHaveLength(2);
+    await commitFile(project, 'a.txt', 'a');
+    expect(await shell.call(ipc.gitBranchSummary, project, 'main')).toMatchObject({
+      branch: 'hotfix/login',
+      commits: ['a.txt'],
+      branchDiffSummary: 'a.txt',
+    });
+    expect(await switchTo({ branch: 'next' })).toMatchObject({ success: false });
+    expect(await switchTo({})).toMatchObject({ error: 'Branch is required' });
+
+    await writeFile(join(project, '.git/index.lock'), '');
+    expect(await switchTo({ branch: 'main' })).toMatchObject({
+      error: 'Git is actively writing this worktree. Wait for it to stop, then retry.',
+    });
+    await rm(join(project, '.git/index.lock'));
+    await mkdir(join(project, '.git/rebase-merge'));
+    expect(await switchTo({ branch: 'main' })).toMatchObject({
+      error: expect.stringContaining('rebase'),
+    });
+    expect(await git('symbolic-ref', '--short', 'HEAD')).toBe('hotfix/login');
+    await git('checkout', '-q', '--detach');
+    expect(await shell.call(ipc.gitContext, project)).toEqual({
+      success: false,
+      error: 'Check out a local branch before using git actions in Vostrel.',
+      unsupportedReason: 'Check out a local branch before using git actions in Vostrel.',
+    });
+  });
+});

@@ -1,0 +1,20 @@
+import { execFile } from 'node:child_process';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { bootstrapGitEnvironment } from './git-environment';
+
+/** What the build writes, around the git of this system or another one. Answers its path. */
+export async function installGit(folder: string, around?: string): Promise<string> {
+  const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
+  const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');
+  const path = join(folder, 'our-git');
+  await writeFile(path, script.replace('@git@', `'${around ?? stdout.trim()}'`), { mode: 0o755 });
+  return path;
+}
+
+/** For tests of what the system's own git may be too old for. */
+export async function useInstalledGit(folder: string): Promise<void> {
+  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGit(folder) };
+  bootstrapGitEnvironment(folder, folder, env);
+}
