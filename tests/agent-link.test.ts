@@ -1,11 +1,21 @@
 import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { makeFolder, makeRepository } from '../app/features/project-source/main/project-fixture';
+import {
+  buildLocalContext,
+  contextToMetadata,
+} from '../app/features/project-source/main/workspace/git-context';
+import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import type { Backend } from '../app/main/backend/backend';
+import { emptyMachineCredentialState } from '../app/main/backend/credentials/credential-records';
+import { createHostCommandService } from '../app/main/backend/prompts/host-command-service';
+import { PromptContextService } from '../app/main/backend/prompts/prompt-context-service';
 import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
+import { LoopbackProviders } from './loopback-providers';
 import { createLink } from './started-link';
 
 let service: LoopbackService;
@@ -88,4 +98,44 @@ it('leaves no process behind when the account goes while it starts', async () =>
   await backend.shutdown();
   expect(isAlive(starting)).toBe(false);
   expect(service.received).toEqual([]);
+});
+
+it('tells the agent with each prompt on which branch it works, and what has changed there', async () => {
+  const providers = new LoopbackProviders([{ text: 'Good.' }]);
+  const environment = await providers.start();
+  onTestFinished(() => providers.stop());
+  const project = await makeFolder(onTestFinished);
+  await makeRepository(project);
+  await writeFile(join(project, 'new.txt'), 'new');
+  service.conversations.set('c', { folder: project });
+  backend = createLink({
+    folder,
+    service,
+    env: environment,
+    credentials: {
+      detectMachineCredentials: async () => emptyMachineCredentialState(),
+      getLocalProviderCredentialSnapshot: async () => ({
+        credentials: { openai: { api_key: 'a-key-of-the-user' } },
+        metadata: {},
+      }),
+    },
+  });
+  await backend.initialize();
+  await connected();
+
+  const git = contextToMetadata(await buildLocalContext(project));
+  const { submitPrompt } = createHostCommandService({
+    getBackend: () => backend,
+    promptContextService: new PromptContextService({
+      getConversation: async () => ({ metadata: { git } }),
+      gitContextService: new GitContextService({ isProjectRootRegistered: () => true }),
+    }),
+  });
+  const modelSelection = { provider: 'openai', model_id: 'a_model' };
+  const prompt = { conversationId: 'c', clientMessageId: 'm', message: 'Hello', modelSelection };
+  expect(await submitPrompt(prompt)).toMatchObject({ success: true });
+  await eventually(() => expect(providers.requests).toHaveLength(1));
+  const read = providers.requests[0]?.body ?? '';
+  expect(read).toContain('State of the checkout when the prompt was sent');
+  for (const fact of ['branch\\":\\"main', 'untracked\\":1', 'DIRTY']) expect(read).toContain(fact);
 });

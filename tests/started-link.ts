@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { Backend } from '../app/main/backend/backend';
+import { Backend, type BackendConfig } from '../app/main/backend/backend';
 import { SessionStorage } from '../app/main/session/session-storage';
 import { ACCESS_TOKEN, type LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 
@@ -9,10 +9,19 @@ export interface LinkOptions {
   /** What goes wrong with the runtime. */
   faults?: object;
   command?: string;
+  env?: Record<string, string>;
+  credentials?: BackendConfig['credentials'];
 }
 
 /** The application's link to a real agent runtime, without the rest of the application. */
-export function createLink({ folder, service, faults, command = RUNTIME_PROGRAM }: LinkOptions) {
+export function createLink({
+  folder,
+  service,
+  faults,
+  command = RUNTIME_PROGRAM,
+  env,
+  credentials,
+}: LinkOptions) {
   const socketPath = join(folder, 'runtime.sock');
   const token = { accessToken: ACCESS_TOKEN, accountId: 'user-1', generation: 1 };
   return new Backend({
@@ -22,12 +31,14 @@ export function createLink({ folder, service, faults, command = RUNTIME_PROGRAM 
       credentialProvider: () => token,
       refreshAccessToken: async () => ({ status: 'ok', reason: null, ...token }),
     },
+    credentials,
     sessionStorage: new SessionStorage({ userDataPath: folder }),
     sidecar: {
       command,
       args: ['--socket-path', socketPath],
       socketPath,
       env: {
+        ...env,
         VOSTREL_USER_DATA_PATH: folder,
         ...(faults && { VOSTREL_RUNTIME_FAULTS: JSON.stringify(faults) }),
       },

@@ -3,7 +3,7 @@ import {
   type PublicationBranchChanges,
   readPublicationBranchChanges,
 } from '../../publishing/publication-drafts';
-import { type GitReader, openAllowedProject } from '../diffs/allowed-git';
+import { type GitReader, withAllowedProject } from '../diffs/allowed-git';
 
 /** Which of the repository's refs stands for the branch that a pull request is to go into. */
 async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {
@@ -28,13 +28,13 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
 }
 
 /** What the branch has done since it left its base. */
-export async function readBranchSummary(
+export const readBranchSummary = (
   checkout: string,
   base: string,
   trustedRoots: Iterable<AllowedRoot>,
-): Promise<PublicationBranchChanges & { comparisonBaseRef: string }> {
-  const { git } = await openAllowedProject(checkout, trustedRoots);
-  const comparisonBaseRef = await resolveComparisonBaseRef(git, base);
-  const changes = await readPublicationBranchChanges((args) => git(...args), comparisonBaseRef);
-  return { ...changes, comparisonBaseRef };
-}
+): Promise<PublicationBranchChanges & { comparisonBaseRef: string }> =>
+  withAllowedProject(checkout, trustedRoots, async ({ git }) => {
+    const comparisonBaseRef = await resolveComparisonBaseRef(git, base);
+    const changes = await readPublicationBranchChanges((args) => git(...args), comparisonBaseRef);
+    return { ...changes, comparisonBaseRef };
+  });

@@ -7,7 +7,7 @@ import type {
 } from '../../../contract/diffs';
 import type { AllowedRoot } from '../../files/allowed-roots';
 import { splitPaths } from '../../publishing/commit';
-import { type AllowedProject, openAllowedProject } from './allowed-git';
+import { type AllowedProject, runGitForAllowedProject, withAllowedProject } from './allowed-git';
 import { readChangeList, statusFromCode } from './change-list';
 import {
   committedDiff,
@@ -46,17 +46,19 @@ export async function readGitDiff(
   trustedRoots: Iterable<AllowedRoot>,
 ): Promise<GitDiffText> {
   const wanted = checkMode(mode);
-  const project = await openAllowedProject(root, trustedRoots);
-  if (wanted === 'committed') return readCommittedGitDiff(project.git);
-  const diff = await project.git(...workingTreeDiff(wanted));
-  if (wanted === 'staged') return { diff, untrackedPaths: [] };
-  const untrackedPaths = await listUntracked(project);
-  const parts = [diff];
-  for (let place = 0; place < untrackedPaths.length; place += FILES_AT_ONCE) {
-    const next = untrackedPaths.slice(place, place + FILES_AT_ONCE);
-    parts.push(...(await Promise.all(next.map((path) => synthesiseUntrackedDiff(project, path)))));
-  }
-  return { diff: parts.join(''), untrackedPaths };
+  return withAllowedProject(root, trustedRoots, async (project) => {
+    if (wanted === 'committed') return readCommittedGitDiff(project.git);
+    const diff = await project.git(...workingTreeDiff(wanted));
+    if (wanted === 'staged') return { diff, untrackedPaths: [] };
+    const untrackedPaths = await listUntracked(project);
+    const parts = [diff];
+    for (let place = 0; place < untrackedPaths.length; place += FILES_AT_ONCE) {
+      const next = untrackedPaths.slice(place, place + FILES_AT_ONCE);
+      const diffs = await Promise.all(next.map((path) => synthesiseUntrackedDiff(project, path)));
+      parts.push(...diffs);
+    }
+    return { diff: parts.join(''), untrackedPaths };
+  });
 }
 
 export async function readGitDiffList(
@@ -65,7 +67,7 @@ export async function readGitDiffList(
   trustedRoots: Iterable<AllowedRoot>,
 ): Promise<GitDiffList> {
   const wanted = checkMode(mode);
-  return readChangeList(await openAllowedProject(root, trustedRoots), wanted);
+  return withAllowedProject(root, trustedRoots, (project) => readChangeList(project, wanted));
 }
 
 export async function readGitDiffFile(
@@ -77,25 +79,23 @@ export async function readGitDiffFile(
 ): Promise<GitDiffFileText> {
   const path = normaliseRelativeGitPath(filePath);
   const paths = [...new Set([...(oldPath ? [normaliseRelativeGitPath(oldPath)] : []), path])];
-  const project = await openAllowedProject(root, trustedRoots);
-  const git = (...args: string[]) => project.git('--literal-pathspecs', ...args);
-
-  if (mode === 'committed') {
-    const range = await resolveCommittedGitRange(project.git);
-    if (!range) return { diff: '', untracked: false };
-    const whole = committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF);
-    return { diff: await git(...whole, ...paths), untracked: false };
-  }
-  if (mode !== 'staged') {
-    const found = await git('ls-files', '--others', '--exclude-standard', '-z', '--', path);
-    if (splitPaths(found).join('\0') === path) {
-      return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
+  return withAllowedProject(root, trustedRoots, async (project) => {
+    const git = (...args: string[]) => project.git('--literal-pathspecs', ...args);
+    if (mode === 'committed') {
+      const range = await resolveCommittedGitRange(project.git);
+      if (!range) return { diff: '', untracked: false };
+      const whole = committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF);
+      return { diff: await git(...whole, ...paths), untracked: false };
     }
-  }
-  return {
-    diff: await git(...workingTreeDiff(mode ?? 'unstaged'), '--', ...paths),
-    untracked: false,
-  };
+    if (mode !== 'staged') {
+      const found = await git('ls-files', '--others', '--exclude-standard', '-z', '--', path);
+      if (splitPaths(found).join('\0') === path) {
+        return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
+      }
+    }
+    const diff = await git(...workingTreeDiff(mode ?? 'unstaged'), '--', ...paths);
+    return { diff, untracked: false };
+  });
 }
 
 export async function readGitDiffStatus(
@@ -105,9 +105,12 @@ export async function readGitDiffStatus(
   trustedRoots: Iterable<AllowedRoot>,
 ): Promise<GitDiffFileStatus> {
   const path = normaliseRelativeGitPath(filePath);
-  const { git } = await openAllowedProject(root, trustedRoots);
-  const status = ['status', '--porcelain=v1', '--untracked-files=all'];
-  const output = await git('--literal-pathspecs', ...status, '--', path);
+  const status = ['status', '--porcelain=v1', '--untracked-files=all', '--', path];
+  const output = await runGitForAllowedProject(
+    ['--literal-pathspecs', ...status],
+    root,
+    trustedRoots,
+  );
   const line = output.split('\n').find(Boolean) ?? '';
   if (line.startsWith('?? ')) {
     return mode === 'staged' ? { changed: false } : { changed: true, status: 'untracked' };

@@ -132,8 +132,7 @@ export class GitContextService {
         return { success: true, snapshot: cached, stale: true, refreshInProgress: true };
       }
     }
-    const refresh = this.refresh(projectPath, options);
-    if (timeoutMs === undefined) return refresh;
+    if (timeoutMs === undefined) return this.refresh(projectPath, options);
 
     let timer: NodeJS.Timeout | undefined;
     const timeout = new Promise<GitContextReadResult>((resolve) => {
@@ -147,6 +146,7 @@ export class GitContextService {
             };
       timer = setTimeout(resolve, timeoutMs, late);
     });
+    const refresh = this.refresh(projectPath, options);
     return Promise.race([refresh, timeout]).finally(() => clearTimeout(timer));
   }
 
