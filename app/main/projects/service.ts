@@ -1,4 +1,3 @@
-import { bootstrapGitEnvironment } from '../../../base/node/git';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
 import { setupProjectShellIpc } from '../../features/project-source/main/files/project-shell';
@@ -11,43 +10,22 @@ import {
   createProjectRootRegistry,
   type ProjectRootRegistry,
 } from '../../features/project-source/main/roots/project-root-registry';
-import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
-import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
-import {
-  setupGitActionsIpc,
-  setupGitDiffIpc,
-} from '../../features/project-source/main/workspace/diffs/diff-channels';
-import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
-import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
-import { createCommitDrafts } from '../backend/commit-drafts';
-import type { Conversations } from '../backend/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import type { Service } from '../start/service';
 import { createProjectCalls, type ProjectCalls } from './project-calls';
-import { createRuntimeProjectRoots } from './runtime-project-roots';
-
-/** Before everything that starts git. */
-export const git: Service<void> = {
-  create: ({ shell, env }) =>
-    bootstrapGitEnvironment(
-      shell.application.applicationFolder,
-      shell.application.resourcesFolder,
-      env,
-    ),
-};
 
 export const projectRoots: Service<ProjectRootRegistry> = {
   create: () => createProjectRootRegistry(),
 };
 
-interface Roots {
+export interface Roots {
   projectRoots: ProjectRootRegistry;
 }
 
@@ -66,25 +44,6 @@ export const projectWatch: Service<Unsubscribe, Roots> = {
   create: ({ shell }, { projectRoots }) =>
     setupProjectWatchIpc(shell.channels, { isProjectRootRegistered: projectRoots.isRegistered }),
   close: (cleanUp) => cleanUp(),
-};
-
-export const gitDiffs: Service<Unsubscribe, Roots> = {
-  create: ({ shell }, { projectRoots }) =>
-    setupGitDiffIpc(shell.channels, projectRoots.isRegistered, projectRoots.trustedValues),
-  close: (cleanUp) => cleanUp(),
-};
-
-export const gitFileActions: Service<Unsubscribe, Roots> = {
-  create: ({ shell }, { projectRoots }) =>
-    setupGitActionsIpc(shell.channels, projectRoots.isRegistered),
-  close: (cleanUp) => cleanUp(),
-};
-
-/** What is known of checkouts, for prompts and for the window alike. */
-export const gitContext: Service<GitContextService, Roots> = {
-  create: (_context, { projectRoots }) =>
-    new GitContextService({ isProjectRootRegistered: projectRoots.isRegistered }),
-  close: (service) => service.dispose(),
 };
 
 export const projectCalls: Service<ProjectCalls, { sessionSupervisor: DesktopSessionSupervisor }> =
@@ -143,58 +102,6 @@ export const projectAccess: Service<
     };
   },
   close: ({ close }) => close(),
-};
-
-/** Branches, worktrees, and the moves of conversations between them. */
-export const gitWorktrees: Service<
-  Unsubscribe,
-  Roots & {
-    backendLifecycle: BackendLifecycle<Backend>;
-    conversations: Conversations;
-    projectAccess: ProjectAccess;
-  }
-> = {
-  create({ shell }, { backendLifecycle, conversations, projectAccess, projectRoots }) {
-    const roots = createRuntimeProjectRoots({
-      registry: projectRoots,
-      isRegistrationAllowed: projectAccess.isRegistrationAllowed,
-      getBackend: backendLifecycle.current,
-    });
-    return setupGitContextIpc(shell.channels, {
-      isProjectRootRegistered: projectRoots.isRegistered,
-      registerProjectRoot: (path) =>
-        roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),
-      unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
-      conversations: conversations.calls,
-    });
-  },
-  close: (cleanUp) => cleanUp(),
-};
-
-/** The panel of a conversation's checkout, and what the user does there. */
-export const gitActions: Service<
-  Unsubscribe,
-  Roots & {
-    backendLifecycle: BackendLifecycle<Backend>;
-    conversations: Conversations;
-    gitContext: GitContextService;
-    projectCalls: ProjectCalls;
-  }
-> = {
-  create: ({ shell }, services) =>
-    setupGitActionServiceIpc(
-      shell.channels,
-      new GitActionService({
-        windows: shell.windows,
-        conversations: services.conversations.calls,
-        gitContextService: services.gitContext,
-        isProjectRootRegistered: services.projectRoots.isRegistered,
-        getAllowedProjectRoots: services.projectRoots.trustedValues,
-        generateCommitDraft: createCommitDrafts(services.backendLifecycle.current),
-        readProjectSource: services.projectCalls.readProjectSource,
-      }),
-    ),
-  close: (cleanUp) => cleanUp(),
 };
 
 export const filePreview: Service<() => Promise<void>, Roots> = {

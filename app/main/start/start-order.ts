@@ -11,14 +11,16 @@ import {
 } from '../backend/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import {
-  filePreview,
-  fileWatch,
   git,
   gitActions,
   gitContext,
   gitDiffs,
   gitFileActions,
   gitWorktrees,
+} from '../git/service';
+import {
+  filePreview,
+  fileWatch,
   projectAccess,
   projectCalls,
   projectRoots,

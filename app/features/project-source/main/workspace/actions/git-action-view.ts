@@ -2,11 +2,11 @@ import { isRecord } from '../../../../../../base/common/is-record';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestLookup } from '../../../contract/pull-requests';
+import type { GitContextService } from '../observation/git-context-service';
 import type {
   GitContextProgressSnapshot,
-  GitContextService,
   GitContextSnapshot,
-} from '../observation/git-context-service';
+} from '../observation/observe-checkout';
 
 const STATUS_UNAVAILABLE = 'Git status is unavailable.';
 const NO_PULL_REQUEST = 'No open PR found for this branch.';

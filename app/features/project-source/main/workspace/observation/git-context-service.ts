@@ -1,22 +1,16 @@
-import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { GIT_INTERACTIVE_STATUS_TIMEOUT_MS } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
-import type { GitPublishState } from '../../../contract/publish-state';
-import type {
-  PullRequestInfo,
-  PullRequestLookup,
-  PullRequestMergeState,
-} from '../../../contract/pull-requests';
-import { readGitPublishState } from '../../publishing/publish-state';
-import { buildLocalContext, contextToMetadata, validateRegisteredProject } from '../git-context';
-import { checkoutOf, mergeLiveGitMetadata } from './git-metadata';
+import { checkoutOf } from './git-metadata';
+import {
+  type CheckoutObserver,
+  type GitContextProgressSnapshot,
+  type GitContextSnapshot,
+  observeCheckout,
+} from './observe-checkout';
 import {
   type GitContextPromptResult,
-  type ObservationTimes,
-  prPromptContext,
   stalePrPromptContext,
   summarizePublishStateForPrompt,
   unavailablePublishStateSummary,
@@ -24,25 +18,6 @@ import {
 import type { PullRequests } from './pull-requests';
 
 const GIT_PROMPT_REFRESH_AWAIT_MS = 250;
-const GIT_CONTEXT_CACHE_STALE_MS = 30_000;
-const GIT_CONTEXT_CACHE_TTL_MS = 300_000;
-
-/** What is known of a checkout before its files have been looked at. */
-export interface GitContextProgressSnapshot {
-  key: string;
-  projectPath: string;
-  git: ConversationGitMetadata;
-}
-
-/** One look at a checkout. */
-export interface GitContextSnapshot extends GitContextProgressSnapshot, ObservationTimes {
-  publishState: GitPublishState & { success: true };
-  pr: PullRequestInfo | null;
-  /** Null when nobody looked. */
-  prLookup: PullRequestLookup | null;
-  prContext: PullRequestPromptContext | null;
-  mergeState: PullRequestMergeState | null;
-}
 
 type ProgressListener = (snapshot: GitContextProgressSnapshot) => void;
 
@@ -81,33 +56,23 @@ interface CacheEntry {
   flight: Flight | null;
 }
 
-export interface GitContextServiceOptions {
-  isProjectRootRegistered: (path: string) => boolean;
-  /** Absent while nothing knows of pull requests. */
-  pullRequests?: PullRequests;
-  gitObservationTimeoutMs?: number;
-  now?: () => number;
-}
-
 const DISPOSED: GitContextReadResult = {
   success: false,
   error: 'Git context service has been disposed.',
 };
 
-const failure = (error: unknown) => ({ success: false, error: messageOf(error) });
-
 /** Looks at checkouts, once for all who ask at the same time, and remembers what it saw. */
 export class GitContextService {
   private readonly entries = new Map<string, CacheEntry>();
-  private readonly now: () => number;
+  private readonly observer: CheckoutObserver;
   private isDisposed = false;
 
-  constructor(private readonly options: GitContextServiceOptions) {
-    this.now = options.now ?? Date.now;
+  constructor(options: Omit<CheckoutObserver, 'now'> & Partial<CheckoutObserver>) {
+    this.observer = { now: Date.now, ...options };
   }
 
   get pullRequests(): PullRequests | undefined {
-    return this.options.pullRequests;
+    return this.observer.pullRequests;
   }
 
   cacheKey(projectPath: string, git?: ConversationGitMetadata | null): string {
@@ -125,7 +90,7 @@ export class GitContextService {
     // Nothing stands in for a folder that is gone.
     const cached = isFolder(projectPath) ? entry?.snapshot : null;
     if (cached && !forceRefresh) {
-      if (!entry?.flight && this.now() < Date.parse(cached.staleAfter)) {
+      if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {
         return { success: true, snapshot: cached, stale: false };
       }
       if (entry?.flight && allowCachedFallback && !onProgress) {
@@ -266,14 +231,17 @@ export class GitContextService {
       flight.progress = null;
       try {
         const known = onlyFiles ? entry.snapshot : null;
-        const snapshot = await this.observe(key, projectPath, { git, known, onProgress });
+        const snapshot = await observeCheckout(
+          { key, projectPath, stored: git, known, onProgress },
+          this.observer,
+        );
         if (isCurrent()) entry.snapshot = snapshot;
         return { success: true, snapshot };
       } catch (error) {
         const canStandIn = allowCachedFallback && entry.snapshot && isFolder(projectPath);
         return canStandIn && entry.snapshot
           ? { success: true, snapshot: entry.snapshot, stale: true }
-          : failure(error);
+          : { success: false, error: messageOf(error) };
       }
     };
 
@@ -293,86 +261,5 @@ export class GitContextService {
     } catch (error) {
       console.warn('Git context progress listener failed:', error);
     }
-  }
-
-  private async observe(
-    key: string,
-    projectPath: string,
-    {
-      git: stored,
-      known,
-      onProgress,
-    }: {
-      git?: ConversationGitMetadata | null;
-      /** What can stay when the branch is still the same. */
-      known: GitContextSnapshot | null;
-      onProgress: ProgressListener;
-    },
-  ): Promise<GitContextSnapshot> {
-    const { isProjectRootRegistered, gitObservationTimeoutMs } = this.options;
-    const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
-    if (!project.success) throw new Error(project.error);
-    const readState = () =>
-      readGitPublishState(projectPath, {
-        timeoutMs: gitObservationTimeoutMs ?? GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
-      });
-
-    if (known) {
-      onProgress({ key, projectPath, git: known.git });
-      const publishState = await readState();
-      if (publishState.branch === known.git.branch) {
-        return this.snapshot({ ...known, projectPath }, publishState);
-      }
-    }
-    const live = contextToMetadata(await buildLocalContext(projectPath));
-    const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, live) };
-    onProgress(progress);
-    const publishState = await readState();
-    return this.snapshot(
-      { ...progress, ...(await this.findPullRequest(projectPath, progress.git)) },
-      publishState,
-    );
-  }
-
-  private snapshot(
-    seen: GitContextProgressSnapshot & Pick<GitContextSnapshot, 'pr' | 'prLookup' | 'mergeState'>,
-    state: GitPublishState,
-  ): GitContextSnapshot {
-    const now = this.now();
-    const timeIn = (ms: number) => new Date(now + ms).toISOString();
-    const publishState = { ...state, success: true as const };
-    const observedAt = timeIn(0);
-    return {
-      ...seen,
-      publishState,
-      prContext: prPromptContext(seen.prLookup, { ...seen, publishState, observedAt }),
-      observedAt,
-      staleAfter: timeIn(GIT_CONTEXT_CACHE_STALE_MS),
-      expiresAt: timeIn(GIT_CONTEXT_CACHE_TTL_MS),
-    };
-  }
-
-  /** Whatever goes wrong here never spoils what was seen of the checkout itself. */
-  private async findPullRequest(
-    checkout: string,
-    { branch, base_branch }: ConversationGitMetadata,
-  ): Promise<Pick<GitContextSnapshot, 'pr' | 'prLookup' | 'mergeState'>> {
-    const { pullRequests } = this.options;
-    if (!pullRequests || !branch || branch === 'HEAD') {
-      return { pr: null, prLookup: null, mergeState: null };
-    }
-    const prLookup = await pullRequests.lookUp(checkout, branch).catch(failure);
-    const pr = (prLookup.success && 'pr' in prLookup && prLookup.pr) || null;
-    const mergeState =
-      pr?.state === 'OPEN'
-        ? await pullRequests
-            .readMergeState(checkout, {
-              number: pr.number,
-              branch,
-              baseBranch: base_branch || null,
-            })
-            .catch(failure)
-        : null;
-    return { pr, prLookup, mergeState };
   }
 }

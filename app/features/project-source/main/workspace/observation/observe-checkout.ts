@@ -1,0 +1,115 @@
+import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
+import { messageOf } from '../../../../../../base/common/message-of';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
+import type { GitPublishState } from '../../../contract/publish-state';
+import type {
+  PullRequestInfo,
+  PullRequestLookup,
+  PullRequestMergeState,
+} from '../../../contract/pull-requests';
+import { readGitPublishState } from '../../publishing/publish-state';
+import { buildLocalContext, contextToMetadata, validateRegisteredProject } from '../git-context';
+import { mergeLiveGitMetadata } from './git-metadata';
+import { type ObservationTimes, prPromptContext } from './prompt-git-context';
+import type { PullRequests } from './pull-requests';
+
+const GIT_CONTEXT_CACHE_STALE_MS = 30_000;
+const GIT_CONTEXT_CACHE_TTL_MS = 300_000;
+
+/** What is known of a checkout before its files have been looked at. */
+export interface GitContextProgressSnapshot {
+  key: string;
+  projectPath: string;
+  git: ConversationGitMetadata;
+}
+
+interface SeenPullRequest {
+  pr: PullRequestInfo | null;
+  /** Null when nobody looked. */
+  prLookup: PullRequestLookup | null;
+  mergeState: PullRequestMergeState | null;
+}
+
+/** One look at a checkout. */
+export interface GitContextSnapshot
+  extends GitContextProgressSnapshot,
+    SeenPullRequest,
+    ObservationTimes {
+  publishState: GitPublishState & { success: true };
+  prContext: PullRequestPromptContext | null;
+}
+
+export interface CheckoutObserver {
+  isProjectRootRegistered: (path: string) => boolean;
+  /** Absent while nothing knows of pull requests. */
+  pullRequests?: PullRequests;
+  now: () => number;
+}
+
+export interface Observation {
+  key: string;
+  projectPath: string;
+  /** What the conversation has stored of its checkout. */
+  stored?: ConversationGitMetadata | null;
+  /** What can stay when the branch is still the same. */
+  known: GitContextSnapshot | null;
+  onProgress: (snapshot: GitContextProgressSnapshot) => void;
+}
+
+const failure = (error: unknown) => ({ success: false, error: messageOf(error) });
+
+/** Whatever goes wrong here never spoils what was seen of the checkout itself. */
+async function findPullRequest(
+  checkout: string,
+  { branch, base_branch }: ConversationGitMetadata,
+  pullRequests: PullRequests | undefined,
+): Promise<SeenPullRequest> {
+  if (!pullRequests || !branch || branch === 'HEAD') {
+    return { pr: null, prLookup: null, mergeState: null };
+  }
+  const prLookup = await pullRequests.lookUp(checkout, branch).catch(failure);
+  const pr = (prLookup.success && 'pr' in prLookup && prLookup.pr) || null;
+  if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null };
+  const request = { number: pr.number, branch, baseBranch: base_branch || null };
+  const mergeState = await pullRequests.readMergeState(checkout, request).catch(failure);
+  return { pr, prLookup, mergeState };
+}
+
+function snapshotOf(
+  seen: GitContextProgressSnapshot & SeenPullRequest,
+  state: GitPublishState,
+  now: number,
+): GitContextSnapshot {
+  const timeIn = (ms: number) => new Date(now + ms).toISOString();
+  const publishState = { ...state, success: true as const };
+  const observedAt = timeIn(0);
+  return {
+    ...seen,
+    publishState,
+    prContext: prPromptContext(seen.prLookup, { ...seen, publishState, observedAt }),
+    observedAt,
+    staleAfter: timeIn(GIT_CONTEXT_CACHE_STALE_MS),
+    expiresAt: timeIn(GIT_CONTEXT_CACHE_TTL_MS),
+  };
+}
+
+/** Looks at a checkout: which branch, what has changed, which pull request. It changes nothing. */
+export async function observeCheckout(
+  { key, projectPath, stored, known, onProgress }: Observation,
+  { isProjectRootRegistered, pullRequests, now }: CheckoutObserver,
+): Promise<GitContextSnapshot> {
+  const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
+  if (!project.success) throw new Error(project.error);
+  if (known) {
+    onProgress({ key, projectPath, git: known.git });
+    const state = await readGitPublishState(projectPath);
+    if (state.branch === known.git.branch)
+      return snapshotOf({ ...known, projectPath }, state, now());
+  }
+  const live = contextToMetadata(await buildLocalContext(projectPath));
+  const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, live) };
+  onProgress(progress);
+  const state = await readGitPublishState(projectPath);
+  const found = await findPullRequest(projectPath, progress.git, pullRequests);
+  return snapshotOf({ ...progress, ...found }, state, now());
+}

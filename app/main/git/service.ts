@@ -1,0 +1,99 @@
+import { bootstrapGitEnvironment } from '../../../base/node/git';
+import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
+import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
+import {
+  setupGitActionsIpc,
+  setupGitDiffIpc,
+} from '../../features/project-source/main/workspace/diffs/diff-channels';
+import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
+import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
+import type { Unsubscribe } from '../../shell';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import { createCommitDrafts } from '../backend/commit-drafts';
+import type { Conversations } from '../backend/service';
+import type { ProjectCalls } from '../projects/project-calls';
+import { createRuntimeProjectRoots } from '../projects/runtime-project-roots';
+import type { ProjectAccess, Roots } from '../projects/service';
+import type { Service } from '../start/service';
+
+/** Before everything that starts git. */
+export const git: Service<void> = {
+  create: ({ shell, env }) =>
+    bootstrapGitEnvironment(
+      shell.application.applicationFolder,
+      shell.application.resourcesFolder,
+      env,
+    ),
+};
+
+export const gitDiffs: Service<Unsubscribe, Roots> = {
+  create: ({ shell }, { projectRoots }) =>
+    setupGitDiffIpc(shell.channels, projectRoots.isRegistered, projectRoots.trustedValues),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const gitFileActions: Service<Unsubscribe, Roots> = {
+  create: ({ shell }, { projectRoots }) =>
+    setupGitActionsIpc(shell.channels, projectRoots.isRegistered),
+  close: (cleanUp) => cleanUp(),
+};
+
+/** What is known of checkouts, for prompts and for the window alike. */
+export const gitContext: Service<GitContextService, Roots> = {
+  create: (_context, { projectRoots }) =>
+    new GitContextService({ isProjectRootRegistered: projectRoots.isRegistered }),
+  close: (service) => service.dispose(),
+};
+
+/** Branches, worktrees, and the moves of conversations between them. */
+export const gitWorktrees: Service<
+  Unsubscribe,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    conversations: Conversations;
+    projectAccess: ProjectAccess;
+  }
+> = {
+  create({ shell }, { backendLifecycle, conversations, projectAccess, projectRoots }) {
+    const roots = createRuntimeProjectRoots({
+      registry: projectRoots,
+      isRegistrationAllowed: projectAccess.isRegistrationAllowed,
+      getBackend: backendLifecycle.current,
+    });
+    return setupGitContextIpc(shell.channels, {
+      isProjectRootRegistered: projectRoots.isRegistered,
+      registerProjectRoot: (path) =>
+        roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),
+      unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
+      conversations: conversations.calls,
+    });
+  },
+  close: (cleanUp) => cleanUp(),
+};
+
+/** The panel of a conversation's checkout, and what the user does there. */
+export const gitActions: Service<
+  Unsubscribe,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    conversations: Conversations;
+    gitContext: GitContextService;
+    projectCalls: ProjectCalls;
+  }
+> = {
+  create: ({ shell }, services) =>
+    setupGitActionServiceIpc(
+      shell.channels,
+      new GitActionService({
+        windows: shell.windows,
+        conversations: services.conversations.calls,
+        gitContextService: services.gitContext,
+        isProjectRootRegistered: services.projectRoots.isRegistered,
+        getAllowedProjectRoots: services.projectRoots.trustedValues,
+        generateCommitDraft: createCommitDrafts(services.backendLifecycle.current),
+        readProjectSource: services.projectCalls.readProjectSource,
+      }),
+    ),
+  close: (cleanUp) => cleanUp(),
+};
