@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { HostActionLink } from '../app/main/backend/host-actions/host-action-link';
+import { createHostActionCredentialRequest } from '../app/main/backend/host-actions/request-host-action-credential';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
@@ -28,6 +30,7 @@ let address: string;
 let runtime: StartedRuntime;
 let token: string;
 let providers: LoopbackProviders;
+let desktop: HostActionLink;
 
 async function request<Answer>(
   method: string,
@@ -66,9 +69,24 @@ beforeEach(async () => {
     ...(await providers.start()),
     VOSTREL_USER_DATA_PATH: join(folder, 'user-data'),
   });
+  desktop = new HostActionLink({
+    requestCredential: createHostActionCredentialRequest({
+      apiBaseUrl: address,
+      accessTokenForRequest: async () => token,
+    }),
+    isConnected: () => true,
+    onStatusChange() {},
+    // All chats work in the project itself.
+    execute: async ({ actionId, expectedRuntime }) => {
+      const result = { git: { mode: 'local', resolved_project_path: project } };
+      const completedAt = new Date();
+      return { actionId, expectedRuntime, completedAt, outcome: { $case: 'result', result } };
+    },
+  });
   await configure({});
 });
 afterEach(async () => {
+  await desktop.stop();
   await runtime?.stop();
   providers?.stop();
   const ended = once(cloud, 'exit');
@@ -101,6 +119,8 @@ async function signIn(
 /** A conversation in the project, whose work is done on this desktop. */
 async function newConversation(): Promise<string> {
   const status = await runtime.call('getRuntimeStatus', {});
+  const { runtimeId, runtimeGeneration: generation } = status;
+  desktop.follow({ runtimeId, generation });
   await request('PUT', '/projects/devices/device-1', {
     suggested_name: 'Desk',
     platform: 'linux',

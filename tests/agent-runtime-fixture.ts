@@ -33,6 +33,8 @@ type RuntimeEvent = { type: string } & Record<string, unknown>;
 export interface TestConversation {
   folder: string;
   permissionMode?: string;
+  /** Why the desktop has no place for a change yet, one for each time it is asked. */
+  refusals?: { message: string; retryable: boolean }[];
   attachments?: { attachment_id: string; filename: string; mime_type: string; content: Buffer }[];
 }
 
@@ -123,6 +125,7 @@ export class LoopbackService {
         return [found ? 200 : 404, found?.content ?? {}];
       }
       if (action === 'attachments') return [200, attachments];
+      if (action === 'host-operations') return [200, { response: this.#place(conversation) }];
       return [
         200,
         {
@@ -147,6 +150,13 @@ export class LoopbackService {
     };
     if (known < 0 && command.kind === 'send') this.send(this.startOf(command.command_id));
     return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
+  }
+
+  /** The desktop's answer to an agent that is about to change something. */
+  #place({ folder, refusals }: TestConversation): object {
+    const refusal = refusals?.shift();
+    if (refusal) return { error: { code: 'INTERNAL', ...refusal } };
+    return { result: { git: { mode: 'local', resolved_project_path: folder } } };
   }
 
   #receive(message: RuntimeToService, text: string): void {

@@ -1,61 +1,20 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it, onTestFailed, vi } from 'vitest';
-import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
-import { TestApplication, TestCloud } from './application-fixture';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { WAIT } from './eventually';
 import { isAlive } from './is-alive';
-import {
-  bindProject,
-  type CloudClient,
-  callBridge,
-  createCloudClient,
-  signIn,
-} from './signed-in-window';
+import { WorkingApplication } from './working-application';
 
-let cloud: TestCloud;
-let application: TestApplication;
-let page: Page;
-let ask: CloudClient;
-let project: string;
+let working: WorkingApplication;
 let conversationId: string;
 
 beforeEach(async () => {
-  cloud = await TestCloud.start();
-  application = await TestApplication.start(cloud.address);
-  onTestFailed(() => console.log(application.output));
-  page = await application.page();
-  ask = await createCloudClient(cloud);
-  project = join(application.home, 'shop');
-  await mkdir(project);
-  const bound = await bindProject(page, ask, project);
-  await signIn(application, cloud);
-  await connected();
-  const conversation = await ask('POST', '/chat/conversations', {
-    project_id: bound.id,
-    checkout_binding_id: bound.checkout_binding_id,
-    model_selection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
-    permission_mode: 'ask_first',
-  });
-  conversationId = String(conversation.id);
+  working = await WorkingApplication.start();
+  conversationId = await working.newChat('ask_first');
 }, 120_000);
-afterEach(async () => {
-  await application.remove();
-  await cloud.stop();
-});
+afterEach(() => working.stop());
 
-const status = () => callBridge<Record<string, unknown>>(page, 'getStatus');
-const connected = () =>
-  vi.waitFor(async () => expect(await status()).toMatchObject({ runtimeConnected: true }), WAIT);
-
-const submit = (message: string, clientMessageId = message) =>
-  callBridge(page, 'sidecar.submitPrompt', {
-    conversationId,
-    message,
-    clientMessageId,
-    modelSelection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
-  });
+const submit = (message: string) => working.submit(conversationId, message);
 
 interface Prompt {
   requestId: string;
@@ -64,7 +23,7 @@ interface Prompt {
 }
 const question = (): Promise<Prompt> =>
   vi.waitFor(async () => {
-    const { prompts } = await callBridge<{ prompts: Prompt[] }>(page, 'getPermissionSnapshot');
+    const { prompts } = await working.call<{ prompts: Prompt[] }>('getPermissionSnapshot');
     expect(prompts).toHaveLength(1);
     return prompts[0] as Prompt;
   }, WAIT);
@@ -73,7 +32,7 @@ async function allowOnce(): Promise<void> {
   const { requestId, choices } = await question();
   const choice = choices.find(({ label }) => label === 'Allow once');
   const decision = { requestId, allowed: true, reason: 'Allow once', choiceId: choice?.choiceId };
-  const answer = await callBridge(page, 'respondToPermission', requestId, conversationId, decision);
+  const answer = await working.call('respondToPermission', requestId, conversationId, decision);
   expect(answer).toEqual({ success: true });
 }
 
@@ -91,7 +50,7 @@ async function processesWith(text: string, file: 'cmdline' | 'environ' = 'cmdlin
 
 async function runtimeProcess(): Promise<number | undefined> {
   const own = await processesWith(
-    `VOSTREL_DESKTOP_PROFILE_ID=${application.userDataFolder}`,
+    `VOSTREL_DESKTOP_PROFILE_ID=${working.application.userDataFolder}`,
     'environ',
   );
   const runtimes = await processesWith('agent-runtime.js\0--socket-path');
@@ -101,13 +60,13 @@ async function runtimeProcess(): Promise<number | undefined> {
 it('a prompt reaches the agent, which asks, works, and stops when it is told to', async () => {
   expect(await submit('write notes.txt: Good day')).toMatchObject({ success: true });
   await allowOnce();
-  const notes = join(project, 'notes.txt');
+  const notes = join(working.project, 'notes.txt');
   await vi.waitFor(async () => expect(await readFile(notes, 'utf8')).toBe('Good day\n'), WAIT);
 
   await submit('run sleep 4321');
   await allowOnce();
   await vi.waitFor(async () => expect(await processesWith('sleep\x004321')).not.toEqual([]), WAIT);
-  expect(await callBridge(page, 'sidecar.cancelConversation', conversationId, '')).toEqual({
+  expect(await working.call('sidecar.cancelConversation', conversationId, '')).toEqual({
     success: true,
   });
   await vi.waitFor(async () => expect(await processesWith('sleep\x004321')).toEqual([]), WAIT);
@@ -117,11 +76,11 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
   expect(open.conversationId).toBe(conversationId);
   const runtime = await runtimeProcess();
   expect(runtime).toBeDefined();
-  await application.stop();
+  await working.application.stop();
   expect(isAlive(Number(runtime))).toBe(false);
   // Whoever reads the log learns nothing that opens a door.
-  expect(application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\./);
-  expect(application.output).not.toContain('Good day');
+  expect(working.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\./);
+  expect(working.application.output).not.toContain('Good day');
 }, 120_000);
 
 it('a killed runtime is back by itself, and a prompt runs once whatever happens', async () => {
@@ -129,7 +88,7 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
   process.kill(Number(first), 'SIGKILL');
   await vi.waitFor(async () => {
     expect(await runtimeProcess()).not.toBe(first);
-    expect(await status()).toMatchObject({ runtimeConnected: true });
+    expect(await working.call('getStatus')).toMatchObject({ runtimeConnected: true });
   }, WAIT);
 
   const prompt = 'run echo once >> count.txt';
@@ -142,11 +101,11 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
     expect(answer).toMatchObject({ success: true });
   }, WAIT);
   await allowOnce();
-  const count = join(project, 'count.txt');
+  const count = join(working.project, 'count.txt');
   await vi.waitFor(async () => expect(await readFile(count, 'utf8')).toBe('once\n'), WAIT);
   const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
   await vi.waitFor(async () => {
-    expect((await ask('GET', path)).commands).toMatchObject([{ state: 'processed' }]);
+    expect((await working.ask('GET', path)).commands).toMatchObject([{ state: 'processed' }]);
   }, WAIT);
   expect(await readFile(count, 'utf8')).toBe('once\n');
 }, 120_000);

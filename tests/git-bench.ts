@@ -12,6 +12,7 @@ import type {
 import { watchFolderTree } from '../app/features/project-source/main/files/folder-tree-watch';
 import { makeStatusSlow } from '../app/features/project-source/main/project-fixture';
 import { readProjectRoot } from '../app/features/project-source/main/roots/trusted-project-root';
+import { ConversationFolders } from '../app/features/project-source/main/workspace/conversation-folders';
 import { readGitDiffList } from '../app/features/project-source/main/workspace/diffs/git-diffs';
 import {
   buildLocalContext,
@@ -146,6 +147,7 @@ async function measureMove(root: string, changed: readonly string[]): Promise<vo
   const services = {
     isProjectRootRegistered: () => true,
     registerProjectRoot: async () => {},
+    folders: new ConversationFolders(),
     conversations: {
       fetchConversationForPromptContext: async () => stored,
       updateConversationGitMetadata: async (

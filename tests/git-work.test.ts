@@ -1,133 +1,116 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it, onTestFailed, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
-import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
-import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
-import {
-  bindProject,
-  type CloudClient,
-  callBridge,
-  createCloudClient,
-  signIn,
-} from './signed-in-window';
+import { WorkingApplication } from './working-application';
 
-let cloud: TestCloud;
-let application: TestApplication;
-let page: Page;
-let ask: CloudClient;
+let working: WorkingApplication;
 let project: string;
-let conversationId: string;
+const git = (...args: string[]) => runGit(args, project);
 
 beforeEach(async () => {
-  cloud = await TestCloud.start();
-  application = await TestApplication.start(cloud.address);
-  onTestFailed(() => console.log(application.output));
-  project = join(application.home, 'shop');
-  await mkdir(project);
-  await makeRepository(project);
-  for (const [name, value] of [
-    ['user.name', 'Ada'],
-    ['user.email', 'ada@example.com'],
-  ]) {
-    await runGit(['config', String(name), String(value)], project);
-  }
-  page = await application.page();
-  ask = await createCloudClient(cloud);
-  const bound = await bindProject(page, ask, project);
-  await signIn(application, cloud);
-  await connected();
-  const conversation = await ask('POST', '/chat/conversations', {
-    project_id: bound.id,
-    checkout_binding_id: bound.checkout_binding_id,
-    model_selection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
-    permission_mode: 'full_access',
+  working = await WorkingApplication.start(async (folder) => {
+    await makeRepository(folder);
+    await runGit(['config', 'user.name', 'Ada'], folder);
+    await runGit(['config', 'user.email', 'ada@example.com'], folder);
   });
-  conversationId = String(conversation.id);
+  project = working.project;
 }, 120_000);
-afterEach(async () => {
-  await application.remove();
-  await cloud.stop();
-});
+afterEach(() => working.stop());
 
-const connected = () =>
+const holds = (folder: string, name: string, text: string) =>
   vi.waitFor(
-    async () =>
-      expect(await callBridge(page, 'getStatus')).toMatchObject({ runtimeConnected: true }),
+    async () => expect(await readFile(join(folder, name), 'utf8')).toBe(`${text}\n`),
     WAIT,
   );
-
-async function letAgentWrite(name: string, folder: string): Promise<void> {
-  await callBridge(page, 'sidecar.submitPrompt', {
-    conversationId,
-    message: `write ${name}: Good day`,
-    clientMessageId: name,
-    modelSelection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
-  });
-  await vi.waitFor(
-    async () => expect(await readFile(join(folder, name), 'utf8')).toBe('Good day\n'),
-    WAIT,
-  );
-}
 
 interface Moved {
-  success: boolean;
   context: { resolvedProjectPath: string; branch: string };
 }
-const moveToWorktree = () =>
-  callBridge<Moved>(page, 'moveConversationToWorktree', {
+const moveToWorktree = (conversationId: string) =>
+  working.call<Moved>('moveConversationToWorktree', {
     conversationId,
     projectPath: project,
     baseBranch: 'main',
   });
 
 it('a chat works in a worktree of its own, is committed and pushed, and comes back', async () => {
+  const chat = await working.newChat();
   await writeFile(join(project, 'readme.md'), 'Changed');
-  const { context } = await moveToWorktree();
+  const { context } = await moveToWorktree(chat);
   const { resolvedProjectPath: worktree, branch } = context;
-  await letAgentWrite('notes.txt', worktree);
-  expect(await runGit(['status', '--porcelain'], project)).toBe('M readme.md');
+  await working.submit(chat, 'write notes.txt: Good day');
+  await holds(worktree, 'notes.txt', 'Good day');
+  expect(await git('status', '--porcelain')).toBe('M readme.md');
 
-  const scope = { conversationId, projectPath: worktree };
-  const changes = await callBridge(page, 'getGitDiffList', worktree);
-  expect(changes).toMatchObject({
+  expect(await working.call('getGitDiffList', worktree)).toMatchObject({
     files: [
       { path: 'readme.md', status: 'modified' },
       { path: 'notes.txt', status: 'untracked' },
     ],
   });
-  const remote = join(application.home, 'remote.git');
-  await runGit(['init', '-q', '--bare', remote], application.home);
-  await runGit(['remote', 'add', 'origin', remote], project);
-  expect(
-    await callBridge(page, 'runGitAction', { ...scope, operation: 'push', expectedBranch: branch }),
-  ).toMatchObject({ message: 'Committed and pushed successfully.' });
+  const remote = join(working.application.home, 'remote.git');
+  await runGit(['init', '-q', '--bare', remote], project);
+  await git('remote', 'add', 'origin', remote);
+  const push = { conversationId: chat, projectPath: worktree, operation: 'push' };
+  expect(await working.call('runGitAction', { ...push, expectedBranch: branch })).toMatchObject({
+    message: 'Committed and pushed successfully.',
+  });
   expect(await runGit(['log', '-1', '--format=%s', branch], remote)).toBe(
     'Update readme.md and 1 more file',
   );
-
-  await callBridge(page, 'moveConversationToLocal', { conversationId, projectPath: project });
-  await letAgentWrite('home.txt', project);
-  expect(await readdir(worktree)).not.toContain('home.txt');
+  const home = { conversationId: chat, projectPath: project };
+  expect(await working.call('moveConversationToLocal', home)).toMatchObject({
+    context: { mode: 'local', resolvedProjectPath: project, branch: 'main' },
+  });
 }, 120_000);
 
 it('leaves the project as it was when the application dies while a worktree is made', async () => {
+  const chat = await working.newChat();
   const hook = join(project, '.git/hooks/post-checkout');
   await writeFile(hook, '#!/bin/sh\ntouch "$HOME/checked-out"\nsleep 3\n', { mode: 0o755 });
-  const before = await runGit(['status', '--porcelain', '--branch'], project);
-  moveToWorktree().catch(() => {});
+  const before = await git('status', '--porcelain', '--branch');
+  await working.submit(chat, 'write notes.txt: Good day');
   await vi.waitFor(async () => {
-    expect(await readdir(application.home)).toContain('checked-out');
+    expect(await readdir(working.application.home)).toContain('checked-out');
   }, WAIT);
-  await application.kill();
-  expect(await runGit(['status', '--porcelain', '--branch'], project)).toBe(before);
+  await working.application.kill();
+  expect(await git('status', '--porcelain', '--branch')).toBe(before);
 
-  await application.resume();
-  page = await application.page();
-  await connected();
-  const { context } = await moveToWorktree();
-  await letAgentWrite('notes.txt', context.resolvedProjectPath);
+  await rm(hook);
+  await working.restart();
+  await working.submit(chat, 'write more.txt: Good day');
+  await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
+  await holds(await working.folderOf(chat), 'more.txt', 'Good day');
+  expect(await git('status', '--porcelain', '--branch')).toBe(before);
+}, 120_000);
+
+it('chats of one project change it side by side, and go on there after a restart', async () => {
+  await git('branch', '-m', 'master');
+  await writeFile(join(project, 'readme.md'), 'Changed');
+  await writeFile(join(project, 'mine.txt'), 'mine');
+  const state = () => git('status', '--porcelain', '--branch');
+  const before = await state();
+  const chats = [await working.newChat(), await working.newChat()];
+  await Promise.all(chats.map((chat) => working.submit(chat, `write notes.txt: ${chat}`)));
+  for (const chat of chats) {
+    await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
+    const folder = await working.folderOf(chat);
+    await holds(folder, 'notes.txt', chat);
+    expect(await readFile(join(folder, 'readme.md'), 'utf8')).toBe('Changed');
+    expect(await readdir(folder)).toContain('mine.txt');
+  }
+  expect(await state()).toBe(before);
+
+  await working.application.stop();
+  await working.restart();
+  for (const chat of chats) {
+    const folder = await working.folderOf(chat);
+    await working.submit(chat, 'edit notes.txt: conv => again conv');
+    await holds(folder, 'notes.txt', `again ${chat}`);
+    expect(await working.folderOf(chat)).toBe(folder);
+  }
+  expect(await state()).toBe(before);
 }, 120_000);

@@ -31,6 +31,8 @@ export const SETTING = {
   /** Further domains under which the service shows previews of cloud sandboxes, with commas between. */
   cloudPreviewDomains: 'VOSTREL_CLOUD_PREVIEW_DOMAINS',
   objectStorageOrigin: 'VOSTREL_OBJECT_STORAGE_ORIGIN',
+  /** Where repositories on GitHub lie; "github.com" when left out. */
+  githubHost: 'VOSTREL_GITHUB_HOST',
 } as const;
 
 export const APPLICATION_ID = 'app.vostrel.desktop';

@@ -40,6 +40,7 @@ import {
   RuntimeCredentialSynchronizer,
 } from './credentials/runtime-credential-synchronizer';
 import type { DesktopToolDefinition } from './desktop-tools';
+import { HostActionLink, type HostActionLinkOptions } from './host-actions/host-action-link';
 import {
   normalizeSidecarPermissionPrompt,
   SIDECAR_CORRELATION_PREFIX,
@@ -67,6 +68,8 @@ export interface BackendConfig {
   initialProjectPathsProvider?: () => Promise<Iterable<string> | null>;
   additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
   localToolExecutor?: LocalToolExecutor;
+  /** What the conversation's other participants may have done on this computer. */
+  hostActions?: Pick<HostActionLinkOptions, 'requestCredential' | 'execute'>;
   isProjectRootRegistered?: (path: string) => boolean;
 }
 
@@ -74,6 +77,7 @@ export interface BackendEvents {
   ready: [];
   error: [Error];
   sidecarReadiness: [RuntimeAvailability];
+  hostActionAvailability: [];
   reconnecting: [attempt: number];
   reconnected: [];
   disconnect: [];
@@ -118,6 +122,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   private readonly credentialManager: CredentialManager;
   private readonly credentialSynchronizer: RuntimeCredentialSynchronizer;
   private readonly desktopToolBridge: DesktopToolBridge;
+  private readonly hostActions: HostActionLink;
   private initialized = false;
   private shuttingDown = false;
   private runtimeBootstrap: Promise<void> | null = null;
@@ -162,6 +167,11 @@ export class Backend extends EventEmitter<BackendEvents> {
       isProjectRootRegistered: config.isProjectRootRegistered,
       onError: (error) => this.report(error),
     });
+    this.hostActions = new HostActionLink({
+      ...config.hostActions,
+      isConnected: () => !this.shuttingDown && this.getRuntimeAvailability().connected,
+      onStatusChange: () => this.emit('hostActionAvailability'),
+    });
   }
 
   isReady = (): boolean => this.initialized;
@@ -170,12 +180,20 @@ export class Backend extends EventEmitter<BackendEvents> {
   getSessionStorage = (): SessionStorage | null => this.sessionStorage;
   getSidecarClient = (): SidecarClient | null => this.client;
 
-  getRuntimeAvailability = (): RuntimeAvailability =>
-    deriveRuntimeAvailability(
-      this.client?.getStatusSnapshot().status ?? 'error',
-      this.runtimeStatus,
-      Boolean(this.sessionStorage?.getSessionId()),
-    );
+  getRuntimeAvailability = (): RuntimeAvailability => {
+    const { state, available, lastError, nextRetryAt } = this.hostActions.getStatus();
+    return {
+      ...deriveRuntimeAvailability(
+        this.client?.getStatusSnapshot().status ?? 'error',
+        this.runtimeStatus,
+        Boolean(this.sessionStorage?.getSessionId()),
+      ),
+      hostActionsState: state,
+      hostActionsAvailable: available,
+      hostActionsError: lastError,
+      hostActionsNextRetryAt: nextRetryAt,
+    };
+  };
 
   /** Of the last runtime that reported; null while it has no session. */
   getRuntimeSessionIdentity = (): RuntimeSessionIdentity | null => {
@@ -211,6 +229,7 @@ export class Backend extends EventEmitter<BackendEvents> {
     this.lifecycleEpoch += 1;
     this.configureRetry.reset();
     this.credentialSynchronizer.reset();
+    await this.hostActions.stop();
     await this.client?.stop();
     this.client = null;
     this.desktopToolBridge.abortAll();
@@ -222,6 +241,10 @@ export class Backend extends EventEmitter<BackendEvents> {
     this.hasRuntimeBeenReady = false;
     this.initialized = false;
     this.shuttingDown = false;
+  }
+
+  async onSystemResume(): Promise<void> {
+    await Promise.all([this.retryRuntime(), this.hostActions.onSystemResume()]);
   }
 
   /** The user's own wish, or the computer's after it slept. */
@@ -407,6 +430,7 @@ export class Backend extends EventEmitter<BackendEvents> {
     this.credentialSynchronizer.reset();
     this.desktopToolBridge.abortAll();
     this.runtimeStatus = null;
+    this.hostActions.follow(null);
   }
 
   private sidecarExited({ code, signal }: SidecarExit): void {
@@ -460,6 +484,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   private applyRuntimeStatus(status: SidecarRuntimeStatus): void {
     const before = this.runtimeStatus;
     this.runtimeStatus = status;
+    this.hostActions.follow(status.phase === 'ready' ? this.getRuntimeSessionIdentity() : null);
     if (status.phase === 'ready') {
       if (this.hasRuntimeBeenReady && before?.phase !== 'ready') this.emit('reconnected');
       this.hasRuntimeBeenReady = true;

@@ -5,7 +5,7 @@ import { getReadyDraftSidecar } from './ready-sidecar-client';
 /** Asks the agent runtime's model, once the runtime is there. */
 export const createCommitDrafts =
   (getBackend: () => Backend | null): GenerateCommitDraft =>
-  async ({ branch, conversation_title, model_selection, changed_files, diff }) => {
+  async ({ branch, conversation_title, model_selection, changed_files, diff, ...more }) => {
     const client = await getReadyDraftSidecar(getBackend());
     return client.generateCommitDraft({
       branch: branch ?? undefined,
@@ -19,5 +19,6 @@ export const createCommitDrafts =
         : undefined,
       changedFiles: changed_files,
       diff,
+      fundingConversationId: more.funding_conversation_id,
     });
   };

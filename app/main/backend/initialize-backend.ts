@@ -12,12 +12,15 @@ import { resolvedGitPath } from '../../../base/node/git';
 import { decodeJwtExpiryMs, resolveAccountId } from '../../shared/access-token';
 import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
+import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import type { Backend } from './backend';
 import type { DesktopSetup } from './desktop-setup';
 import type { DesktopTools } from './desktop-tools';
+import type { HostActionExecutor } from './host-actions/answer-host-actions';
+import { createHostActionCredentialRequest } from './host-actions/request-host-action-credential';
 import type { Permissions } from './permissions';
 import { mapBackendStatus } from './runtime-availability';
 
@@ -38,6 +41,7 @@ export interface InitializeBackendOptions {
   isProjectRootRegistered: (path: string) => boolean;
   registerDesktopDevice: () => Promise<void>;
   desktopTools: DesktopTools;
+  executeHostOperation: HostActionExecutor;
 }
 
 export const statusOf = (backend: Backend | null) =>
@@ -100,6 +104,9 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   backend.on('sidecarReadiness', () => {
     sendToRenderer(window(), backendChannels.onRuntimeAvailability, statusOf(getBackend()));
     options.registerDesktopDevice().catch((error) => console.warn('[Device]', messageOf(error)));
+  });
+  backend.on('hostActionAvailability', () => {
+    sendToRenderer(window(), backendChannels.onRuntimeAvailability, statusOf(getBackend()));
   });
   backend.on('taskEvent', (event) => sendToRenderer(window(), backendChannels.onTaskEvent, event));
   backend.on('permissionRequest', (prompt: PermissionPrompt) => {
@@ -181,6 +188,15 @@ export async function initializeBackend(
     initialProjectPathsProvider: options.loadProjectPaths,
     additionalToolDefinitions: options.desktopTools.createDesktopToolDefinitions,
     localToolExecutor: options.desktopTools.execute,
+    hostActions: {
+      ...(env.VOSTREL_HOST_ACTION_NATS_DISABLED !== 'true' && {
+        requestCredential: createHostActionCredentialRequest({
+          apiBaseUrl: options.apiBaseUrl,
+          accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
+        }),
+      }),
+      execute: options.executeHostOperation,
+    },
     isProjectRootRegistered: options.isProjectRootRegistered,
   });
   hold(backend);

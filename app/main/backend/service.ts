@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/executables';
 import { seedStackCatalog } from 'vostrel-sidecar-runtime/services/stack-catalog-init';
+import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
@@ -15,6 +16,7 @@ import { type BackendLifecycle, createBackendLifecycle } from './backend-lifecyc
 import { type ConversationCalls, createConversationCalls } from './conversation-calls';
 import { createDesktopSetup, type DesktopSetup } from './desktop-setup';
 import { createDesktopTools, type DesktopTools } from './desktop-tools';
+import { setupBackendWakeRecovery } from './host-actions/wake-recovery';
 import { createRuntimeEnvironment, initializeBackend } from './initialize-backend';
 import { setupMainBackendIpc } from './main-backend-ipc';
 import { createPermissions, type Permissions } from './permissions';
@@ -58,6 +60,7 @@ interface BackendNeeds {
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
+  hostOperations: HostOperationRouter;
   permissions: Permissions;
   projectAccess: ProjectAccess;
   projectRoots: ProjectRootRegistry;
@@ -90,6 +93,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             registerDesktopDevice: services.deviceRegistration,
             loadProjectPaths: services.projectAccess.loadProjectPaths,
             isProjectRootRegistered: services.projectRoots.isRegistered,
+            executeHostOperation: services.hostOperations.execute,
           },
           getRuntimeEnvironment,
           hold,
@@ -99,6 +103,12 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
     return lifecycle;
   },
   close: (lifecycle) => lifecycle.current()?.shutdown(),
+};
+
+export const wakeRecovery: Service<Unsubscribe, { backendLifecycle: BackendLifecycle<Backend> }> = {
+  create: ({ shell }, { backendLifecycle }) =>
+    setupBackendWakeRecovery(shell.power, backendLifecycle.current),
+  close: (stop) => stop(),
 };
 
 /** Nothing that was asked stays open, and the runtime hears the refusals before it ends. */

@@ -1,6 +1,11 @@
 import { bootstrapGitEnvironment } from '../../../base/node/git';
+import {
+  HostOperationRouter,
+  type HostOperationServices,
+} from '../../features/project-source/main/host-actions/host-operation-router';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
 import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
+import { ConversationFolders } from '../../features/project-source/main/workspace/conversation-folders';
 import {
   setupGitActionsIpc,
   setupGitDiffIpc,
@@ -46,54 +51,57 @@ export const gitContext: Service<GitContextService, Roots> = {
   close: (service) => service.dispose(),
 };
 
-/** Branches, worktrees, and the moves of conversations between them. */
-export const gitWorktrees: Service<
-  Unsubscribe,
+/** What everything that changes checkouts works with, for whomever it does so. */
+export const gitWork: Service<
+  HostOperationServices,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
     conversations: Conversations;
+    gitContext: GitContextService;
     projectAccess: ProjectAccess;
   }
 > = {
-  create({ shell }, { backendLifecycle, conversations, projectAccess, projectRoots }) {
+  create(_context, { backendLifecycle, conversations, gitContext, projectAccess, projectRoots }) {
     const roots = createRuntimeProjectRoots({
       registry: projectRoots,
       isRegistrationAllowed: projectAccess.isRegistrationAllowed,
       getBackend: backendLifecycle.current,
     });
-    return setupGitContextIpc(shell.channels, {
+    return {
       isProjectRootRegistered: projectRoots.isRegistered,
+      getAllowedProjectRoots: projectRoots.trustedValues,
       registerProjectRoot: (path) =>
         roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),
       unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
       conversations: conversations.calls,
-    });
+      folders: new ConversationFolders(),
+      gitContextService: gitContext,
+      generateCommitDraft: createCommitDrafts(backendLifecycle.current),
+    };
   },
+};
+
+interface Work {
+  gitWork: HostOperationServices;
+}
+
+/** Branches, worktrees, and the moves of conversations between them. */
+export const gitWorktrees: Service<Unsubscribe, Work> = {
+  create: ({ shell }, { gitWork }) => setupGitContextIpc(shell.channels, gitWork),
   close: (cleanUp) => cleanUp(),
 };
 
 /** The panel of a conversation's checkout, and what the user does there. */
-export const gitActions: Service<
-  Unsubscribe,
-  Roots & {
-    backendLifecycle: BackendLifecycle<Backend>;
-    conversations: Conversations;
-    gitContext: GitContextService;
-    projectCalls: ProjectCalls;
-  }
-> = {
-  create: ({ shell }, services) =>
+export const gitActions: Service<Unsubscribe, Work & { projectCalls: ProjectCalls }> = {
+  create: ({ shell }, { gitWork, projectCalls: { readProjectSource } }) =>
     setupGitActionServiceIpc(
       shell.channels,
-      new GitActionService({
-        windows: shell.windows,
-        conversations: services.conversations.calls,
-        gitContextService: services.gitContext,
-        isProjectRootRegistered: services.projectRoots.isRegistered,
-        getAllowedProjectRoots: services.projectRoots.trustedValues,
-        generateCommitDraft: createCommitDrafts(services.backendLifecycle.current),
-        readProjectSource: services.projectCalls.readProjectSource,
-      }),
+      new GitActionService({ ...gitWork, windows: shell.windows, readProjectSource }),
     ),
   close: (cleanUp) => cleanUp(),
+};
+
+/** What the conversations' other participants, and the agents themselves, ask of this computer. */
+export const hostOperations: Service<HostOperationRouter, Work> = {
+  create: (_context, { gitWork }) => new HostOperationRouter(gitWork),
 };

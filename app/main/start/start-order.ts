@@ -8,6 +8,7 @@ import {
   openPermissionPrompts,
   permissions,
   stackCatalog,
+  wakeRecovery,
 } from '../backend/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import {
@@ -16,7 +17,9 @@ import {
   gitContext,
   gitDiffs,
   gitFileActions,
+  gitWork,
   gitWorktrees,
+  hostOperations,
 } from '../git/service';
 import {
   filePreview,
@@ -55,12 +58,15 @@ export const SERVICES = {
   fileWatch,
   gitDiffs,
   gitFileActions,
-  gitActions,
   projectShell,
   projectWatch,
   signIn,
   projectAccess,
+  gitWork,
   gitWorktrees,
+  gitActions,
+  hostOperations,
+  wakeRecovery,
   deviceRegistration,
   deviceIdentity,
   mainBackendRequests,

@@ -39,6 +39,8 @@ export interface ToolCallView {
 export interface AgentTool extends OfferedTool {
   /** Changes nothing, so that several of its calls can run at once. */
   onlyReads?: boolean;
+  /** A tool of this runtime, not one that the desktop runs. */
+  worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
   run(input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer>;
 }
@@ -65,6 +67,7 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
     description: definition.description,
     inputSchema,
     onlyReads: definition.onlyReads ?? false,
+    worksInFolder: true,
     view: (input) => ({ reach: 'look', subject: definition.name, ...definition.view(read(input)) }),
     run: async (input, use) => await definition.run(read(input), use),
   };

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { realpath } from 'node:fs/promises';
+import { relative } from 'node:path';
 import type { ToolUse } from './agent-tool';
 import { resolveInside } from './contained-path';
 
@@ -9,7 +11,10 @@ export const versionOf = (bytes: Buffer): string =>
 
 type Reader = Pick<ToolUse, 'conversationId' | 'folder'>;
 
-/** The version of each file that a conversation's agent knows, so that it overwrites no other. */
+/**
+ * The version of each file that a conversation's agent knows, so that it overwrites no other. What it
+ * has read in the project's folder it also knows in the worktree that was made from it.
+ */
 export class SeenFiles {
   readonly #versions = new Map<string, string>();
 
@@ -33,6 +38,7 @@ export class SeenFiles {
   }
 
   async #key({ conversationId, folder }: Reader, path: string): Promise<string> {
-    return `${conversationId}\0${await resolveInside(folder, path)}`;
+    const place = relative(await realpath(folder), await resolveInside(folder, path));
+    return `${conversationId}\0${place}`;
   }
 }

@@ -7,6 +7,8 @@ import { readPermissionMode } from './permission-rules';
 export interface ConversationRecord {
   /** The folder that the conversation works in on this computer, as the service names it. */
   folder: string | null;
+  /** The repository's own checkout, where the folder is a worktree. */
+  project: string | null;
   permissionMode: PermissionMode;
   modelSelection: ModelSelection | null;
 }
@@ -50,6 +52,7 @@ export async function readConversation(
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}`;
   const conversation = await requests.json({ path, signal });
   return {
+    project: firstText(fields(fields(conversation.metadata).git).repo_root),
     folder:
       boundFolder(conversation) ??
       firstText(fields(conversation.host_runtime).workspace_path) ??

@@ -13,6 +13,12 @@ function pillText(pill: Pill): string {
   }
 }
 
+/** Commands that begin with `cd` to one of these would leave the place where the chat works. */
+const ABSOLUTE_PATHS = ['resolvedProjectPath', 'repoRoot', 'worktreePath', 'cacheKey'];
+
+const withoutPaths = (state: unknown): string =>
+  JSON.stringify(state, (name, value) => (ABSOLUTE_PATHS.includes(name) ? undefined : value));
+
 /** A prompt as the model reads it: the user's words, then what came with them. */
 export function promptText(command: ConversationCommand, checkoutState?: unknown): string {
   const pills = Array.isArray(command.metadata.context_pills) ? command.metadata.context_pills : [];
@@ -20,7 +26,7 @@ export function promptText(command: ConversationCommand, checkoutState?: unknown
     command.content,
     ...pills.map((pill) => pillText(pill as Pill)),
     checkoutState
-      ? `State of the checkout when the prompt was sent:\n${JSON.stringify(checkoutState)}`
+      ? `State of the checkout when the prompt was sent:\n${withoutPaths(checkoutState)}`
       : '',
   ]
     .filter((part) => part.trim() !== '')

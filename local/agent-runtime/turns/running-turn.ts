@@ -25,6 +25,7 @@ import type { PermissionRequests } from './permission-requests';
 import { promptText } from './prompt-text';
 import { TurnReporter } from './turn-reporter';
 import { type ShownCall, TurnTimeline } from './turn-timeline';
+import { WorkingPlace } from './working-place';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
 export type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
@@ -93,7 +94,7 @@ export class RunningTurn {
   readonly #controller = new AbortController();
   readonly #steering: ConversationCommand[] = [];
   readonly #runningCalls = new Set<string>();
-  #folder: string | null = null;
+  #place: WorkingPlace | null = null;
   #chosen: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
 
@@ -163,7 +164,7 @@ export class RunningTurn {
       await this.#memory?.add({ type: 'remark', text: `${TURN_ENDED}: ${reason}]` });
     }
     await this.#memory?.close();
-    const changes = this.#folder ? await this.#changes.summary(this.#folder) : null;
+    const changes = this.#place ? await this.#changes.summary(this.#place.folder) : null;
     if (changes) this.#timeline.show('diff', changes);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
   }
@@ -191,7 +192,11 @@ export class RunningTurn {
       ),
     ]);
     permissions.setMode(conversation_id, conversation.permissionMode);
-    this.#folder = conversation.folder ? await paths.find(conversation.folder) : null;
+    const folder = conversation.folder ? await paths.find(conversation.folder) : null;
+    if (folder) {
+      const binding = { folder, project: conversation.project ?? folder };
+      this.#place = new WorkingPlace(conversation_id, binding, requests, paths);
+    }
     if ('code' in chosen) return chosen;
     this.#chosen = chosen;
 
@@ -206,8 +211,8 @@ export class RunningTurn {
       this.#timeline.write(answer);
       return null;
     }
-    const instructions = agentInstructions(this.#folder, new Date());
-    const tools = [...(this.#folder ? folderTools : []), ...desktopTools()];
+    const instructions = agentInstructions(this.#place !== null, new Date());
+    const tools = [...(this.#place ? folderTools : []), ...desktopTools()];
     const room = new ContextRoom({
       memory,
       model: chosen.model,
@@ -218,7 +223,7 @@ export class RunningTurn {
     });
     await runAgentTurn({
       conversationId: conversation_id,
-      folder: this.#folder ?? '',
+      place: this.#place,
       instructions,
       memory,
       room,

@@ -5,6 +5,7 @@ import type { ChangedFiles } from '../tools/changed-files';
 import { ToolRefusal } from '../tools/contained-path';
 import type { PermissionRequests } from './permission-requests';
 import type { ShownCall, TurnTimeline } from './turn-timeline';
+import type { WorkingPlace } from './working-place';
 
 const EXCERPT = 2_000;
 const MOST_SIDE_BY_SIDE = 10;
@@ -12,7 +13,8 @@ const MOST_SIDE_BY_SIDE = 10;
 /** What tool calls work with. */
 export interface CallSurroundings {
   conversationId: string;
-  folder: string;
+  /** Null for a chat without a folder on this computer. */
+  place: WorkingPlace | null;
   tools: AgentTool[];
   permissions: PermissionRequests;
   timeline: TurnTimeline;
@@ -69,7 +71,7 @@ async function runWithPermission(
   view: ToolCallView,
   shown: ShownCall,
 ): Promise<ToolAnswer> {
-  const { conversationId, folder, signal, timeline, changes } = around;
+  const { conversationId, place, signal, timeline, changes } = around;
   const waiting = setTimeout(() => {
     shown.status_text = 'Waiting for permission';
     around.onChange();
@@ -78,7 +80,7 @@ async function runWithPermission(
     .ask(
       {
         conversationId,
-        projectPath: folder,
+        projectPath: place?.project ?? '',
         toolName: tool.name,
         toolInput: shortArguments(call.input),
         description: `${view.verb} ${view.target}`.trim(),
@@ -98,8 +100,12 @@ async function runWithPermission(
     shown.status_text = text;
     around.onChange();
   };
+  const isChange = tool.worksInFolder && view.reach !== 'look';
+  const news = isChange && place ? await place.prepare(signal, progress) : '';
+  const folder = place?.folder ?? '';
   const use = { conversationId, callId: call.id, folder, signal, timeline, changes, progress };
-  return await tool.run(call.input, use);
+  const result = await tool.run(call.input, use);
+  return news ? { ...result, text: `${result.text}\n\n${news}` } : result;
 }
 
 async function runCall(
@@ -112,7 +118,7 @@ async function runCall(
   try {
     if (!tool) {
       throw new ToolRefusal(
-        around.folder
+        around.place
           ? `There is no tool ${call.name}.`
           : 'This chat has no project folder on this computer, so there are no file tools and no shell.',
       );

@@ -1,13 +1,18 @@
-/** A commit of named files is made only when nothing else has changed. */
-export function assertExactCommitScope(scope: unknown, changed: readonly string[]): void {
+/** All that a commit may hold, as its caller names it. */
+export function validateCommitFileScope(scope: unknown): string[] {
   const isList = Array.isArray(scope) && scope.length > 0;
   if (!isList || !scope.every((path) => typeof path === 'string' && path)) {
     throw new Error('An explicit nonempty commit file scope is required.');
   }
-  const wanted = new Set<string>(scope);
-  if (wanted.size !== scope.length) {
+  if (new Set(scope).size !== scope.length) {
     throw new Error('Commit file scope contains duplicate paths.');
   }
+  return scope;
+}
+
+/** A commit of named files is made only when nothing else has changed. */
+export function assertExactCommitScope(scope: unknown, changed: readonly string[]): void {
+  const wanted = new Set(validateCommitFileScope(scope));
   const found = new Set(changed);
   if (found.size !== wanted.size || [...found].some((path) => !wanted.has(path))) {
     throw new Error(

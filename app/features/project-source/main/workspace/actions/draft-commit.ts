@@ -11,6 +11,8 @@ export interface CommitDraftRequest {
   model_selection: ModelSelection | null;
   changed_files: string[];
   diff: string;
+  /** Whose model pays, when it is not the user's own. */
+  funding_conversation_id?: string;
 }
 
 export type GenerateCommitDraft = (request: CommitDraftRequest) => Promise<{ message: string }>;
@@ -26,7 +28,7 @@ function truncateForDraft(diff: string): string {
 /** Lets a model say in a few words what has changed in a checkout. */
 export async function draftGitCommitMessageForProject(
   checkout: string,
-  about: Pick<CommitDraftRequest, 'branch' | 'conversation_title' | 'model_selection'>,
+  about: Omit<CommitDraftRequest, 'changed_files' | 'diff'>,
   {
     getAllowedProjectRoots,
     generateCommitDraft,

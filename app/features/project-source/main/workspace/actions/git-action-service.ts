@@ -13,18 +13,16 @@ import type {
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { Subscriptions } from '../../files/subscriptions';
 import type { ConversationGitCalls } from '../git-context';
-import {
-  persistBuiltGitActionMetadata,
-  persistGitActionPullRequestMetadata,
-} from './conversation-metadata';
-import { emptyView, readGitActionViewForProject } from './git-action-view';
+import { persistGitActionPullRequestMetadata } from './conversation-metadata';
+import { emptyView } from './git-action-view';
+import { type BuiltView, readPersistedGitActionView } from './git-action-view-storage';
 import { isConversationLinkedPullRequest } from './pull-request-metadata';
 import {
   type GitActionRunRequest,
   type GitActionRunServices,
   runGitActionForProject,
 } from './run-git-action';
-import { type BuildOptions, type BuiltView, ViewSubscription } from './view-subscription';
+import { type BuildOptions, ViewSubscription } from './view-subscription';
 
 export interface GitActionServiceOptions extends GitActionRunServices {
   windows: Pick<DesktopShell['windows'], 'fromContents'>;
@@ -163,19 +161,11 @@ export class GitActionService {
     if (this.isDisposed || isRemote(request, conversation) || !projectPath) {
       return { view: emptyView(), conversation };
     }
-    const read = await readGitActionViewForProject(projectPath, {
-      ...{ ...look, gitContextService, existingGitMetadata: conversation?.metadata?.git },
+    return readPersistedGitActionView(projectPath, conversation, {
+      ...{ ...look, gitContextService, conversations },
+      mayStore: () => persist && !this.isDisposed,
       ...(onProgress && { onProgress: (view) => onProgress({ view, conversation }) }),
     });
-    const view = read.snapshot;
-    if (!persist || this.isDisposed) return { view, conversation };
-    const persisted = await persistBuiltGitActionMetadata(
-      conversation,
-      read,
-      projectPath,
-      conversations,
-    ).catch(() => conversation);
-    return { view, conversation: persisted };
   }
 
   /** The one repository in which the conversation's project may merge; null for none. */

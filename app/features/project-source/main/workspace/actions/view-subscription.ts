@@ -1,11 +1,11 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
 import type { Unsubscribe } from '../../../../../shell';
-import type { ConversationRecord } from '../../../contract/conversation-record';
-import type { GitActionView, GitActionViewRequest } from '../../../contract/git-actions';
+import type { GitActionViewRequest } from '../../../contract/git-actions';
 import { watchFolderTree } from '../../files/folder-tree-watch';
 import { watchFolder } from '../../files/folder-watch';
 import { watchProject } from '../project-watch';
 import { emptyView, gitActionViewEventKey } from './git-action-view';
+import type { BuiltView } from './git-action-view-storage';
 import {
   type GitActionWatchTarget,
   gitActionWatchTargets,
@@ -15,11 +15,6 @@ import {
 const GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS = 350;
 /** An agent may write without a pause for minutes. */
 const LONGEST_WAIT_FOR_QUIET_MS = 2000;
-
-export interface BuiltView {
-  view: GitActionView;
-  conversation: ConversationRecord | null;
-}
 
 export interface BuildOptions {
   forceRefresh?: boolean;

@@ -28,19 +28,20 @@ const linesOf = (output: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-/** The branches of a repository's worktrees, the primary checkout first. */
-export async function listWorktreeBranches(
-  folder: string,
-): Promise<{ path: string; branch: string }[]> {
+export interface ListedWorktree {
+  path: string;
+  /** Null while none is checked out. */
+  branch: string | null;
+}
+
+/** The checkouts that git knows of a repository, its own first; some may be gone from the disk. */
+export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
   const output = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
-  const found: { path: string; branch: string }[] = [];
-  let path = '';
-  for (const field of output.split('\0')) {
-    if (field.startsWith('worktree ')) path = field.slice('worktree '.length);
-    const prefix = `branch ${LOCAL}`;
-    if (field.startsWith(prefix)) found.push({ path, branch: field.slice(prefix.length) });
-  }
-  return found;
+  return output.split('\0\0').flatMap((record) => {
+    const [, path] = /^worktree ([^\0]+)/.exec(record) ?? [];
+    const [, branch = null] = /\0branch refs\/heads\/([^\0]+)/.exec(record) ?? [];
+    return path ? [{ path, branch }] : [];
+  });
 }
 
 /** The repository's own checkout, as seen from any of its worktrees. */
@@ -53,12 +54,12 @@ export async function primaryCheckoutPath(folder: string): Promise<string> {
 /** Those that a linked worktree holds: git lets nobody else check them out. */
 export async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
   const [listed, primary] = await Promise.all([
-    listWorktreeBranches(folder).catch(() => []),
+    listWorktrees(folder).catch(() => []),
     primaryCheckoutPath(folder),
   ]);
   const own = canonicalPathKey(primary);
   const linked = listed.filter(({ path }) => canonicalPathKey(path) !== own);
-  return new Set(linked.map(({ branch }) => branch));
+  return new Set(linked.flatMap(({ branch }) => branch ?? []));
 }
 
 export async function listGitBranchesForProject(

@@ -4,6 +4,7 @@ import type {
   ConversationMoveResult,
   ConversationWorktreeMoveRequest,
 } from '../../../contract/branches';
+import type { ConversationFolders } from '../conversation-folders';
 import {
   buildLocalContext,
   type ConversationGitCalls,
@@ -17,6 +18,7 @@ import { createOrRepairWorktree, type WorktreeServices } from './create-worktree
 
 export interface MoveServices extends WorktreeServices {
   conversations: ConversationGitCalls;
+  folders: ConversationFolders;
 }
 
 const checkRequest = ({ conversationId, projectPath }: ConversationMoveRequest): void => {
@@ -26,9 +28,13 @@ const checkRequest = ({ conversationId, projectPath }: ConversationMoveRequest):
 
 const bindingOf = (
   conversationId: string,
-  { conversations }: MoveServices,
+  { conversations, folders }: MoveServices,
 ): ConversationBinding => ({
-  persist: (context) => persistConversationGitMetadata(conversations, conversationId, context),
+  persist(context) {
+    // Its folder is read anew from what is stored then.
+    folders.forget(conversationId);
+    return persistConversationGitMetadata(conversations, conversationId, context);
+  },
   readBack: () => fetchConversationForWorktreeReconciliation(conversations, conversationId),
 });
 

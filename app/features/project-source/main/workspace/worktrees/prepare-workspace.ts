@@ -11,7 +11,7 @@ import {
   run,
   validateRegisteredProject,
 } from '../git-context';
-import { ensureSafeCheckout, listWorktreeBranches } from './branches';
+import { ensureSafeCheckout, listWorktrees } from './branches';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 
 type PreparedWorkspace = IpcResult<{ git: ConversationGitMetadata | null }>;
@@ -45,7 +45,7 @@ async function findWorktree(
   branch: string | undefined,
   { registerProjectRoot }: WorktreeServices,
 ): Promise<GitContext | null> {
-  const listed = await listWorktreeBranches(folder);
+  const listed = await listWorktrees(folder);
   const found = listed.find((entry) => entry.branch === branch && existsSync(entry.path));
   if (!found) return null;
   const worktreePath = realpathSync.native(found.path);

@@ -17,6 +17,7 @@ import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { ConversationFolders } from '../conversation-folders';
 import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
 import { setupGitContextIpc } from './git-context-channels';
 import type { MoveServices } from './move-conversation';
@@ -56,6 +57,7 @@ beforeEach(async () => {
     isProjectRootRegistered: (path) => registered.has(path),
     registerProjectRoot: async (path) => registered.add(path),
     unregisterProjectRoot: async (path) => registered.delete(path),
+    folders: new ConversationFolders(),
     conversations: {
       fetchConversationForPromptContext: vi.fn(async () => stored),
       updateConversationGitMetadata: vi.fn(async (_id, update) => {

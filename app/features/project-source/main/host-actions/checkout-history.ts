@@ -1,0 +1,66 @@
+import { randomBytes } from 'node:crypto';
+import type {
+  ConversationMetadataPatch,
+  ConversationRecord,
+  ConversationWorktreeItem,
+  ConversationWorktrees,
+} from '../../contract/conversation-record';
+import type { PullRequestMetadata } from '../../contract/pull-requests';
+
+const LARGEST_METADATA = 16 * 1024;
+
+const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata) =>
+  one.number === other.number && one.url === other.url;
+
+/** What a conversation remembers of the checkout that it leaves with a pull request; null for nothing. */
+export function rememberLeftCheckout({
+  metadata,
+}: ConversationRecord): ConversationWorktrees | null {
+  const { git, pull_request, worktrees } = metadata ?? {};
+  if (!git || !pull_request) return null;
+  if (pull_request.branch !== git.branch) {
+    throw new Error('The current PR does not match its checkout.');
+  }
+  const { branch, repo_root, resolved_project_path: path } = git;
+  const items = worktrees?.items ?? [];
+  const isOfCheckout = (item: ConversationWorktreeItem) =>
+    item.repo_root === repo_root && item.branch === branch;
+  const known = items.filter(isOfCheckout);
+  if (known.some((item) => item.path !== path && !item.pull_request)) {
+    throw new Error('The current checkout has ambiguous worktree history.');
+  }
+  if (
+    known.some((item) => item.pull_request && !isSamePullRequest(item.pull_request, pull_request))
+  ) {
+    throw new Error('The current checkout has conflicting PR history.');
+  }
+  if (known.length > 0) {
+    const updated = items.map((item) => (isOfCheckout(item) ? { ...item, pull_request } : item));
+    return { selected_id: null, items: updated };
+  }
+  const left: ConversationWorktreeItem = {
+    id: `wt_${randomBytes(12).toString('hex')}`,
+    ...{ path, repo_root, branch, base_branch: git.base_branch },
+    context: 'Previous PR checkout',
+    created_at: new Date().toISOString(),
+    pull_request,
+  };
+  return { selected_id: null, items: [...items, left] };
+}
+
+/** The cloud service counts every other character than plain ones with the six of its escape. */
+export function checkMetadataSize(
+  { metadata }: ConversationRecord,
+  patch: ConversationMetadataPatch['metadata'],
+): void {
+  const text = JSON.stringify({ ...metadata, ...patch });
+  const size = [...text].reduce((sum, character) => {
+    const isPlain = character.charCodeAt(0) < 128;
+    return sum + (isPlain ? 1 : 6 * character.length);
+  }, 0);
+  if (size > LARGEST_METADATA) {
+    throw new Error(
+      'Conversation PR history exceeds the 16 KB metadata limit. No checkout was changed.',
+    );
+  }
+}

@@ -1,0 +1,98 @@
+import { readFile, realpath } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { isPathInsideRoot } from '../files/allowed-roots';
+import { run } from '../workspace/git-context';
+import { type ListedWorktree, listWorktrees } from '../workspace/worktrees/branches';
+
+/** One of the checkouts of a repository: its own, or a worktree beside it. */
+export interface Checkout {
+  mode: 'local' | 'worktree';
+  /** Of the repository's own checkout. */
+  repoRoot: string;
+  path: string;
+  /** "HEAD" while none is checked out. */
+  branch: string;
+}
+
+const otherRepository = () => new Error('The checkout belongs to a different project repository.');
+
+/** With their real paths; folders that are gone are left out. */
+async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
+  const found = await Promise.all(
+    (await listWorktrees(folder)).map(async ({ path, branch }) => {
+      const realPath = await realpath(path).catch(() => null);
+      return realPath ? [{ path: realPath, branch }] : [];
+    }),
+  );
+  return found.flat();
+}
+
+interface GitFolders {
+  topLevel: string;
+  own: string;
+  common: string;
+}
+
+async function readGitFolders(folder: string): Promise<GitFolders> {
+  const questions = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
+  const answer = await run('git', ['rev-parse', '--path-format=absolute', ...questions], folder);
+  const paths = await Promise.all(answer.split('\n').map((path) => realpath(path)));
+  const [topLevel = '', own = '', common = ''] = paths;
+  return { topLevel, own, common };
+}
+
+/**
+ * Whatever `.git` says, anybody may have written: a checkout's git folder has to know the checkout,
+ * too.
+ */
+async function belongsToCheckout(
+  { topLevel, own, common }: GitFolders,
+  linked: readonly string[],
+): Promise<boolean> {
+  if (own === common) return !linked.includes(topLevel);
+  const back = await readFile(join(own, 'gitdir'), 'utf8').catch(() => '');
+  const entry = await realpath(resolve(own, back.replace(/\n$/, ''))).catch(() => null);
+  return dirname(own) === join(common, 'worktrees') && entry === join(topLevel, '.git');
+}
+
+/**
+ * The checkout in which a path lies, once it is certain that it is one of the repository to which
+ * the other folder belongs.
+ */
+export async function findCheckout(
+  repositoryFolder: string,
+  path: string,
+  relativeTo = repositoryFolder,
+): Promise<Checkout> {
+  const [folder, target] = await Promise.all([
+    realpath(repositoryFolder),
+    realpath(resolve(relativeTo, path)).catch(() => {
+      throw otherRepository();
+    }),
+  ]);
+  const [checkouts, ofFolder, ofTarget] = await Promise.all([
+    listCheckouts(folder),
+    readGitFolders(folder),
+    folder === target ? null : readGitFolders(target).catch(() => null),
+  ]);
+  const found = folder === target ? ofFolder : ofTarget;
+  const [primary, ...linked] = checkouts;
+  const isInside = checkouts.some((checkout) => isPathInsideRoot(checkout.path, target));
+  if (!primary || !found || !isInside || found.common !== ofFolder.common) throw otherRepository();
+  const checkout = checkouts.find((listed) => listed.path === found.topLevel);
+  if (!checkout) throw new Error('The path is not a worktree registered by Git.');
+  if (
+    !(await belongsToCheckout(
+      found,
+      linked.map((listed) => listed.path),
+    ))
+  ) {
+    throw new Error('Git directory does not belong to this checkout.');
+  }
+  return {
+    mode: checkout === primary ? 'local' : 'worktree',
+    repoRoot: primary.path,
+    path: checkout.path,
+    branch: checkout.branch ?? 'HEAD',
+  };
+}

@@ -1,0 +1,211 @@
+import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { messageOf } from '../../../../../base/common/message-of';
+import { canonicalPathKey } from '../../../../../base/node/canonical-path';
+import { withProjectGitLock } from '../../../../../base/node/git';
+import { isFolder } from '../../../../../base/node/is-folder';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import type { ConversationGitMetadata } from '../../contract/git-context';
+import { withConversationGitMetadataLock } from '../workspace/actions/conversation-metadata';
+import { fetchConversationForWorktreeReconciliation, run } from '../workspace/git-context';
+import { activateConversationWorktree } from '../workspace/worktrees/activate-worktree';
+import { provisionOwnerHostedWorktree } from '../workspace/worktrees/create-worktree';
+import type { MoveServices } from '../workspace/worktrees/move-conversation';
+import { type Checkout, findCheckout } from './checkout';
+import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
+import {
+  type HostOperation,
+  HostOperationError,
+  invalidArgument,
+  requiredText,
+  textOf,
+} from './host-operation';
+
+const isSameFolder = (one: string, other: string) =>
+  canonicalPathKey(one) === canonicalPathKey(other);
+
+/** A folder of the project's own repository, of which every checkout has to be one. */
+function repositoryFolder(
+  root: string,
+  conversation: ConversationRecord,
+  { isProjectRootRegistered }: MoveServices,
+): string {
+  const saved = conversation.metadata?.git?.repo_root;
+  return !isFolder(root) && saved && isProjectRootRegistered(saved) ? saved : root;
+}
+
+async function readConversation(
+  id: string,
+  { conversations }: MoveServices,
+): Promise<ConversationRecord> {
+  const conversation = await conversations.fetchConversationForPromptContext(id);
+  if (conversation) return conversation;
+  throw new Error('Conversation checkout could not be confirmed.');
+}
+
+const bindingTo = (
+  { path, mode, branch, repoRoot }: Checkout,
+  baseBranch: string | null | undefined,
+): ConversationGitMetadata => ({
+  mode,
+  resolved_project_path: path,
+  repo_root: repoRoot,
+  worktree_path: mode === 'worktree' ? path : null,
+  branch,
+  base_branch: baseBranch ?? null,
+  updated_at: new Date().toISOString(),
+});
+
+/**
+ * Lets a conversation work in a checkout of its project from now on: on this computer, and for the
+ * cloud service. Neither has it when one of them can't.
+ */
+async function selectCheckout(
+  conversation: ConversationRecord,
+  checkout: Checkout,
+  services: MoveServices,
+  baseBranch?: string,
+): Promise<ConversationRecord> {
+  const { conversations, folders, isProjectRootRegistered, registerProjectRoot } = services;
+  const id = conversation.id ?? '';
+  const saved = conversation.metadata?.git;
+  const { path, branch } = checkout;
+  const git = bindingTo(checkout, baseBranch ?? saved?.base_branch);
+  const isOther = saved?.resolved_project_path !== path || saved.branch !== branch;
+  const worktrees = isOther ? rememberLeftCheckout(conversation) : null;
+  const patch = { git, ...(isOther && { pull_request: null }), ...(worktrees && { worktrees }) };
+  if (worktrees) checkMetadataSize(conversation, patch);
+
+  if (!isProjectRootRegistered(path)) await registerProjectRoot(path);
+  const before = folders.find(id);
+  folders.bind(id, path);
+  const isStored = ({ metadata }: ConversationRecord) =>
+    metadata?.git?.resolved_project_path === path && metadata.git.branch === branch;
+  try {
+    const stored = await conversations.updateConversationGitMetadata(id, { metadata: patch });
+    if (isStored(stored)) return stored;
+    throw new Error('Conversation checkout binding could not be confirmed.');
+  } catch (error) {
+    const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
+      () => {
+        throw new Error(
+          'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
+          { cause: error },
+        );
+      },
+    );
+    if (isStored(current)) return current;
+    if (before) folders.bind(id, before);
+    else folders.forget(id);
+    throw error;
+  }
+}
+
+/** The branch on which no conversation works in the project's own folder. */
+async function isOnTrunk({ mode, branch, path }: Checkout): Promise<boolean> {
+  if (mode !== 'local' || (branch !== 'main' && branch !== 'master')) return false;
+  if (branch === 'main') return true;
+  return run('git', ['show-ref', '--verify', '--quiet', 'refs/heads/main'], path).then(
+    () => false,
+    () => true,
+  );
+}
+
+/** A folder without git is the same for all conversations; nothing is stored of it. */
+const plainFolder = (root: string) => ({
+  git: {
+    mode: 'local',
+    resolved_project_path: root,
+    repo_root: root,
+    branch: null,
+    base_branch: null,
+  },
+});
+
+/** Says where a conversation is to write, and makes the place when it would be the trunk's own. */
+async function ensureCodingWorktree(
+  root: string,
+  conversation: ConversationRecord,
+  services: MoveServices,
+): Promise<object> {
+  const saved = conversation.metadata?.git;
+  const folder = repositoryFolder(root, conversation, services);
+  const find = () => findCheckout(folder, saved?.resolved_project_path || root);
+  let checkout: Checkout;
+  try {
+    checkout = await find();
+  } catch (error) {
+    const isPlain = /not a git repository/i.test(messageOf(error));
+    if (isPlain && services.isProjectRootRegistered(root)) return plainFolder(root);
+    throw error;
+  }
+  if (!isSameFolder(checkout.path, root)) {
+    throw new Error(
+      'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',
+    );
+  }
+  if (!(await isOnTrunk(checkout))) {
+    if (saved) return { git: bindingTo(checkout, saved.base_branch) };
+    return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
+  }
+  return withProjectGitLock(checkout.repoRoot, async () => {
+    const current = await find();
+    if (current.path !== checkout.path || current.branch !== checkout.branch) {
+      throw new Error('The selected checkout changed before coding.');
+    }
+    const { repoRoot: projectPath, path: carryFrom, branch: trunk } = current;
+    const { conversation: bound } = await activateConversationWorktree(
+      { projectPath, trunk, carryFrom },
+      {
+        ...services,
+        persist: async ({ resolvedProjectPath }) => {
+          const made = await findCheckout(projectPath, resolvedProjectPath);
+          return selectCheckout(conversation, made, services, trunk);
+        },
+        readBack: () =>
+          fetchConversationForWorktreeReconciliation(services.conversations, conversation.id ?? ''),
+      },
+    );
+    return { git: bound.metadata?.git };
+  });
+}
+
+/** Settles in which checkout of its project a conversation works. */
+export function createWorktreeOperations(services: MoveServices): Record<string, HostOperation> {
+  return {
+    'project.ensure_coding_worktree': ({ root, request: { conversationId } }) =>
+      withConversationGitMetadataLock(conversationId, async () =>
+        ensureCodingWorktree(root, await readConversation(conversationId, services), services),
+      ),
+
+    'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>
+      withConversationGitMetadataLock(conversationId, async () => {
+        const conversation = await readConversation(conversationId, services);
+        const folder = repositoryFolder(root, conversation, services);
+        const checkout = await findCheckout(folder, textOf(payload, 'path'), root).catch(
+          (error) => {
+            throw invalidArgument(messageOf(error));
+          },
+        );
+        const { metadata } = await selectCheckout(conversation, checkout, services);
+        return { git: metadata?.git };
+      }),
+
+    'project.provision_worktree': async ({ root, payload }) => {
+      const project_id = requiredText(payload, 'projectId');
+      const checkout_id = requiredText(payload, 'checkoutId');
+      const creation = await provisionOwnerHostedWorktree(root, services);
+      if (!creation.success) {
+        const reason = creation.error || 'Failed to prepare workspace.';
+        throw new HostOperationError(HostActionErrorCode.INTERNAL, reason);
+      }
+      const { worktreePath, repoRoot, branch, baseBranch, headSha } = creation.context;
+      return {
+        workspace_kind: 'worktree',
+        workspace_path: worktreePath,
+        workspace_repo_root: repoRoot,
+        ...{ checkout_id, project_id, branch, base_branch: baseBranch, head_sha: headSha ?? null },
+        registration_ok: true,
+      };
+    },
+  };
+}

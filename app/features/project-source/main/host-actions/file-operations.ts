@@ -1,0 +1,69 @@
+import { join } from 'node:path';
+import { type AllowedProjectFile, withAllowedProjectFile } from '../files/allowed-file';
+import {
+  filePathOf,
+  type HostOperation,
+  type HostPayload,
+  invalidArgument,
+  staleState,
+} from './host-operation';
+
+const REMOTE_FILE_CHUNK_BYTES = 512 * 1024;
+
+function integerOf(payload: HostPayload, key: string): number | null {
+  const value = payload[key] ?? null;
+  if (value === null) return null;
+  const number = Number(value);
+  if (!Number.isSafeInteger(number) || number < 0) {
+    throw invalidArgument(`${key} must be a non-negative integer.`);
+  }
+  return number;
+}
+
+/** Only what lies in the conversation's own checkout, whatever else is trusted. */
+const withFile = <Result>(
+  root: string,
+  path: string,
+  operation: (file: AllowedProjectFile) => Promise<Result>,
+) => withAllowedProjectFile(join(root, path), [root], {}, operation);
+
+const factsOf = ({ stat }: AllowedProjectFile) => ({
+  size: stat.size,
+  modifiedAt: Math.trunc(stat.mtimeMs),
+});
+
+const readChunk: HostOperation = async ({ root, payload }) => {
+  const filePath = filePathOf(payload);
+  const offset = integerOf(payload, 'offset') ?? 0;
+  const length = integerOf(payload, 'length') ?? REMOTE_FILE_CHUNK_BYTES;
+  if (length === 0) throw invalidArgument('length must be greater than zero.');
+  if (length > REMOTE_FILE_CHUNK_BYTES) {
+    throw invalidArgument('length exceeds the remote file chunk limit.');
+  }
+  const expected = [integerOf(payload, 'expectedSize'), integerOf(payload, 'expectedModifiedAt')];
+  return withFile(root, filePath, async (file) => {
+    const facts = factsOf(file);
+    const { size, modifiedAt } = facts;
+    if ([size, modifiedAt].some((fact, place) => (expected[place] ?? fact) !== fact)) {
+      throw staleState('File changed while it was being read.');
+    }
+    if (offset > size) throw invalidArgument('offset exceeds file size.');
+    const chunk = Buffer.alloc(Math.min(length, size - offset));
+    const { bytesRead } = await file.handle.read(chunk, 0, chunk.length, offset);
+    return {
+      filePath,
+      offset,
+      bytesRead,
+      ...facts,
+      dataBase64: chunk.toString('base64', 0, bytesRead),
+      complete: offset + bytesRead >= size,
+    };
+  });
+};
+
+/** Lets others read the files of a conversation's checkout, piece by piece. */
+export const fileOperations: Record<string, HostOperation> = {
+  'project.file.stat': async ({ root, payload }) =>
+    withFile(root, filePathOf(payload), async (file) => factsOf(file)),
+  'project.file.read_chunk': readChunk,
+};

@@ -1,0 +1,193 @@
+import { type GitRunOptions, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import type { GitFileActionResult } from '../../contract/diffs';
+import type { GitPublishState } from '../../contract/publish-state';
+import { createGitCommit } from '../publishing/commit';
+import { validateCommitFileScope } from '../publishing/commit-scope';
+import {
+  assertPublicationCommitSnapshot,
+  commitWithDraft,
+  readPublicationCommitInspection,
+} from '../publishing/commit-snapshot';
+import { readGitPublishState } from '../publishing/publish-state';
+import { type GitPushTarget, pushGitBranch } from '../publishing/push';
+import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
+import type { GitActionRunServices } from '../workspace/actions/run-git-action';
+import { revertProjectFile, stageProjectFile } from '../workspace/diffs/file-actions';
+import {
+  readGitDiff,
+  readGitDiffFile,
+  readGitDiffList,
+  readGitDiffStatus,
+} from '../workspace/diffs/git-diffs';
+import { buildLocalContext } from '../workspace/git-context';
+import {
+  listGitBranchesForProject,
+  switchGitBranchForProject,
+} from '../workspace/worktrees/branches';
+import { githubRepositoryFromRemote } from './github-remote';
+import {
+  choiceOf,
+  filePathOf,
+  type HostOperation,
+  type HostPayload,
+  invalidArgument,
+  staleState,
+  textOf,
+  trimmedText,
+} from './host-operation';
+
+const LONGEST_SAVED_MESSAGE = 4096;
+const REPOSITORY = /^[\w.-]+\/[\w.-]+$/;
+
+const diffMode = ({ mode }: HostPayload) =>
+  choiceOf(mode, ['unstaged', 'staged'], 'Unsupported git diff mode.');
+const changesMode = (payload: HostPayload) =>
+  payload.mode === 'committed' ? 'committed' : diffMode(payload);
+const revertMode = ({ mode }: HostPayload) =>
+  choiceOf(mode, ['unstaged', 'staged', 'untracked'], 'Unsupported git revert mode.');
+
+const branchMoved = (expected: string, current: string) =>
+  `The checked-out branch changed from ${expected} to ${current || 'detached HEAD'}.`;
+
+/** The checkout's state, as long as it is on the branch that the caller saw. */
+async function readExpectedState(root: string, expected: string): Promise<GitPublishState> {
+  const state = await readGitPublishState(root);
+  if (expected && state.branch !== expected) throw new Error(branchMoved(expected, state.branch));
+  return state;
+}
+
+function inGitsWords(result: GitFileActionResult, otherwise: string): object {
+  if (result.success) return { success: true };
+  throw invalidArgument(result.error.trim() || otherwise);
+}
+
+/** Where a push may go that the cloud service asks for by itself; null for the user's own. */
+async function authorizedGitTarget(
+  root: string,
+  payload: HostPayload,
+  { branch, localHeadSha: sha }: GitPublishState,
+): Promise<GitPushTarget | null> {
+  const { sourceStorageProvider, postCodeAction, authorizedRepository } = payload;
+  if (sourceStorageProvider === 'vostrel') {
+    throw new Error('The authorized Vostrel source has no verified managed checkout.');
+  }
+  if (postCodeAction !== true) return null;
+  const isNamed = sha && branch !== 'HEAD' && trimmedText(payload, 'expectedBranch');
+  if (sourceStorageProvider !== 'github' || !isNamed) {
+    throw new Error('A verified GitHub branch and head are required before recovery push.');
+  }
+  const url = await runGit(['config', 'remote.origin.url'], root).catch(() => '');
+  const isAuthorized =
+    typeof authorizedRepository === 'string' &&
+    REPOSITORY.test(authorizedRepository) &&
+    githubRepositoryFromRemote(url) === authorizedRepository.toLowerCase();
+  if (!isAuthorized) {
+    throw new Error('The GitHub origin destination cannot be verified for recovery push.');
+  }
+  return { url, remote: 'origin', branch, sha, localBranch: branch };
+}
+
+/** What others may have git do in a conversation's checkout. */
+export function createGitOperations(
+  services: Pick<GitActionRunServices, 'getAllowedProjectRoots' | 'generateCommitDraft'> &
+    Pick<GitRunOptions, 'env'>,
+): Record<string, HostOperation> {
+  const roots = services.getAllowedProjectRoots;
+
+  const inspectChanges = (root: string, payload: HostPayload) => {
+    if (diffMode(payload) !== 'unstaged') {
+      throw invalidArgument('Commit inspection requires unstaged mode.');
+    }
+    return readPublicationCommitInspection(root, async () => {
+      const { diff, untrackedPaths } = await readGitDiff(root, 'unstaged', roots());
+      const { diff: stagedDiff } = await readGitDiff(root, 'staged', roots());
+      return { diff, untrackedPaths, stagedDiff };
+    });
+  };
+
+  const commit: HostOperation = ({ root, payload, request }) =>
+    withProjectGitLock(root, async () => {
+      const expected = trimmedText(payload, 'expectedBranch');
+      const initial = await readExpectedState(root, expected);
+      const given = trimmedText(payload, 'message');
+      const isSaved = given && given.length <= LONGEST_SAVED_MESSAGE;
+      if (payload.postCodeAction === true && !isSaved) {
+        throw new Error(
+          'A commit message of at most 4096 characters is required for automatic save.',
+        );
+      }
+      const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
+      const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
+
+      const write = async (message: string) => {
+        await readExpectedState(root, expected || initial.branch);
+        if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
+        return createGitCommit(root, message, { changedFiles });
+      };
+      const draft = () =>
+        draftGitCommitMessageForProject(
+          root,
+          {
+            branch: expected || null,
+            conversation_title: null,
+            model_selection: null,
+            funding_conversation_id: request.conversationId,
+          },
+          services,
+        );
+      const result = await (given ? write(given) : commitWithDraft(root, draft, write));
+      if (!result.success) throw new Error(result.error || 'Commit failed.');
+      return { commit: result.commit, status: await readGitPublishState(root) };
+    });
+
+  return {
+    'git.status': ({ root }) => readGitPublishState(root),
+    'git.diff': ({ root, payload }) =>
+      payload.includeCommitSnapshot === true
+        ? inspectChanges(root, payload)
+        : readGitDiff(root, changesMode(payload), roots()),
+    'git.diff_list': async ({ root, payload }) =>
+      readGitDiffList(root, changesMode(payload), roots()),
+    'git.diff_file': async ({ root, payload }) => {
+      const path = filePathOf(payload);
+      const mode = changesMode(payload);
+      const oldPath = 'oldPath' in payload ? filePathOf(payload, 'oldPath') : undefined;
+      return readGitDiffFile(root, path, mode, roots(), oldPath);
+    },
+    'git.diff_status': async ({ root, payload }) =>
+      readGitDiffStatus(root, filePathOf(payload), diffMode(payload), roots()),
+    'git.context': async ({ root }) => ({ success: true, context: await buildLocalContext(root) }),
+    'git.branches': async ({ root, payload }) => ({
+      success: true,
+      ...(await listGitBranchesForProject(root, trimmedText(payload, 'query'))),
+    }),
+    'git.commit': commit,
+    'git.push': async ({ root, payload }) => {
+      const state = await readExpectedState(root, trimmedText(payload, 'expectedBranch'));
+      const target = await authorizedGitTarget(root, payload, state);
+      const result = await pushGitBranch(root, target ? { target, strictRemoteUrl: true } : {});
+      if (!result.success) throw new Error(result.error || 'Push failed.');
+      return { upstreamSet: result.upstreamSet, status: await readGitPublishState(root) };
+    },
+    'git.stage_file': async ({ root, payload }) =>
+      inGitsWords(await stageProjectFile(root, filePathOf(payload)), 'Failed to stage file.'),
+    'git.revert_file': async ({ root, payload }) => {
+      const path = filePathOf(payload);
+      const result = await revertProjectFile(root, path, revertMode(payload));
+      return inGitsWords(result, 'Failed to revert file.');
+    },
+    'git.switch_branch': async ({ root, payload }) => {
+      const expected = trimmedText(payload, 'expectedBranch');
+      const current = expected ? (await buildLocalContext(root)).branch : '';
+      if (current !== expected) throw staleState(branchMoved(expected, current));
+      const [branch, newBranch] = [
+        trimmedText(payload, 'branch'),
+        trimmedText(payload, 'newBranch'),
+      ];
+      if (!branch && !newBranch) throw invalidArgument('Branch is required.');
+      const baseBranch = textOf(payload, 'baseBranch').trim();
+      const switched = await switchGitBranchForProject(root, { branch, newBranch, baseBranch });
+      return { success: true, ...switched };
+    },
+  };
+}

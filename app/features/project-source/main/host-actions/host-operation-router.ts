@@ -1,0 +1,133 @@
+import {
+  HostActionErrorCode,
+  type HostActionRequest,
+  type HostActionResponse,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
+import { messageOf } from '../../../../../base/common/message-of';
+import { isFolder } from '../../../../../base/node/is-folder';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import { readPersistedGitActionView } from '../workspace/actions/git-action-view-storage';
+import {
+  type GitActionRunServices,
+  runGitActionForProject,
+} from '../workspace/actions/run-git-action';
+import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
+import type { MoveServices } from '../workspace/worktrees/move-conversation';
+import { findCheckout } from './checkout';
+import { createWorktreeOperations } from './coding-worktree';
+import { fileOperations } from './file-operations';
+import { createGitOperations } from './git-operations';
+import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
+
+export type HostOperationServices = GitActionRunServices & MoveServices;
+
+const GIT_ACTIONS = ['commit', 'push', 'create-pr', 'merge-pr'] as const;
+
+/** The panel beside a conversation, for those who see it from elsewhere. */
+function createActionOperations(services: HostOperationServices): Record<string, HostOperation> {
+  const { conversations } = services;
+  return {
+    'git.action_view': async ({ root, request }) => {
+      const conversation = await conversations.fetchConversationForPromptContext(
+        request.conversationId,
+      );
+      const built = await readPersistedGitActionView(root, conversation, services);
+      return { success: true, snapshot: built.view, conversation: built.conversation };
+    },
+    'git.action': async ({ root, payload, request }) => {
+      const operation = GIT_ACTIONS.find((known) => known === payload.operation);
+      if (!operation) throw new Error('Git action operation is required.');
+      return runGitActionForProject(
+        {
+          operation,
+          projectPath: root,
+          expectedBranch: textOf(payload, 'expectedBranch') || null,
+          conversationId: request.conversationId,
+          conversationTitle: textOf(payload, 'conversationTitle') || null,
+          latestUserText: textOf(payload, 'latestUserText') || null,
+          modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
+          prNumber: payload.prNumber,
+        },
+        services,
+      );
+    },
+  };
+}
+
+/** Runs what the cloud service asks of a conversation's checkout on this computer. It never throws. */
+export class HostOperationRouter {
+  private readonly operations: ReadonlyMap<string, HostOperation>;
+
+  constructor(private readonly services: HostOperationServices) {
+    this.operations = new Map(
+      Object.entries({
+        ...createGitOperations(services),
+        ...createActionOperations(services),
+        ...createWorktreeOperations(services),
+        ...fileOperations,
+      }),
+    );
+  }
+
+  execute = async (request: HostActionRequest): Promise<HostActionResponse> => {
+    const { actionId, conversationId, expectedRuntime, operationName, payload = {} } = request;
+    const { INTERNAL, INVALID_ARGUMENT, INVALID_PATH, UNSUPPORTED_ACTION } = HostActionErrorCode;
+    const refuse = (code: HostActionErrorCode, message: string, safeDetails?: string) =>
+      hostActionErrorResponse(request, code, message, { safeDetails });
+    if (!conversationId.trim()) {
+      const message = 'Agent host actions require a conversation execution binding.';
+      return refuse(INVALID_ARGUMENT, message);
+    }
+    const operation = this.operations.get(operationName);
+    if (!operation) {
+      const name = operationName || 'unknown';
+      return refuse(UNSUPPORTED_ACTION, `Unsupported host operation: ${name}.`);
+    }
+    try {
+      const root = await this.projectRootFor(request, payload);
+      if (!root) return refuse(INVALID_PATH, 'No project root is bound to this conversation.');
+      const result = { ...(await operation({ root, payload, request })) };
+      const completedAt = new Date();
+      return { actionId, expectedRuntime, completedAt, outcome: { $case: 'result', result } };
+    } catch (error) {
+      return error instanceof HostOperationError
+        ? refuse(error.code, error.message, error.safeDetails)
+        : refuse(INTERNAL, messageOf(error));
+    }
+  };
+
+  private async projectRootFor(
+    { conversationId, operationName }: HostActionRequest,
+    payload: HostPayload,
+  ): Promise<string | null> {
+    // For a conversation that has no folder yet; whether this one is trusted is checked there.
+    if (operationName === 'project.provision_worktree')
+      return textOf(payload, 'projectPath') || null;
+    const root =
+      this.services.folders.find(conversationId) ?? (await this.findStoredFolder(conversationId));
+    const other = textOf(payload, 'workspacePath');
+    return root && other ? (await findCheckout(root, other)).path : root;
+  }
+
+  /** What the cloud service has stored counts only as far as this computer can prove it. */
+  private async findStoredFolder(conversationId: string): Promise<string | null> {
+    const { conversations, folders, getAllowedProjectRoots, isProjectRootRegistered } =
+      this.services;
+    const conversation = await conversations
+      .fetchConversationForPromptContext(conversationId)
+      .catch(() => null);
+    if (!conversation) return null;
+    const git = conversation.metadata?.git;
+    let folder = conversation.host_runtime?.workspace_path ?? null;
+    if (git) {
+      const roots = getAllowedProjectRoots();
+      const found = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
+      folder = found.success ? found.projectPath : null;
+    } else if (!folder || !isFolder(folder) || !isProjectRootRegistered(folder)) {
+      folder = null;
+    }
+    if (folder) folders.bind(conversationId, folder);
+    return folder;
+  }
+}

@@ -1,0 +1,38 @@
+import type { ConversationRecord } from '../../../contract/conversation-record';
+import type { GitActionView } from '../../../contract/git-actions';
+import type { ConversationGitCalls } from '../git-context';
+import { persistBuiltGitActionMetadata } from './conversation-metadata';
+import { readGitActionViewForProject, type ViewReadOptions } from './git-action-view';
+
+export interface BuiltView {
+  view: GitActionView;
+  conversation: ConversationRecord | null;
+}
+
+/** Looks at a conversation's checkout, and stores what that proves about the conversation. */
+export async function readPersistedGitActionView(
+  projectPath: string,
+  conversation: ConversationRecord | null,
+  {
+    conversations,
+    mayStore = () => true,
+    ...look
+  }: Omit<ViewReadOptions, 'existingGitMetadata'> & {
+    conversations: ConversationGitCalls;
+    /** Asked once the look is over. */
+    mayStore?: () => boolean;
+  },
+): Promise<BuiltView> {
+  const existingGitMetadata = conversation?.metadata?.git;
+  const read = await readGitActionViewForProject(projectPath, { ...look, existingGitMetadata });
+  const view = read.snapshot;
+  if (!mayStore()) return { view, conversation };
+  // The view is as good without it.
+  const stored = await persistBuiltGitActionMetadata(
+    conversation,
+    read,
+    projectPath,
+    conversations,
+  ).catch(() => conversation);
+  return { view, conversation: stored };
+}

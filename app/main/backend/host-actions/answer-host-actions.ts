@@ -1,0 +1,84 @@
+import {
+  HostActionErrorCode,
+  HostActionRequest,
+  HostActionResponse,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
+import { messageOf } from '../../../../base/common/message-of';
+import type { RuntimeSessionIdentity } from '../backend';
+
+export type HostActionExecutor = (request: HostActionRequest) => Promise<HostActionResponse>;
+
+/** As the message server hands them out. */
+export interface HostActionMessage {
+  data: Uint8Array;
+  respond(data: Uint8Array): boolean;
+}
+
+/** Why the request is not run; null for one that is. */
+function findRefusal(
+  request: HostActionRequest,
+  { runtimeId, generation }: RuntimeSessionIdentity,
+): [HostActionErrorCode, string] | null {
+  const { protocolMajor, expectedRuntime, deadline, operationName } = request;
+  if (protocolMajor !== 1) {
+    return [HostActionErrorCode.UNSUPPORTED_ACTION, 'Unsupported host action protocol version.'];
+  }
+  if (expectedRuntime?.runtimeId !== runtimeId || expectedRuntime.generation !== generation) {
+    return [HostActionErrorCode.STALE_RUNTIME, 'Host action runtime generation is stale.'];
+  }
+  if (deadline && deadline.getTime() <= Date.now()) {
+    return [HostActionErrorCode.DEADLINE_EXCEEDED, 'Host action deadline has expired.'];
+  }
+  return operationName.trim()
+    ? null
+    : [HostActionErrorCode.UNSUPPORTED_ACTION, 'Host action request is missing an operation name.'];
+}
+
+async function runOperation(
+  request: HostActionRequest,
+  execute: HostActionExecutor,
+): Promise<HostActionResponse> {
+  const { actionId, conversationId, deadline, operationName: operation } = request;
+  const startedAt = performance.now();
+  console.info('[host-actions:nats] operation started', {
+    ...{ actionId, operation, conversationId },
+    remainingMs: deadline ? deadline.getTime() - Date.now() : null,
+  });
+  try {
+    return await execute(request);
+  } finally {
+    const durationMs = Math.round(performance.now() - startedAt);
+    console.info('[host-actions:nats] operation finished', { actionId, operation, durationMs });
+  }
+}
+
+/** Answers one message after the other, until the caller no longer takes any. */
+export async function consumeHostActions(
+  execute: HostActionExecutor,
+  messages: AsyncIterable<HostActionMessage>,
+  identity: RuntimeSessionIdentity,
+  isCurrent: () => boolean,
+  onOperationStart: () => void,
+): Promise<void> {
+  for await (const message of messages) {
+    if (!isCurrent()) return;
+    let answer: HostActionResponse;
+    try {
+      const request = HostActionRequest.decode(message.data);
+      const refusal = findRefusal(request, identity);
+      if (refusal) {
+        const { actionId } = request;
+        answer = hostActionErrorResponse({ actionId, expectedRuntime: identity }, ...refusal);
+      } else {
+        onOperationStart();
+        answer = await runOperation(request, execute);
+      }
+    } catch (error) {
+      const { INTERNAL } = HostActionErrorCode;
+      const unknown = { actionId: '', expectedRuntime: identity };
+      answer = hostActionErrorResponse(unknown, INTERNAL, messageOf(error));
+    }
+    message.respond(HostActionResponse.encode(answer).finish());
+  }
+}

@@ -1,0 +1,110 @@
+import type { NatsConnection, Subscription } from 'nats';
+import { withDeadline } from '../../../../base/common/deadline';
+import { messageOf } from '../../../../base/common/message-of';
+import type { RuntimeSessionIdentity } from '../backend';
+import { consumeHostActions, type HostActionExecutor } from './answer-host-actions';
+
+/** One request goes to one subscriber. */
+const HOST_ACTION_QUEUE_GROUP = 'host-action';
+const OPERATION_DRAIN_TIMEOUT_MS = 185_000;
+const SUBSCRIPTION_DRAIN_TIMEOUT_MS = 10_000;
+const CLEANUP_TIMEOUT_MS = 3000;
+
+export interface ResponderFacts {
+  identity: RuntimeSessionIdentity;
+  connection: NatsConnection;
+  subject: string;
+  /** Null for credentials that do not expire. */
+  expiresAt: number | null;
+}
+
+/** One connection that takes host operations for one session of the agent runtime. */
+export class HostActionResponder {
+  /** Takes requests. */
+  accepting = true;
+  readonly connection: NatsConnection;
+  readonly expiresAt: number | null;
+  private readonly identity: RuntimeSessionIdentity;
+  private readonly subscription: Subscription;
+  private readonly consuming: Promise<void>;
+  private lastOperationStartedAt: number | null = null;
+
+  constructor(
+    { identity, connection, subject, expiresAt }: ResponderFacts,
+    execute: HostActionExecutor,
+    isCurrent: () => boolean,
+  ) {
+    this.identity = identity;
+    this.connection = connection;
+    this.expiresAt = expiresAt;
+    this.subscription = connection.subscribe(subject, { queue: HOST_ACTION_QUEUE_GROUP });
+    this.consuming = consumeHostActions(
+      execute,
+      this.subscription,
+      identity,
+      () => this.accepting && !this.isExpired() && isCurrent(),
+      () => {
+        this.lastOperationStartedAt = Date.now();
+      },
+    ).catch((error) => console.warn('[host-actions:nats] responder stopped:', messageOf(error)));
+  }
+
+  isExpired = (): boolean => this.expiresAt !== null && this.expiresAt <= Date.now();
+
+  serves({ runtimeId, generation }: RuntimeSessionIdentity): boolean {
+    const isSame = this.identity.runtimeId === runtimeId && this.identity.generation === generation;
+    return this.accepting && isSame && !this.isExpired();
+  }
+
+  stopAccepting(): void {
+    if (!this.accepting) return;
+    this.accepting = false;
+    this.subscription.unsubscribe();
+  }
+
+  /** Answers what had come, and then ends; another responder takes what comes next. */
+  async drain(signal: AbortSignal): Promise<void> {
+    try {
+      const late = 'Host-action subscription drain timed out';
+      await withDeadline(
+        () => this.subscription.drain(),
+        SUBSCRIPTION_DRAIN_TIMEOUT_MS,
+        late,
+        signal,
+      );
+      await this.waitForOperations(signal);
+      this.accepting = false;
+      await this.connection.close();
+    } catch {
+      await this.close();
+    }
+  }
+
+  /** Ends at once, but for an answer that comes within moments. */
+  async close(): Promise<void> {
+    this.stopAccepting();
+    const finish = async () => {
+      await this.consuming;
+      await this.connection.drain();
+    };
+    await withDeadline(finish, CLEANUP_TIMEOUT_MS, 'Host-action cleanup timed out').catch(() =>
+      this.connection.close().catch(() => {}),
+    );
+  }
+
+  /** Each operation that begins has its own time. */
+  private async waitForOperations(signal: AbortSignal): Promise<void> {
+    for (let since = this.lastOperationStartedAt ?? Date.now(); ; ) {
+      const left = Math.max(1, since + OPERATION_DRAIN_TIMEOUT_MS - Date.now());
+      try {
+        const late = 'Host-action operation drain timed out';
+        await withDeadline(() => this.consuming, left, late, signal);
+        return;
+      } catch (error) {
+        const latest = this.lastOperationStartedAt;
+        if (signal.aborted || latest === null || latest <= since) throw error;
+        since = latest;
+      }
+    }
+  }
+}

@@ -1,0 +1,94 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFailed, vi } from 'vitest';
+import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
+import { TestApplication, TestCloud } from './application-fixture';
+import { WAIT } from './eventually';
+import {
+  bindProject,
+  type CloudClient,
+  callBridge,
+  createCloudClient,
+  signIn,
+} from './signed-in-window';
+
+const MODEL = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
+
+/** The real application of a signed-in user, with a project in which agents can work. */
+export class WorkingApplication {
+  private constructor(
+    readonly cloud: TestCloud,
+    readonly application: TestApplication,
+    readonly ask: CloudClient,
+    readonly project: string,
+    public page: Page,
+    private readonly checkout: { id: string; checkout_binding_id: string },
+  ) {}
+
+  static async start(
+    prepare: (project: string) => Promise<void> = async () => {},
+  ): Promise<WorkingApplication> {
+    const cloud = await TestCloud.start();
+    const application = await TestApplication.start(cloud.address);
+    onTestFailed(() => console.log(application.output));
+    const project = join(application.home, 'shop');
+    await mkdir(project);
+    await prepare(project);
+    const page = await application.page();
+    const ask = await createCloudClient(cloud);
+    const bound = (await bindProject(page, ask, project)) as WorkingApplication['checkout'];
+    await signIn(application, cloud);
+    const working = new WorkingApplication(cloud, application, ask, project, page, bound);
+    await working.isReady();
+    return working;
+  }
+
+  call = <Answer = Record<string, unknown>>(member: string, ...args: unknown[]) =>
+    callBridge<Answer>(this.page, member, ...args);
+
+  /** Agents can work, and the account's folders are known. */
+  isReady = () =>
+    vi.waitFor(async () => {
+      expect(await this.call('getStatus')).toMatchObject({ runtimeConnected: true });
+      const file = join(this.project, 'any');
+      const { error } = await this.call('statProjectFile', file);
+      expect(error).not.toContain('outside the registered');
+    }, WAIT);
+
+  async restart(): Promise<void> {
+    await this.application.resume();
+    this.page = await this.application.page();
+    await this.isReady();
+  }
+
+  async newChat(permission_mode = 'full_access'): Promise<string> {
+    const conversation = await this.ask('POST', '/chat/conversations', {
+      project_id: this.checkout.id,
+      checkout_binding_id: this.checkout.checkout_binding_id,
+      model_selection: MODEL,
+      permission_mode,
+    });
+    return String(conversation.id);
+  }
+
+  submit = (conversationId: string, message: string, clientMessageId = message) =>
+    this.call('sidecar.submitPrompt', {
+      conversationId,
+      message,
+      clientMessageId,
+      modelSelection: MODEL,
+    });
+
+  /** Where the cloud service knows the conversation to work. */
+  async folderOf(conversationId: string): Promise<string> {
+    const { metadata } = await this.ask('GET', `/chat/conversations/${conversationId}`);
+    const { git } = metadata as unknown as { git?: { resolved_project_path: string } };
+    return git?.resolved_project_path ?? this.project;
+  }
+
+  async stop(): Promise<void> {
+    await this.application.remove();
+    await this.cloud.stop();
+  }
+}
