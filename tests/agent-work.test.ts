@@ -16,25 +16,7 @@ afterEach(() => working.stop());
 
 const submit = (message: string) => working.submit(conversationId, message);
 
-interface Prompt {
-  requestId: string;
-  conversationId: string;
-  choices: { choiceId: string; label: string }[];
-}
-const question = (): Promise<Prompt> =>
-  vi.waitFor(async () => {
-    const { prompts } = await working.call<{ prompts: Prompt[] }>('getPermissionSnapshot');
-    expect(prompts).toHaveLength(1);
-    return prompts[0] as Prompt;
-  }, WAIT);
-
-async function allowOnce(): Promise<void> {
-  const { requestId, choices } = await question();
-  const choice = choices.find(({ label }) => label === 'Allow once');
-  const decision = { requestId, allowed: true, reason: 'Allow once', choiceId: choice?.choiceId };
-  const answer = await working.call('respondToPermission', requestId, conversationId, decision);
-  expect(answer).toEqual({ success: true });
-}
+const allowOnce = () => working.allowOnce();
 
 /** The processes whose command line, or whose environment, holds the text. */
 async function processesWith(text: string, file: 'cmdline' | 'environ' = 'cmdline') {
@@ -72,7 +54,7 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
   await vi.waitFor(async () => expect(await processesWith('sleep\x004321')).toEqual([]), WAIT);
 
   await submit('run sleep 1234');
-  const open = await question();
+  const open = await working.question();
   expect(open.conversationId).toBe(conversationId);
   const runtime = await runtimeProcess();
   expect(runtime).toBeDefined();

@@ -9,10 +9,16 @@ export const callBridge = <Answer = Record<string, unknown>>(
   ...args: unknown[]
 ): Promise<Answer> => page.evaluate(`DesktopBridge.${member}(...${JSON.stringify(args)})`);
 
-export async function signIn(application: TestApplication, cloud: TestCloud): Promise<Page> {
+export type Person = 'host' | 'collaborator';
+
+export async function signIn(
+  application: TestApplication,
+  cloud: TestCloud,
+  person: Person = 'host',
+): Promise<Page> {
   const page = await application.page();
   await page.getByRole('button', { name: 'Continue with GitHub' }).click();
-  await cloud.signInAt(await application.openedAddress(), 'host');
+  await cloud.signInAt(await application.openedAddress(), person);
   return page;
 }
 
@@ -23,7 +29,10 @@ export type CloudClient = (
 ) => Promise<Record<string, string>>;
 
 /** Asks the cloud service as the same person would from elsewhere. */
-export async function createCloudClient(cloud: TestCloud): Promise<CloudClient> {
+export async function createCloudClient(
+  cloud: TestCloud,
+  profile: Person = 'host',
+): Promise<CloudClient> {
   let token = '';
   const ask: CloudClient = async (method, path, body) => {
     const response = await fetch(cloud.address + path, {
@@ -34,7 +43,7 @@ export async function createCloudClient(cloud: TestCloud): Promise<CloudClient> 
     expect(response.ok, `${path}: ${response.status}`).toBe(true);
     return response.status === 204 ? {} : ((await response.json()) as Record<string, string>);
   };
-  token = String((await ask('POST', '/auth/dev-login', { profile: 'host' })).access_token);
+  token = String((await ask('POST', '/auth/dev-login', { profile })).access_token);
   return ask;
 }
 

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 
 const EXPORTS = `
   export { cloudApi } from './cloud/cloud-api';
+  export { hostOperationClient } from './cloud/host-operations/host-operation-client';
   export { conversationTransportPool } from './realtime/conversation-transport-pool';
   export { userRealtimeChannel } from './realtime/user-realtime-channel';
 `;

@@ -15,6 +15,12 @@ import {
 
 const MODEL = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
 
+interface Question {
+  requestId: string;
+  conversationId: string;
+  choices: { choiceId: string; label: string }[];
+}
+
 /** The real application of a signed-in user, with a project in which agents can work. */
 export class WorkingApplication {
   private constructor(
@@ -23,7 +29,7 @@ export class WorkingApplication {
     readonly ask: CloudClient,
     readonly project: string,
     public page: Page,
-    private readonly checkout: { id: string; checkout_binding_id: string },
+    readonly checkout: { id: string; checkout_binding_id: string },
   ) {}
 
   static async start(
@@ -79,6 +85,22 @@ export class WorkingApplication {
       clientMessageId,
       modelSelection: MODEL,
     });
+
+  /** What the agents ask the user, who is asked one thing at a time here. */
+  question = (): Promise<Question> =>
+    vi.waitFor(async () => {
+      const { prompts } = await this.call<{ prompts: Question[] }>('getPermissionSnapshot');
+      expect(prompts).toHaveLength(1);
+      return prompts[0] as Question;
+    }, WAIT);
+
+  async allowOnce(): Promise<void> {
+    const { requestId, conversationId, choices } = await this.question();
+    const choiceId = choices.find(({ label }) => label === 'Allow once')?.choiceId;
+    const decision = { requestId, allowed: true, reason: 'Allow once', choiceId };
+    const answer = await this.call('respondToPermission', requestId, conversationId, decision);
+    expect(answer).toEqual({ success: true });
+  }
 
   /** Where the cloud service knows the conversation to work. */
   async folderOf(conversationId: string): Promise<string> {

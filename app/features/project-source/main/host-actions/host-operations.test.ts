@@ -1,0 +1,344 @@
+import { chmod, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import {
+  HostActionErrorCode,
+  HostActionRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { runGit } from '../../../../../base/node/git';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { readProjectRoot } from '../roots/trusted-project-root';
+import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
+import { ConversationFolders } from '../workspace/conversation-folders';
+import { GitContextService } from '../workspace/observation/git-context-service';
+import { githubRepositoryFromRemote } from './github-remote';
+import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
+
+let folder: string;
+let project: string;
+let registered: Set<string>;
+let stored: ConversationRecord;
+let services: HostOperationServices;
+let router: HostOperationRouter;
+const generateCommitDraft = vi.fn<GenerateCommitDraft>();
+const git = (...args: string[]) => runGit(args, project);
+const write = (name: string, text = name) => writeFile(join(project, name), text);
+
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await git('config', 'user.name', 'Ada');
+  await git('config', 'user.email', 'ada@example.com');
+  registered = new Set([project]);
+  stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
+  generateCommitDraft.mockReset().mockResolvedValue({ message: 'Drafted' });
+  const isProjectRootRegistered = (path: string) => registered.has(path);
+  services = {
+    isProjectRootRegistered,
+    getAllowedProjectRoots: () => [...registered].flatMap((path) => readProjectRoot(path) ?? []),
+    registerProjectRoot: async (path) => registered.add(path),
+    unregisterProjectRoot: async (path) => registered.delete(path),
+    gitContextService: new GitContextService({ isProjectRootRegistered }),
+    generateCommitDraft,
+    folders: new ConversationFolders(),
+    conversations: {
+      fetchConversationForPromptContext: async () => stored,
+      updateConversationGitMetadata: async (_id, { metadata }) => {
+        stored = { ...stored, metadata: { ...stored.metadata, ...metadata } };
+        return stored;
+      },
+    },
+  };
+  restart();
+});
+
+/** Whatever only the running application knows is gone. */
+const restart = () => {
+  services.folders = new ConversationFolders();
+  router = new HostOperationRouter(services);
+};
+
+type Answer = Record<string, unknown> & { error?: string; code?: string };
+
+async function run(operationName: string, payload = {}, conversationId = 'c'): Promise<Answer> {
+  const request = HostActionRequest.fromPartial({ actionId: 'a', conversationId, operationName });
+  const { outcome } = await router.execute({ ...request, payload });
+  if (outcome?.$case === 'result') return outcome.result ?? {};
+  const { code, message } = outcome?.error ?? { code: 0, message: '' };
+  return { error: message, code: HostActionErrorCode[code] };
+}
+
+describe('operations', () => {
+  it('are refused without a conversation, a name that is known, or a folder that is trusted', async () => {
+    expect(await run('nothing', {}, ' ')).toMatchObject({ code: 'INVALID_ARGUMENT' });
+    expect(await run('git.publish')).toEqual({
+      error: 'Unsupported host operation: git.publish.',
+      code: 'UNSUPPORTED_ACTION',
+    });
+    registered.clear();
+    expect(await run('git.status')).toMatchObject({ code: 'INVALID_PATH' });
+  });
+
+  it('read what has changed, and commit just that', async () => {
+    await write('new.txt');
+    await write('readme.md', 'changed');
+    expect(await run('git.status')).toMatchObject({ untracked: 1, unstaged: 1 });
+    expect(await run('git.diff_file', { filePath: './new.txt' })).toMatchObject({
+      untracked: true,
+    });
+    expect(await run('git.diff_file', { filePath: '..' })).toMatchObject({
+      code: 'INVALID_ARGUMENT',
+    });
+    expect(await run('git.diff_status', { filePath: 'a', mode: 'committed' })).toMatchObject({
+      error: 'Unsupported git diff mode.',
+    });
+    const inspection = await run('git.diff', { includeCommitSnapshot: true });
+    expect(inspection).toMatchObject({ untrackedPaths: ['new.txt'], stagedDiff: '' });
+    const commit = (payload = {}) =>
+      run('git.commit', { expectedCommitSnapshot: inspection.commitSnapshot, ...payload });
+    await chmod(join(project, 'new.txt'), 0o755);
+    expect(await commit({ message: 'All' })).toMatchObject({
+      error: expect.stringContaining('changes moved since inspection'),
+    });
+    await chmod(join(project, 'new.txt'), 0o644);
+    expect(await commit({ message: 'All', expectedBranch: 'other' })).toMatchObject({
+      error: 'The checked-out branch changed from other to main.',
+    });
+    expect(await commit({ message: ' All ' })).toMatchObject({
+      commit: await git('rev-parse', 'HEAD'),
+      status: { hasChanges: false },
+    });
+  });
+
+  it('draft a message only for changes that stay as they are', async () => {
+    await write('new.txt');
+    generateCommitDraft.mockImplementationOnce(async () => {
+      await write('new.txt', 'changed meanwhile');
+      return { message: 'Drafted' };
+    });
+    expect(await run('git.commit')).toMatchObject({
+      error: expect.stringContaining('moved while the commit message was drafted'),
+    });
+    expect(await run('git.commit')).toMatchObject({ status: { hasChanges: false } });
+    expect(generateCommitDraft.mock.lastCall?.[0]).toMatchObject({ funding_conversation_id: 'c' });
+    await mkdir(join(project, 'inner'));
+    await makeRepository(join(project, 'inner'));
+    expect(await run('git.commit')).toMatchObject({
+      error: expect.stringContaining('embedded repository "inner/"'),
+    });
+  });
+
+  it('stage, take back and switch', async () => {
+    await write('a.txt');
+    expect(await run('git.stage_file', { filePath: 'a.txt' })).toEqual({ success: true });
+    expect(await run('git.revert_file', { filePath: 'a.txt', mode: 'x' })).toMatchObject({
+      error: 'Unsupported git revert mode.',
+    });
+    await run('git.revert_file', { filePath: 'a.txt', mode: 'staged' });
+    await run('git.revert_file', { filePath: 'a.txt', mode: 'untracked' });
+    expect(await readdir(project)).not.toContain('a.txt');
+    expect(await run('git.switch_branch', {})).toMatchObject({ error: 'Branch is required.' });
+    expect(await run('git.switch_branch', { expectedBranch: 'b', branch: 'c' })).toMatchObject({
+      code: 'STALE_STATE',
+    });
+    expect(await run('git.switch_branch', { newBranch: 'b' })).toMatchObject({
+      context: { branch: 'b' },
+    });
+    expect(await run('git.branches', { query: 'B' })).toMatchObject({ currentBranch: 'b' });
+    expect(await run('git.action_view')).toMatchObject({ snapshot: { git: { branch: 'b' } } });
+    expect(await run('git.action', { operation: 'commit' })).toMatchObject({
+      error: 'There are no local changes to commit.',
+    });
+  });
+
+  it('push for the cloud service only to the repository that it named', async () => {
+    const push = (payload: object) => run('git.push', { expectedBranch: 'main', ...payload });
+    const saving = { postCodeAction: true, sourceStorageProvider: 'github' };
+    await git('remote', 'add', 'origin', 'https://github.com/Ada/Shop.git');
+    expect(await push({ ...saving, authorizedRepository: 'ada/other' })).toMatchObject({
+      error: expect.stringContaining('destination cannot be verified'),
+    });
+    expect(await push({ sourceStorageProvider: 'vostrel' })).toMatchObject({
+      error: expect.stringContaining('no verified managed checkout'),
+    });
+    const remote = join(folder, 'remote.git');
+    await runGit(['init', '-q', '--bare', remote], folder);
+    await git('remote', 'set-url', 'origin', remote);
+    expect(await push({})).toMatchObject({ upstreamSet: true, status: { ahead: 0 } });
+  });
+
+  it('read files piece by piece, as long as they stay the same', async () => {
+    await write('a.txt', '0123456789');
+    const facts = await run('project.file.stat', { filePath: 'a.txt' });
+    const { mtimeMs } = await stat(join(project, 'a.txt'));
+    expect(facts).toEqual({ size: 10, modifiedAt: Math.trunc(mtimeMs) });
+    const read = (payload: object) =>
+      run('project.file.read_chunk', { filePath: 'a.txt', ...payload });
+    const piece = {
+      expectedSize: 10,
+      expectedModifiedAt: facts.modifiedAt,
+      offset: 4,
+      length: '3',
+    };
+    expect(await read(piece)).toMatchObject({
+      dataBase64: Buffer.from('456').toString('base64'),
+      complete: false,
+    });
+    expect(await read({ offset: 10 })).toMatchObject({ bytesRead: 0, complete: true });
+    expect(await read({ offset: 11 })).toMatchObject({ error: 'offset exceeds file size.' });
+    expect(await read({ length: 524_289 })).toMatchObject({ code: 'INVALID_ARGUMENT' });
+    expect(await read({ offset: -1 })).toMatchObject({
+      error: 'offset must be a non-negative integer.',
+    });
+    expect(await read({ expectedSize: 9 })).toMatchObject({ code: 'STALE_STATE' });
+    expect(await read({ filePath: '.git' })).toMatchObject({ error: 'Path is not a file' });
+  });
+});
+
+describe('a conversation that is about to change something', () => {
+  const ensure = async () => (await run('project.ensure_coding_worktree')) as Answer & Placed;
+  interface Placed {
+    git: {
+      mode: string;
+      resolved_project_path: string;
+      branch: string;
+      base_branch: string | null;
+    };
+  }
+  const worktrees = () => readdir(`${project}-vostrel-worktrees`).catch(() => []);
+
+  it('gets a worktree where it would work on the trunk, and keeps it', async () => {
+    await write('mine.txt');
+    const before = await git('status', '--porcelain');
+    const { git: place } = await ensure();
+    expect(place).toMatchObject({ mode: 'worktree', base_branch: 'main' });
+    expect(await readFile(join(place.resolved_project_path, 'mine.txt'), 'utf8')).toBe('mine.txt');
+    expect(await git('status', '--porcelain')).toBe(before);
+    for (const again of [() => {}, restart]) {
+      again();
+      expect((await ensure()).git).toMatchObject({ branch: place.branch });
+    }
+    expect(await worktrees()).toHaveLength(1);
+  });
+
+  it.each([
+    ['master', true],
+    ['develop', false],
+  ])('on the branch %s gets one: %s', async (branch, isTrunk) => {
+    await git('branch', '-m', branch);
+    expect((await ensure()).git.mode).toBe(isTrunk ? 'worktree' : 'local');
+    expect(stored.metadata?.git).toMatchObject({ mode: isTrunk ? 'worktree' : 'local' });
+    await git('branch', 'main');
+    if (!isTrunk) return;
+    stored = { ...stored, metadata: {} };
+    restart();
+    expect((await ensure()).git).toMatchObject({ mode: 'local', branch: 'master' });
+  });
+
+  it('works in a folder without git as it is', async () => {
+    await rm(join(project, '.git'), { recursive: true });
+    expect((await ensure()).git).toMatchObject({ mode: 'local', resolved_project_path: project });
+    expect(stored.metadata).toEqual({});
+  });
+
+  it('finds its worktree again when only the answer was lost', async () => {
+    const { updateConversationGitMetadata } = services.conversations;
+    services.conversations.updateConversationGitMetadata = async (...args) => {
+      await updateConversationGitMetadata(...args);
+      throw new Error('Connection lost');
+    };
+    expect((await ensure()).git.mode).toBe('worktree');
+    expect(await worktrees()).toHaveLength(1);
+  });
+
+  it('leaves nothing behind when that cannot be stored', async () => {
+    services.conversations.updateConversationGitMetadata = async () => {
+      throw new Error('Not yours.');
+    };
+    expect(await ensure()).toMatchObject({ error: 'Not yours.' });
+    expect(await worktrees()).toEqual([]);
+    expect(await git('branch', '--list', 'vostrel/*')).toBe('');
+    expect([...registered]).toEqual([project]);
+    expect(services.folders.find('c')).toBe(project);
+  });
+
+  it('writes nowhere when its worktree is gone', async () => {
+    const { git: place } = await ensure();
+    await rm(place.resolved_project_path, { recursive: true });
+    expect(await ensure()).toHaveProperty('error');
+    restart();
+    expect(await ensure()).toMatchObject({ code: 'INVALID_PATH' });
+    expect(await worktrees()).toEqual([]);
+  });
+
+  it('is led to no other repository, whatever is stored of it', async () => {
+    const other = join(folder, 'other');
+    await mkdir(other);
+    await makeRepository(other);
+    const refusal = { error: 'The checkout belongs to a different project repository.' };
+    expect(await run('project.manage_conversation_worktree', { path: other })).toMatchObject({
+      ...refusal,
+      code: 'INVALID_ARGUMENT',
+    });
+    expect(await run('git.status', { workspacePath: other })).toMatchObject(refusal);
+    const { git: place } = await ensure();
+    stored = {
+      ...stored,
+      metadata: { git: { ...stored.metadata?.git, repo_root: other } as never },
+    };
+    restart();
+    expect(await ensure()).toMatchObject({ code: 'INVALID_PATH' });
+    expect(place.mode).toBe('worktree');
+  });
+
+  it('remembers the checkout that it leaves with a pull request', async () => {
+    const { git: place } = await ensure();
+    const pr = { number: 7, url: 'u', state: 'OPEN', branch: place.branch, updated_at: '' };
+    stored = { ...stored, metadata: { ...stored.metadata, pull_request: pr } };
+    const select = (path: string) => run('project.manage_conversation_worktree', { path });
+    expect(await select(project)).toMatchObject({ git: { mode: 'local', branch: 'main' } });
+    expect(stored.metadata).toMatchObject({
+      pull_request: null,
+      worktrees: {
+        selected_id: null,
+        items: [{ path: place.resolved_project_path, pull_request: pr }],
+      },
+    });
+    const text = 'ü'.repeat(3000);
+    const other = { ...pr, branch: 'main' };
+    stored = { ...stored, metadata: { ...stored.metadata, pull_request: other, text } };
+    expect(await select(place.resolved_project_path)).toMatchObject({
+      error: expect.stringContaining('exceeds the 16 KB metadata limit'),
+    });
+    expect(services.folders.find('c')).toBe(project);
+  });
+
+  it('of somebody else gets a worktree without what the host has not committed', async () => {
+    await write('mine.txt');
+    const provision = (payload: object) =>
+      run('project.provision_worktree', { projectPath: project, projectId: 'p', ...payload });
+    expect(await provision({})).toMatchObject({ error: 'checkoutId is required.' });
+    const made = await provision({ checkoutId: 'k' });
+    expect(made).toMatchObject({ workspace_repo_root: project, base_branch: 'main' });
+    expect((await readdir(String(made.workspace_path))).sort()).toEqual(['.git', 'readme.md']);
+    await commitFile(String(made.workspace_path), 'a.txt', 'a');
+  });
+});
+
+it.each([
+  ['git@github.com:Ada/My.Shop.git', 'ada/my.shop'],
+  ['https://github.com/ada/shop', 'ada/shop'],
+  ['ssh://git@github.com/ada/shop.git', 'ada/shop'],
+  ['https://ada@github.com/ada/shop', null],
+  ['https://github.com:444/ada/shop', null],
+  ['http://github.com/ada/shop', null],
+  ['https://github.com.evil.org/ada/shop', null],
+  ['https://github.com/ada/shop/more', null],
+  ['/somewhere/else', null],
+])('%s is the GitHub repository %s', (remote, repository) => {
+  expect(githubRepositoryFromRemote(remote)).toBe(repository);
+});

@@ -1,0 +1,80 @@
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { runGit } from '../base/node/git';
+import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
+import { TestApplication } from './application-fixture';
+import { WAIT } from './eventually';
+import { createCloudClient, signIn } from './signed-in-window';
+import { loadClients } from './window-clients';
+import { WorkingApplication } from './working-application';
+
+let host: WorkingApplication;
+
+beforeEach(async () => {
+  host = await WorkingApplication.start(async (folder) => {
+    await makeRepository(folder);
+    await runGit(['config', 'user.name', 'Ada'], folder);
+    await runGit(['config', 'user.email', 'ada@example.com'], folder);
+  });
+}, 120_000);
+afterEach(() => host.stop());
+
+it("a member's chat works on the host's computer, without what the host has not committed", async () => {
+  const { cloud, project, checkout } = host;
+  await writeFile(join(project, 'private.txt'), 'not for others');
+  const before = await runGit(['status', '--porcelain', '--branch'], project);
+
+  const guest = await createCloudClient(cloud, 'collaborator');
+  const email = 'collaborator@vostrel.localhost';
+  await host.ask('POST', `/projects/${checkout.id}/members`, { email });
+  const invitations = await guest('GET', '/projects/invitations/pending');
+  const [{ invitation_id } = { invitation_id: '' }] = invitations as unknown as {
+    invitation_id: string;
+  }[];
+  await guest('POST', `/projects/invitations/${invitation_id}/accept`, {});
+
+  const other = await TestApplication.start(cloud.address);
+  onTestFinished(() => other.remove());
+  const page = await signIn(other, cloud, 'collaborator');
+  await page.getByText('Signed in as').waitFor();
+  await loadClients(page);
+  const { user } = (await guest('GET', '/auth/me')) as unknown as { user: { id: string } };
+  const model = JSON.stringify({ provider: 'openrouter', model_id: REHEARSAL_MODEL_ID });
+  const chat = await page.evaluate<string>(`(async () => {
+    const { cloudApi: api, hostOperationClient: desk } = clients;
+    const { id } = await api.createConversation({
+      project_id: ${JSON.stringify(checkout.id)}, permission_mode: 'full_access', model_selection: ${model},
+    });
+    const prepared = await desk.provisionOwnerHostedWorkspace(id);
+    if (!prepared.success) throw new Error(prepared.error);
+    await api.submitCollaboratorPrompt(id, ${JSON.stringify(user.id)}, {
+      message: 'write guest.txt: hello', client_message_id: 'one', model_selection: ${model},
+      intent: { mode: 'send', expectedActiveCommandId: null },
+    });
+    return id;
+  })()`);
+
+  // The host has the last word on what happens on this computer.
+  await host.allowOnce();
+  const folder = await host.folderOf(chat);
+  expect(folder).not.toBe(project);
+  const written = () => readFile(join(folder, 'guest.txt'), 'utf8');
+  await vi.waitFor(async () => expect(await written()).toBe('hello\n'), WAIT);
+  const work = await page.evaluate(`(async () => {
+    const desk = clients.hostOperationClient;
+    const id = ${JSON.stringify(chat)};
+    const { files } = await desk.readGitDiffList(id);
+    const { diff } = await desk.readGitDiff(id);
+    const { success } = await desk.commitGit(id, { message: 'From afar' });
+    return { files, isRead: diff.includes('+hello'), success };
+  })()`);
+  const files = [{ path: 'guest.txt', status: 'untracked' }];
+  expect(work).toEqual({ files, isRead: true, success: true });
+  expect(await runGit(['log', '-1', '--format=%s'], folder)).toBe('From afar');
+  expect(await readdir(folder)).not.toContain('private.txt');
+  expect(await runGit(['status', '--porcelain', '--branch'], project)).toBe(before);
+  // Whoever reads the log learns neither what was written nor what opens a door.
+  expect(host.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\.|NKEY SEED|hello|From afar/);
+}, 120_000);
