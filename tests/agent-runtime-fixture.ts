@@ -33,6 +33,8 @@ type RuntimeEvent = { type: string } & Record<string, unknown>;
 export interface TestConversation {
   folder: string;
   permissionMode?: string;
+  /** Where the desktop lets it change files; the folder itself when left out. */
+  worktree?: string;
   /** Why the desktop has no place for a change yet, one for each time it is asked. */
   refusals?: { message: string; retryable: boolean }[];
   attachments?: { attachment_id: string; filename: string; mime_type: string; content: Buffer }[];
@@ -153,10 +155,10 @@ export class LoopbackService {
   }
 
   /** The desktop's answer to an agent that is about to change something. */
-  #place({ folder, refusals }: TestConversation): object {
+  #place({ folder, refusals, worktree = folder }: TestConversation): object {
     const refusal = refusals?.shift();
     if (refusal) return { error: { code: 'INTERNAL', ...refusal } };
-    return { result: { git: { mode: 'local', resolved_project_path: folder } } };
+    return { result: { git: { resolved_project_path: worktree, repo_root: folder } } };
   }
 
   #receive(message: RuntimeToService, text: string): void {

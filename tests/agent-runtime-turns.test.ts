@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -379,6 +379,43 @@ describe('a desktop tool', () => {
       reason: 'cancelled',
     });
     expect((await service.ending('m1')).status).toBe('canceled');
+  });
+});
+
+describe('a change', () => {
+  const errors = (report: TurnReport) =>
+    calls(report).flatMap(({ raw_error_excerpt }) => raw_error_excerpt ?? []);
+
+  it('goes to the worktree that the desktop names, with all that the agent has read', async () => {
+    const worktree = join(project, 'worktree');
+    await mkdir(worktree);
+    for (const folder of [project, worktree]) await writeFile(join(folder, 'a.txt'), 'one\n');
+    service.conversations.set('c1', { folder: project, worktree });
+    await runtime.submit('c1', 'm1', 'read a.txt\nwrite a.txt: two\nrun pwd > place.txt');
+    const report = await service.ending('m1');
+    expect(errors(report)).toEqual([]);
+    expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('one\n');
+    expect(await readFile(join(worktree, 'a.txt'), 'utf8')).toBe('two\n');
+    expect(await readFile(join(worktree, 'place.txt'), 'utf8')).toBe(`${worktree}\n`);
+    expect(blocks(report).at(-1)).toMatchObject({ kind: 'diff' });
+  });
+
+  it('waits while the desktop cannot say where, and is not made when it must not be', async () => {
+    const refusals = [
+      { message: 'Host runtime is recovering.', retryable: true },
+      { message: 'Conversation checkout binding could not be confirmed.', retryable: false },
+    ];
+    service.conversations.set('c1', { folder: project, refusals });
+    await runtime.submit('c1', 'm1', 'write a.txt: one');
+    await service.ending('m1');
+    expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('one\n');
+
+    refusals.push({ message: 'The selected checkout changed before coding.', retryable: false });
+    await runtime.submit('c1', 'm2', 'write b.txt: two');
+    expect(errors(await service.ending('m2'))).toEqual([
+      'Nothing was changed: The selected checkout changed before coding.',
+    ]);
+    expect(existsSync(join(project, 'b.txt'))).toBe(false);
   });
 });
 

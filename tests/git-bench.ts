@@ -1,10 +1,7 @@
-/** `npm run bench:git`: what watching, reading and moving a large project costs beside git itself. */
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { monitorEventLoopDelay, performance } from 'node:perf_hooks';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type {
   ConversationMetadataPatch,
   ConversationRecord,
@@ -23,40 +20,9 @@ import { GitContextService } from '../app/features/project-source/main/workspace
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { worktreeContainer } from '../app/features/project-source/main/workspace/worktrees/worktree-names';
 import { runGit } from '../base/node/git';
+import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
 
-const FOLDERS = 2000;
-const FILES_OF_FOLDER = 10;
-const PACKAGES = 3000;
 const ROUNDS = 9;
-const CHANGES = 300;
-
-const median = (values: number[]): number =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
-
-async function timed(operation: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await operation();
-  return performance.now() - start;
-}
-
-async function makeFiles(folder: string, count: number): Promise<void> {
-  await mkdir(folder, { recursive: true });
-  await Promise.all(
-    Array.from({ length: count }, (_, number) => writeFile(join(folder, `${number}.ts`), 'x')),
-  );
-}
-
-/** A project of 20,000 files beside its packages. */
-async function makeProject(root: string): Promise<void> {
-  for (let number = 0; number < FOLDERS; number += 1) {
-    await makeFiles(join(root, `area-${number % 40}`, `part-${number}`), FILES_OF_FOLDER);
-  }
-  for (let number = 0; number < PACKAGES; number += 1) {
-    await makeFiles(join(root, 'node_modules', `package-${number}`), 5);
-  }
-  await writeFile(join(root, '.gitignore'), 'node_modules\n');
-  await runGit(['init', '-qb', 'main'], root);
-}
 
 /** The same folders, read one after another. */
 async function plainWalk(folder: string): Promise<void> {
@@ -94,13 +60,6 @@ async function measureWatch(root: string): Promise<void> {
   print('longest-block', Math.max(...blocks), 'ms');
 }
 
-/** Git as anybody would start it. */
-async function bareGit(folder: string, ...args: string[]): Promise<void> {
-  const child = spawn('git', args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
-  child.stdout.resume();
-  await once(child, 'close');
-}
-
 async function measureRuns(root: string): Promise<void> {
   const [bare, runs]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS * 10; round += 1) {
@@ -108,19 +67,6 @@ async function measureRuns(root: string): Promise<void> {
     runs.push(await timed(() => runGit(['--version'], root, { gitPath: 'git' })));
   }
   print('run-ratio', median(runs) / median(bare));
-}
-
-/** 300 changes among the project's 20,000 files. */
-async function makeChanges(root: string): Promise<string[]> {
-  const asSomebody = ['-c', 'user.name=A', '-c', 'user.email=a@b'];
-  await runGit(['add', '.'], root, { timeoutMs: 60_000 });
-  await runGit([...asSomebody, 'commit', '-qm', 'All'], root, { timeoutMs: 60_000 });
-  const changed = Array.from(
-    { length: CHANGES },
-    (_, number) => `area-${number % 40}/part-${number}/${number % FILES_OF_FOLDER}.ts`,
-  );
-  await Promise.all(changed.map((path) => writeFile(join(root, path), 'changed')));
-  return changed;
 }
 
 async function measureChangeList(root: string): Promise<void> {
@@ -162,13 +108,8 @@ async function measureMove(root: string, changed: readonly string[]): Promise<vo
   const [plain, moves]: [number[], number[]] = [[], []];
   try {
     for (let round = 0; round < ROUNDS; round += 1) {
-      const worktree = join(folders, String(round));
-      plain.push(
-        await timed(async () => {
-          await bareGit(root, 'worktree', 'add', '-b', `plain-${round}`, worktree);
-          for (const path of changed) await copyFile(join(root, path), join(worktree, path));
-        }),
-      );
+      const worktree = join(folders, `plain-${round}`);
+      plain.push(await timed(() => plainMove(root, worktree, changed)));
       const request = { conversationId: 'c', projectPath: root, baseBranch: 'main' };
       moves.push(
         await timed(async () => {

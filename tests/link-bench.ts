@@ -1,5 +1,5 @@
 /** `npm run bench:link`: what the road to the agent runtime costs, and how soon a lost one is back. */
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -12,39 +12,22 @@ import {
 import { resolveSidecarSocketPath } from 'vostrel-sidecar-runtime/services/sidecar-launch';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { LoopbackService } from './agent-runtime-fixture';
-import { TestApplication, TestCloud } from './application-fixture';
-import { bindProject, callBridge, createCloudClient, signIn } from './signed-in-window';
+import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
+import { callBridge } from './signed-in-window';
 import { createLink } from './started-link';
+import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
 const STARTS = 7;
 
-const median = (values: number[]): number =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 const print = (name: string, value: number) =>
   process.stdout.write(`${name}\t${value.toFixed(2)}\tx\n`);
 
 it('submits prompts', async () => {
-  const cloud = await TestCloud.start();
-  const application = await TestApplication.start(cloud.address);
-  const page = await application.page();
-  const ask = await createCloudClient(cloud);
-  const project = join(application.home, 'project');
-  await mkdir(project);
-  const bound = await bindProject(page, ask, project);
-  await signIn(application, cloud);
-  await vi.waitFor(
-    async () =>
-      expect(await callBridge(page, 'getStatus')).toMatchObject({ runtimeConnected: true }),
-    { timeout: 60_000, interval: 50 },
-  );
+  const working = await WorkingApplication.start();
+  const { application, ask, page } = working;
   const modelSelection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
-  const { id: conversationId } = await ask('POST', '/chat/conversations', {
-    project_id: bound.id,
-    checkout_binding_id: bound.checkout_binding_id,
-    model_selection: modelSelection,
-    permission_mode: 'full_access',
-  });
+  const conversationId = await working.newChat();
   const socketPath = resolveSidecarSocketPath({ userDataPath: application.userDataFolder });
   const client = new LocalRuntimeServiceClient(`unix:${socketPath}`, credentials.createInsecure());
   const submit = promisify(client.submitPrompt.bind(client)) as unknown as (
@@ -86,8 +69,48 @@ it('submits prompts', async () => {
   }
   print('submit-ratio', median(throughWindow) / median(straight));
   client.close();
-  await application.remove();
-  await cloud.stop();
+  await working.stop();
+});
+
+it('prepares chats for their changes', async () => {
+  let changed: string[] = [];
+  const working = await WorkingApplication.start(async (project) => {
+    await makeProject(project);
+    changed = await makeChanges(project);
+  });
+  const { ask, project } = working;
+  const run = (chat: string, operation_name: string, payload = {}) =>
+    timed(async () => {
+      const path = `/chat/conversations/${chat}/host-operations/execute`;
+      const action_id = crypto.randomUUID();
+      const { response } = (await ask('POST', path, { action_id, operation_name, payload })) as {
+        response?: { result?: unknown };
+      };
+      expect(response?.result).toBeDefined();
+    });
+  const [plain, first, next, tenCommands]: number[][] = [[], [], [], []];
+  for (let round = 0; round < STARTS; round += 1) {
+    const worktree = join(`${project}-plain`, `plain-${round}`);
+    plain?.push(await timed(() => plainMove(project, worktree, changed)));
+    const chat = await working.newChat();
+    first?.push(await run(chat, 'project.ensure_coding_worktree'));
+    next?.push(await run(chat, 'project.ensure_coding_worktree'));
+    tenCommands?.push(
+      await timed(async () => {
+        for (let count = 0; count < 10; count += 1) await bareGit(project, 'rev-parse', 'HEAD');
+      }),
+    );
+  }
+  const chat = await working.newChat();
+  const [own, relayed]: number[][] = [[], []];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    own?.push(await timed(() => ask('GET', `/chat/conversations/${chat}`)));
+    relayed?.push(await run(chat, 'project.file.stat', { filePath: changed[0] }));
+  }
+  print('host-operation-ratio', median(relayed ?? []) / median(own ?? []));
+  print('first-change-ratio', median(first ?? []) / median(plain ?? []));
+  print('next-change-ratio', median(next ?? []) / median(tenCommands ?? []));
+  await working.stop();
 });
 
 it('starts again', async () => {
