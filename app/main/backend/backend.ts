@@ -51,6 +51,7 @@ import {
   CREDENTIAL_REFRESH_PENDING,
   deriveRuntimeAvailability,
   type RuntimeAvailability,
+  type RuntimeSessionIdentity,
 } from './runtime-availability';
 
 export interface BackendConfig {
@@ -86,11 +87,6 @@ export interface BackendEvents {
   sidecarEvent: [SidecarEvent];
   sidecarLog: [SidecarLogChunk];
   sidecarLogEnd: [];
-}
-
-export interface RuntimeSessionIdentity {
-  runtimeId: string;
-  generation: number;
 }
 
 const SLOW_STATUS_MS = 100;

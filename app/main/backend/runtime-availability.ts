@@ -1,6 +1,12 @@
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
 import type { BackendStatus, HostActionsState, RuntimePhase } from '../../shared/channels/backend';
 
+/** One session of the agent runtime with the cloud service; each new one counts further. */
+export interface RuntimeSessionIdentity {
+  runtimeId: string;
+  generation: number;
+}
+
 /** Whether the agent runtime can be used now, and why not. */
 export interface RuntimeAvailability {
   connected: boolean;

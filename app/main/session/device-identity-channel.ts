@@ -1,6 +1,6 @@
 import { PROJECT_SOURCE_IPC } from '../../features/project-source/contract';
 import type { ChannelRegistry, Unsubscribe } from '../../shell';
-import type { RuntimeSessionIdentity } from '../backend/backend';
+import type { RuntimeSessionIdentity } from '../backend/runtime-availability';
 import type { SessionStorage } from './session-storage';
 
 /** Who this computer is; asked to, it first makes itself known to the cloud service. */

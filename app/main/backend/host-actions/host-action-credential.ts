@@ -1,5 +1,5 @@
 import { isIP } from 'node:net';
-import type { RuntimeSessionIdentity } from '../backend';
+import type { RuntimeSessionIdentity } from '../runtime-availability';
 
 /** What the cloud service gives a desktop so that operations can reach it. */
 export interface HostActionNatsCredential {

@@ -5,7 +5,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
 import { messageOf } from '../../../../base/common/message-of';
-import type { RuntimeSessionIdentity } from '../backend';
+import type { RuntimeSessionIdentity } from '../runtime-availability';
 import type { HostActionExecutor } from './answer-host-actions';
 import {
   HostActionNatsSupervisor,

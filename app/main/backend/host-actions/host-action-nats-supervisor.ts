@@ -2,7 +2,7 @@ import type { ConnectionOptions, NatsConnection } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
 import { messageOf } from '../../../../base/common/message-of';
 import type { HostActionsState } from '../../../shared/channels/backend';
-import type { RuntimeSessionIdentity } from '../backend';
+import type { RuntimeSessionIdentity } from '../runtime-availability';
 import type { HostActionExecutor } from './answer-host-actions';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
@@ -94,8 +94,6 @@ export class HostActionNatsSupervisor {
     private readonly identity: RuntimeSessionIdentity,
     private readonly options: SupervisorOptions,
   ) {}
-
-  getStatusSnapshot = (): HostActionResponderStatus => ({ ...this.status });
 
   /** Connects, or renews the connection; whoever asks meanwhile waits for the same try. */
   start(): Promise<void> {

@@ -1,7 +1,7 @@
 import type { NatsConnection, Subscription } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
 import { messageOf } from '../../../../base/common/message-of';
-import type { RuntimeSessionIdentity } from '../backend';
+import type { RuntimeSessionIdentity } from '../runtime-availability';
 import { consumeHostActions, type HostActionExecutor } from './answer-host-actions';
 
 /** One request goes to one subscriber. */

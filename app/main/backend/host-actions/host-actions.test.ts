@@ -10,7 +10,6 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { createMessageServer } from '../../../../local/cloud/host-actions/message-server';
 import { createMemoryShell } from '../../../shell/memory';
-import type { Backend } from '../backend';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
 import {
@@ -193,7 +192,7 @@ it('a computer that wakes asks once for its connections', async () => {
   vi.useFakeTimers();
   const { power } = createMemoryShell();
   const onSystemResume = vi.fn(async () => {});
-  const backend = { isReady: () => true, onSystemResume } as unknown as Backend;
+  const backend = { isReady: () => true, onSystemResume };
   const stop = setupBackendWakeRecovery(power, () => backend);
   power.emit('resume');
   await vi.advanceTimersByTimeAsync(100);

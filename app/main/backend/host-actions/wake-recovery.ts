@@ -1,12 +1,16 @@
 import type { ShellPower, Unsubscribe } from '../../../shell';
-import type { Backend } from '../backend';
+
+interface Recovering {
+  isReady(): boolean;
+  onSystemResume(): Promise<void>;
+}
 
 const SETTLING_MS = 250;
 
 /** Connections that died while the computer slept are looked after as soon as it wakes. */
 export function setupBackendWakeRecovery(
   power: Pick<ShellPower, 'on'>,
-  getBackend: () => Backend | null,
+  getBackend: () => Recovering | null,
 ): Unsubscribe {
   let timer: NodeJS.Timeout | null = null;
   let isRecovering = false;

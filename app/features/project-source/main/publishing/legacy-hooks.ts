@@ -8,7 +8,7 @@ const OLD_HOOKS = ['pre-commit', 'pre-push'];
 const MARK = 'Vostrel Git refused a potentially sensitive path:';
 
 /** Takes away the hooks that earlier versions put into a folder of their own. */
-export async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<void> {
+async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<void> {
   for (const name of OLD_HOOKS) {
     const hook = join(folder, name);
     const text = await readFile(hook, 'utf8').catch((error) => {

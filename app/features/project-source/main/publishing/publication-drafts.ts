@@ -15,7 +15,7 @@ function shortenSection(section: string, allowance: number): string {
 }
 
 /** Representative excerpts of a diff that is too long for whoever has to read it. */
-export function publicationDiff(diff: string, limit = USUAL_LIMIT): string {
+function publicationDiff(diff: string, limit = USUAL_LIMIT): string {
   if (diff.length <= limit) return diff;
   if (limit <= ROOM_FOR_NOTE) return diff.slice(0, limit);
   const sections = diff.split(/^(?=diff --git )/m);

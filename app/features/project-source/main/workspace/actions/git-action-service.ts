@@ -5,7 +5,6 @@ import type { ConversationRecord } from '../../../contract/conversation-record';
 import type {
   GitActionAnswer,
   GitActionRequest,
-  GitActionResult,
   GitActionViewAnswer,
   GitActionViewEvent,
   GitActionViewRequest,
@@ -115,7 +114,7 @@ export class GitActionService {
     if (result.success && rebuilt) {
       this.show(request, projectPath, { view: rebuilt.view, conversation });
     }
-    return answerOf(result, rebuilt, conversation);
+    return { ...result, ...(rebuilt && { snapshot: rebuilt.view }), conversation };
   }
 
   async subscribe(contents: Sender['contents'], request: GitActionViewRequest) {
@@ -213,9 +212,3 @@ export class GitActionService {
     }
   }
 }
-
-const answerOf = (
-  result: GitActionResult,
-  rebuilt: BuiltView | null,
-  conversation: ConversationRecord | null,
-): GitActionAnswer => ({ ...result, ...(rebuilt && { snapshot: rebuilt.view }), conversation });

@@ -13,7 +13,7 @@ import { buildLocalContext, run, validateBranchName } from '../git-context';
 const LOCAL = 'refs/heads/';
 
 /** Git writes the checkout at this moment. */
-export class WorktreeHandoffBlockedError extends Error {
+class WorktreeHandoffBlockedError extends Error {
   override readonly name = 'WorktreeHandoffBlockedError';
 }
 
@@ -45,14 +45,14 @@ export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
 }
 
 /** The repository's own checkout, as seen from any of its worktrees. */
-export async function primaryCheckoutPath(folder: string): Promise<string> {
+async function primaryCheckoutPath(folder: string): Promise<string> {
   const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(() => '');
   const gitFolder = resolve(folder, common);
   return common && basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
 }
 
 /** Those that a linked worktree holds: git lets nobody else check them out. */
-export async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
+async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
   const [listed, primary] = await Promise.all([
     listWorktrees(folder).catch(() => []),
     primaryCheckoutPath(folder),
@@ -90,7 +90,7 @@ export async function resolveBranchStartPoint(folder: string, branch: string): P
   return (await exists(`refs/remotes/origin/${branch}`)) ? `origin/${branch}` : branch;
 }
 
-export const hasConflicts = async (folder: string): Promise<boolean> =>
+const hasConflicts = async (folder: string): Promise<boolean> =>
   Boolean(await run('git', ['diff', '--name-only', '--diff-filter=U'], folder));
 
 /** Fails while another branch in this folder could harm what is under way there. */
