@@ -41,6 +41,7 @@ async function withOpenDirectory<Result>(
   }
 }
 
+/** Being inside one is not enough. */
 async function rootsThatAre(
   directory: Stats,
   allowedRoots: Iterable<AllowedRoot>,
@@ -53,13 +54,6 @@ async function rootsThatAre(
   }
   return matching;
 }
-
-/** The allowed roots that are this very folder; being inside one is not enough. */
-export const matchingAllowedProjectRoots = (
-  rawDirectory: string,
-  allowedRoots: Iterable<AllowedRoot>,
-): Promise<AllowedRoot[]> =>
-  withOpenDirectory(rawDirectory, ({ stat: status }) => rootsThatAre(status, allowedRoots));
 
 /**
  * Runs something in a project's folder, and fails when the folder was moved, replaced or no longer

@@ -17,10 +17,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '../project-fixture';
 import { readProjectRoot, type TrustedProjectRoot } from '../roots/trusted-project-root';
-import {
-  matchingAllowedProjectRoots,
-  withRevalidatedAllowedProjectDirectory,
-} from './allowed-directory';
+import { withRevalidatedAllowedProjectDirectory } from './allowed-directory';
 import {
   copyOpenedFileToPath,
   openAllowedProjectFile,
@@ -175,9 +172,15 @@ describe('another text', () => {
 describe("a project's folder", () => {
   it('counts only when it is itself trusted', async () => {
     await mkdir(join(project, 'src'));
-    expect(await matchingAllowedProjectRoots(project, roots)).toEqual(roots);
-    expect(await matchingAllowedProjectRoots(join(project, 'src'), roots)).toEqual([]);
-    await expect(matchingAllowedProjectRoots(file, roots)).rejects.toThrow('not a directory');
+    const enter = (path: string) =>
+      withRevalidatedAllowedProjectDirectory(
+        path,
+        roots,
+        async ({ matchingRoots }) => matchingRoots,
+      );
+    expect(await enter(project)).toEqual(roots);
+    await expect(enter(join(project, 'src'))).rejects.toThrow('Project path is not registered');
+    await expect(enter(file)).rejects.toThrow('not a directory');
   });
 
   it('has to stay in its place while something runs in it', async () => {
