@@ -1,8 +1,8 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { WAIT } from './eventually';
-import { isAlive } from './is-alive';
+import { isAlive, processesWith } from './is-alive';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -17,18 +17,6 @@ afterEach(() => working.stop());
 const submit = (message: string) => working.submit(conversationId, message);
 
 const allowOnce = () => working.allowOnce();
-
-/** The processes whose command line, or whose environment, holds the text. */
-async function processesWith(text: string, file: 'cmdline' | 'environ' = 'cmdline') {
-  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const found = await Promise.all(
-    ids.map(async (id) => {
-      const line = await readFile(`/proc/${id}/${file}`, 'utf8').catch(() => '');
-      return line.includes(text) ? [Number(id)] : [];
-    }),
-  );
-  return found.flat();
-}
 
 async function runtimeProcess(): Promise<number | undefined> {
   const own = await processesWith(

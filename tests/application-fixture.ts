@@ -9,6 +9,7 @@ import { expect, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
 import type { Fault } from '../local/cloud/faults';
 import { WAIT } from './eventually';
+import { processesWith } from './is-alive';
 
 const root = join(import.meta.dirname, '..');
 
@@ -45,6 +46,12 @@ export class TestCloud {
 
   async interrupt(): Promise<void> {
     if (this.child) await end(this.child, 'SIGKILL');
+  }
+
+  /** Ends the server by which the service reaches desktops. */
+  async killMessageServer(): Promise<void> {
+    const ids = await processesWith(`nats-server\0--config\0${this.folder}`);
+    for (const id of ids) process.kill(id, 'SIGKILL');
   }
 
   async stop(): Promise<void> {

@@ -87,6 +87,20 @@ it('leaves the project as it was when the application dies while a worktree is m
   expect(await git('status', '--porcelain', '--branch')).toBe(before);
 }, 120_000);
 
+it('a change waits for the way to this computer, when it was lost', async () => {
+  const chat = await working.newChat();
+  const status = () => working.call('getStatus');
+  const isReachable = { hostActionsState: 'connected', hostActionsAvailable: true };
+  await vi.waitFor(async () => expect(await status()).toMatchObject(isReachable), WAIT);
+  await working.cloud.killMessageServer();
+  await vi.waitFor(async () => {
+    expect(await status()).toMatchObject({ hostActionsAvailable: false });
+  }, WAIT);
+  await working.submit(chat, 'write notes.txt: Good day');
+  await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
+  await holds(await working.folderOf(chat), 'notes.txt', 'Good day');
+}, 120_000);
+
 it('chats of one project change it side by side, and go on there after a restart', async () => {
   await git('branch', '-m', 'master');
   await writeFile(join(project, 'readme.md'), 'Changed');

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
 
 /** Ended processes whose parent is gone can stay listed where nobody collects them. */
 export function isAlive(pid: number): boolean {
@@ -9,4 +10,19 @@ export function isAlive(pid: number): boolean {
   } catch {
     return false;
   }
+}
+
+/** The processes whose command line, or whose environment, holds the text. */
+export async function processesWith(
+  text: string,
+  file: 'cmdline' | 'environ' = 'cmdline',
+): Promise<number[]> {
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const found = await Promise.all(
+    ids.map(async (id) => {
+      const line = await readFile(`/proc/${id}/${file}`, 'utf8').catch(() => '');
+      return line.includes(text) ? [Number(id)] : [];
+    }),
+  );
+  return found.flat();
 }
