@@ -6,7 +6,13 @@ import { fileURLToPath } from 'node:url';
 
 const WINDOW = ['base/common', 'app/shared', 'app/features/*/contract'];
 const MAIN = ['base', 'app/shared', 'app/features/*/contract', 'app/shell/index.ts'];
-const SCREEN = [...WINDOW, 'app/renderer/kit', 'app/renderer/services', 'build'];
+const SCREEN = [
+  ...WINDOW,
+  'app/renderer/kit',
+  'app/renderer/services',
+  'app/renderer/regions.ts',
+  'build',
+];
 
 /** The longest path that fits a file is its folder's line; `*` stands for one folder's name. */
 const MAY_IMPORT = {
@@ -31,6 +37,7 @@ const MAY_IMPORT = {
   'app/renderer/kit': ['base/common', 'app/shared', 'app/renderer/styles', 'build'],
   'app/renderer/kit/page': ['app/renderer/kit', 'app/renderer/styles', 'app/bridge'],
   'app/renderer/services': WINDOW,
+  'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
   // The one that puts the screens into their places.
   'app/renderer/frame': [...WINDOW, 'app/renderer'],

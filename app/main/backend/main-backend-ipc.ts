@@ -13,6 +13,7 @@ import { credentialChannels, type ValidationStatus } from '../../shared/channels
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
 import type { IpcResult, ServiceRecord } from '../../shared/ipc-result';
+import { PERMISSION_MODES } from '../../shared/permission-mode';
 import type { PermissionDecision } from '../../shared/permission-prompt';
 import type { ChannelRegistry } from '../../shell';
 import type { Backend } from './backend';
@@ -37,7 +38,6 @@ export interface MainBackendIpcOptions {
 type Failure = Extract<IpcResult, { success: false }>;
 
 const PROVIDERS = ['anthropic', 'openai', 'google', 'openrouter'];
-const PERMISSION_MODES = ['ask_first', 'project_access', 'full_access'];
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
 

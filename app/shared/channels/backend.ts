@@ -1,5 +1,6 @@
 import type { BackgroundTaskSummary, TaskEvent } from '../background-task';
 import type { IpcResult, ServiceRecord } from '../ipc-result';
+import type { PermissionMode } from '../permission-mode';
 import type { PermissionDecision, PermissionSnapshot } from '../permission-prompt';
 import type { PromptSubmissionPayload, PromptSubmissionResult } from '../prompt-submission';
 import { event, request, signal } from './channel';
@@ -62,7 +63,7 @@ export const sidecarChannels = {
     [
       payload: {
         conversationId: string;
-        permissionMode: 'ask_first' | 'project_access' | 'full_access';
+        permissionMode: PermissionMode;
       },
     ],
     IpcResult

@@ -64,7 +64,8 @@ export const offlineReadCache: OfflineReadCache = {
     await transact('readwrite', (store) => store.put(text, key));
   },
   async remove(prefix) {
-    const range = IDBKeyRange.bound(prefix, prefix + LAST_CHARACTER);
-    await transact('readwrite', (store) => store.delete(range));
+    await transact('readwrite', (store) =>
+      store.delete(IDBKeyRange.bound(prefix, prefix + LAST_CHARACTER)),
+    );
   },
 };

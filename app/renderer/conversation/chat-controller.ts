@@ -1,0 +1,52 @@
+import type { PermissionChoice, PermissionPrompt } from '../../shared/permission-prompt';
+import type { AcceptedCommand } from '../services/cloud/actors/collaborator-prompt';
+import type { ActorCommandState } from './actor/actor-state';
+import type { ContextAction } from './pills/context-pill';
+import type { FinalAnswerBlock, NextAction } from './rows/transcript-row';
+import type { QueuedMessageView } from './thread/chat-thread';
+
+/** All that a user can do with a conversation: what `useChatController` gives to the chat page. */
+export interface ChatController {
+  connectionStatus: 'disconnected' | 'connected' | 'reconnecting';
+  hasConnectedOnce: boolean;
+
+  /** Makes the conversation when there is none yet. */
+  ensureConversation(promptText?: string): Promise<string>;
+  /** Rejects when the prompt was not taken: its text then belongs into the field again. */
+  handleSubmit(text: string, clickMonotonicMs?: number): Promise<void>;
+  /** The same for text that goes into the running turn. */
+  handleSteer(text: string): Promise<void>;
+  handleQuickAction(
+    action: { action: ContextAction; prompt: string },
+    answer: { messageId: string; text: string; blocks: FinalAnswerBlock[] },
+  ): Promise<void>;
+  handleNextAction(action: Pick<NextAction, 'id' | 'label' | 'prompt'>): Promise<void>;
+  /** A failed prompt is found or sent again; an answer is asked for again. */
+  handleRetryMessage(
+    text: string,
+    commandId?: string | null,
+    retryOfCommandId?: string | null,
+  ): Promise<void>;
+  /** With the files and quotes of the prompt that was edited. */
+  handleResubmitMessage(text: string, editedCommandId?: string | null): Promise<void>;
+  sendEnvResumptionMessage(
+    conversationId: string,
+    text: string,
+    clientMessageId: string,
+  ): Promise<AcceptedCommand>;
+  handleCancel(): Promise<void>;
+  isActorStopping: boolean;
+  isActiveTurnReadyToSteer: boolean;
+
+  handleQueuedSteer(queued: QueuedMessageView): void;
+  handleQueuedDelete(queued: QueuedMessageView): Promise<boolean>;
+  cancelQueuedForRecall(
+    queued: QueuedMessageView,
+  ): Promise<'canceled' | 'not_canceled' | 'inconclusive'>;
+  getQueuedCommandState(queued: QueuedMessageView): Promise<ActorCommandState | null>;
+
+  pendingPermissionPrompt: PermissionPrompt | null;
+  selectedPermissionChoiceId: string | null;
+  handlePermissionChoice(choice: PermissionChoice): Promise<void>;
+  handlePermissionDeny(): Promise<void>;
+}

@@ -1,0 +1,77 @@
+/** What a prompt takes along besides its text: quoted passages, answers, marks on a page. */
+
+export type ContextPillKind = 'selected_text' | 'assistant_response' | 'browser_annotation';
+
+export type ContextSourceKind =
+  | 'assistant_markdown'
+  | 'assistant_summary'
+  | 'assistant_trace'
+  | 'assistant_diff'
+  | 'assistant_artifact'
+  | 'user_message';
+
+export type ContextAction = 'explain' | 'summarize' | 'review';
+
+export const MAX_CONTEXT_PILLS = 10;
+/** Lengths are counted in UTF-16 code units. */
+export const CONTEXT_PILL_MAX_CHARS = 8000;
+export const CONTEXT_PILLS_MAX_TOTAL_CHARS = 24_000;
+
+interface TextPill {
+  id: string;
+  createdAt: number;
+  text: string;
+  preview: string;
+  sourceMessageId: string;
+  /** Before the composer cut it. */
+  originalCharCount: number;
+  truncated: boolean;
+}
+
+export interface SelectedTextPill extends TextPill {
+  kind: 'selected_text';
+  comment: string;
+  sourceBlockId: string;
+  sourceKind: ContextSourceKind;
+}
+
+export interface AssistantResponsePill extends TextPill {
+  kind: 'assistant_response';
+  sourceBlockIds: string[];
+  action: ContextAction;
+}
+
+export interface PageRectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export type AnnotationTarget =
+  | { kind: 'region'; id: string; rect: PageRectangle; documentRect: PageRectangle }
+  | {
+      kind: 'element';
+      id: string;
+      rect: PageRectangle;
+      selector: string;
+      tag: string;
+      role: string | null;
+      name: string | null;
+      textPreview: string | null;
+    };
+
+export interface BrowserAnnotationPill {
+  kind: 'browser_annotation';
+  id: string;
+  createdAt: number;
+  comment: string;
+  annotationId: string;
+  source: { workspaceId: string; tabId: string; documentId: string };
+  page: { url: string; title: string | null; viewport: { width: number; height: number } };
+  target: AnnotationTarget;
+  screenshotAttachmentId?: string;
+  warning?: 'capture_failed' | 'image_too_large' | 'upload_failed';
+}
+
+export type ContextPill = SelectedTextPill | AssistantResponsePill | BrowserAnnotationPill;

@@ -1,0 +1,160 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import {
+  conversationWriteToken,
+  ensureConversationCached,
+  fetchConversationMetadataQuery,
+  readCachedConversation,
+  removeConversationFromCache,
+  renameConversation,
+  storeConversationMetadata,
+  updateCachedConversation,
+} from './conversation-metadata';
+import { useConversationMetadata } from './use-conversation-metadata';
+
+const record = (facts: Partial<Conversation> = {}): Conversation => ({
+  id: 'c1',
+  title: 'Old',
+  project_id: 'proj_1',
+  status: 'active',
+  updated_at: '2026-01-01T00:00:00Z',
+  ...facts,
+});
+
+let client: QueryClient;
+const titleOf = (id = 'c1') => readCachedConversation(client, id)?.title;
+
+beforeEach(() => {
+  client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
+});
+afterEach(() => {
+  cleanup();
+  client.clear();
+  vi.unstubAllGlobals();
+});
+
+/** A service whose answers to renames the test gives, one after the other. */
+function holdRenames() {
+  const waiting: { title: string; answer: (response: Response) => void }[] = [];
+  stubService(({ method, body }: SentRequest) =>
+    method === 'PATCH'
+      ? new Promise((answer) => waiting.push({ title: (body as { title: string }).title, answer }))
+      : record(),
+  );
+  return waiting;
+}
+
+describe('renaming a conversation', () => {
+  it('sends one title after the other and falls back to the last one that was confirmed', async () => {
+    const sent = holdRenames();
+    const first = renameConversation(client, record(), 'First');
+    const second = renameConversation(client, record(), ' Second ').catch((error) => error.message);
+    expect(titleOf()).toBe('Second');
+    await waitFor(() => expect(sent).toHaveLength(1));
+    sent[0]?.answer(reply(record({ title: 'First', updated_at: '2026-01-02T00:00:00Z' })));
+    await first;
+    expect(titleOf()).toBe('Second');
+
+    await waitFor(() => expect(sent).toHaveLength(2));
+    sent[1]?.answer(reply({ detail: 'Title refused' }, 400));
+    expect(await second).toBe('Title refused');
+    expect(titleOf()).toBe('First');
+  });
+
+  it('keeps the new title over a record that is older', async () => {
+    const sent = holdRenames();
+    const renamed = renameConversation(client, record(), 'New');
+    storeConversationMetadata(client, record({ updated_at: '2026-01-03T00:00:00Z' }));
+    expect(titleOf()).toBe('New');
+    await waitFor(() => expect(sent).toHaveLength(1));
+    sent[0]?.answer(reply(record({ title: 'New', updated_at: '2026-01-04T00:00:00Z' })));
+    await renamed;
+    storeConversationMetadata(client, record({ updated_at: '2026-01-04T00:00:00Z' }));
+    expect(titleOf()).toBe('New');
+    storeConversationMetadata(
+      client,
+      record({ title: 'Newer', updated_at: '2026-01-05T00:00:00Z' }),
+    );
+    expect(titleOf()).toBe('Newer');
+  });
+
+  it('sends nothing for a conversation that went away meanwhile', async () => {
+    const sent = holdRenames();
+    const first = renameConversation(client, record(), 'First');
+    const second = renameConversation(client, record(), 'Second');
+    await waitFor(() => expect(sent).toHaveLength(1));
+    removeConversationFromCache(client, 'c1');
+    sent[0]?.answer(reply(record({ title: 'First' })));
+    await Promise.all([first, second]);
+    expect(sent).toHaveLength(1);
+    expect(titleOf()).toBeUndefined();
+  });
+});
+
+describe('the cached record', () => {
+  it('drops what was meant for an entry that was removed and made again', () => {
+    ensureConversationCached(client, record());
+    const token = conversationWriteToken(client, 'c1');
+    removeConversationFromCache(client, 'c1');
+    ensureConversationCached(client, record({ title: 'Again' }));
+    storeConversationMetadata(client, record({ title: 'Late' }), token);
+    updateCachedConversation(client, 'c1', null, token);
+    updateCachedConversation(client, 'c1', record({ id: 'other' }));
+    expect(titleOf()).toBe('Again');
+  });
+
+  it('keeps what was written while an older answer was on its way', async () => {
+    let answer: ((response: Response) => void) | undefined;
+    stubService(
+      () =>
+        new Promise<Response>((resolve) => {
+          answer = resolve;
+        }),
+    );
+    const fetched = fetchConversationMetadataQuery(client, 'c1');
+    await vi.waitFor(() => expect(answer).toBeDefined());
+    storeConversationMetadata(client, record({ title: 'Written' }));
+    answer?.(reply(record()));
+    await fetched;
+    expect(titleOf()).toBe('Written');
+  });
+});
+
+describe('useConversationMetadata', () => {
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <QueryClientProvider client={client}>{children}</QueryClientProvider>
+  );
+
+  it('adopts a conversation that has no address yet, until one is given', async () => {
+    stubService(({ path }) => record({ id: path.split('/').at(-1) }));
+    const { result, rerender } = renderHook(({ id }) => useConversationMetadata(id), {
+      wrapper,
+      initialProps: { id: null as string | null },
+    });
+    expect(result.current).toMatchObject({ conversation: null, isLoading: false });
+    act(() => result.current.setConversation(record({ id: 'made' })));
+    expect(result.current.conversation?.id).toBe('made');
+    rerender({ id: 'c2' });
+    expect(result.current.conversation).toBeNull();
+    await waitFor(() => expect(result.current.conversation?.id).toBe('c2'));
+    act(() => result.current.setConversation(record({ id: 'made' })));
+    expect(result.current.conversation?.id).toBe('c2');
+    rerender({ id: null });
+    expect(result.current.conversation).toBeNull();
+  });
+
+  it.each([
+    [403, true],
+    [404, true],
+    [500, false],
+  ])('says whether the access is lost: %i', async (status, accessLost) => {
+    stubService(() => reply({ detail: 'No' }, status));
+    const { result } = renderHook(() => useConversationMetadata('c1'), { wrapper });
+    await waitFor(() => expect(result.current.error).toBe('No'));
+    expect(result.current).toMatchObject({ accessLost, conversation: null, isLoading: false });
+  });
+});

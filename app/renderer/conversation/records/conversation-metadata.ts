@@ -1,0 +1,201 @@
+import type { Query, QueryClient } from '@tanstack/react-query';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+
+/** One cached record for each conversation, which every screen reads. */
+
+const FRESH_MS = 5000;
+const KEPT_MS = 5 * 60_000;
+
+export const conversationMetadataKey = (id: string) => ['conversation-metadata', id] as const;
+
+/** Holds good for as long as its cache entry: a record that was taken out is not put back. */
+export interface ConversationWriteToken {
+  readonly conversationId: string;
+  readonly queryIdentity: Query;
+}
+
+/** Which title to show while renames are under way, and which one the service has confirmed. */
+export interface ConversationTitleRecord {
+  title: string | null;
+  confirmedTitle: string | null;
+  updatedAt: string;
+  pending: number;
+  tail: Promise<unknown>;
+}
+
+const titleRecords = new WeakMap<Query, ConversationTitleRecord>();
+
+const entryOf = (client: QueryClient, id: string): Query | undefined =>
+  client.getQueryCache().find({ queryKey: conversationMetadataKey(id), exact: true });
+
+export const readCachedConversation = (client: QueryClient, id: string | null) =>
+  id ? (client.getQueryData<Conversation>(conversationMetadataKey(id)) ?? null) : null;
+
+export function conversationWriteToken(
+  client: QueryClient,
+  conversationId: string,
+): ConversationWriteToken {
+  const queryKey = conversationMetadataKey(conversationId);
+  const queryIdentity =
+    entryOf(client, conversationId) ??
+    client.getQueryCache().build(client, client.defaultQueryOptions({ queryKey, gcTime: KEPT_MS }));
+  return { conversationId, queryIdentity: queryIdentity as Query };
+}
+
+export const isWriteTokenCurrent = (
+  client: QueryClient,
+  id: string,
+  token?: ConversationWriteToken | null,
+): boolean =>
+  !token || (token.conversationId === id && entryOf(client, id) === token.queryIdentity);
+
+export function getConversationTitleRecord(
+  client: QueryClient,
+  id: string,
+): ConversationTitleRecord | undefined {
+  const entry = entryOf(client, id);
+  return entry && titleRecords.get(entry);
+}
+
+/** The record with the title that the user chose last, where the service may not know it yet. */
+export function reconcileConversationTitle(
+  client: QueryClient,
+  conversation: Conversation,
+): Conversation {
+  const known = getConversationTitleRecord(client, conversation.id);
+  if (!known) return conversation;
+  const updatedAt = conversation.updated_at ?? '';
+  if (known.pending > 0 || updatedAt <= known.updatedAt) {
+    return { ...conversation, title: known.title };
+  }
+  Object.assign(known, {
+    title: conversation.title,
+    confirmedTitle: conversation.title,
+    updatedAt,
+  });
+  return conversation;
+}
+
+export function storeConversationMetadata(
+  client: QueryClient,
+  conversation: Conversation,
+  token?: ConversationWriteToken | null,
+): Conversation | null {
+  const { id } = conversation;
+  if (!isWriteTokenCurrent(client, id, token)) return readCachedConversation(client, id);
+  const reconciled = reconcileConversationTitle(client, conversation);
+  client.setQueryData(conversationMetadataKey(id), reconciled);
+  return reconciled;
+}
+
+export type ConversationChange =
+  Conversation | null | ((held: Conversation | null) => Conversation | null);
+
+export function updateCachedConversation(
+  client: QueryClient,
+  id: string,
+  change: ConversationChange,
+  token?: ConversationWriteToken | null,
+): Conversation | null {
+  const held = readCachedConversation(client, id);
+  if (!isWriteTokenCurrent(client, id, token)) return held;
+  if (change === null) {
+    removeConversationFromCache(client, id);
+    return null;
+  }
+  const next = typeof change === 'function' ? change(held) : change;
+  return next?.id === id ? storeConversationMetadata(client, next, token) : held;
+}
+
+export const ensureConversationCached = (client: QueryClient, conversation: Conversation) =>
+  readCachedConversation(client, conversation.id) ??
+  storeConversationMetadata(client, conversation);
+
+/** With all that is kept of the conversation to open it at once. */
+export function removeConversationFromCache(client: QueryClient, id: string | null): void {
+  if (!id) return;
+  for (const queryKey of [conversationMetadataKey(id), ['conversation-bootstrap', id]]) {
+    void client.cancelQueries({ queryKey, exact: true });
+    client.removeQueries({ queryKey, exact: true });
+  }
+}
+
+export async function fetchConversationMetadata(
+  client: QueryClient,
+  id: string,
+  signal?: AbortSignal,
+): Promise<Conversation> {
+  const entry = entryOf(client, id);
+  const updates = entry?.state.dataUpdateCount;
+  const fetched = await cloudApi.getConversation(id, { signal });
+  const isCurrent =
+    !signal?.aborted &&
+    entry !== undefined &&
+    entryOf(client, id) === entry &&
+    entry.state.dataUpdateCount === updates;
+  if (isCurrent) return reconcileConversationTitle(client, fetched);
+  const held = readCachedConversation(client, id);
+  if (held) return held;
+  throw new Error('Conversation metadata request was superseded');
+}
+
+export const conversationMetadataQuery = (client: QueryClient, id: string) => ({
+  queryKey: conversationMetadataKey(id),
+  queryFn: ({ signal }: { signal: AbortSignal }) => fetchConversationMetadata(client, id, signal),
+  staleTime: FRESH_MS,
+  gcTime: KEPT_MS,
+  retry: false as const,
+});
+
+export const fetchConversationMetadataQuery = (
+  client: QueryClient,
+  id: string,
+  { revalidate = false } = {},
+): Promise<Conversation> =>
+  client.fetchQuery({
+    ...conversationMetadataQuery(client, id),
+    ...(revalidate && { staleTime: 0 }),
+  });
+
+/** Shows the title at once; renames of one conversation reach the service one after the other. */
+export async function renameConversation(
+  client: QueryClient,
+  conversation: Conversation,
+  newTitle: string,
+): Promise<void> {
+  const { id } = conversation;
+  const title = newTitle.trim();
+  const current = readCachedConversation(client, id) ?? conversation;
+  if (!title || title === current.title) return;
+  ensureConversationCached(client, current);
+  const token = conversationWriteToken(client, id);
+  const known = titleRecords.get(token.queryIdentity) ?? {
+    title: current.title,
+    confirmedTitle: current.title,
+    updatedAt: current.updated_at ?? '',
+    pending: 0,
+    tail: Promise.resolve(),
+  };
+  titleRecords.set(token.queryIdentity, known);
+  const show = () =>
+    updateCachedConversation(client, id, (held) => held && { ...held, title: known.title }, token);
+
+  known.title = title;
+  known.pending++;
+  show();
+  const renamed = known.tail.then(async () => {
+    if (!isWriteTokenCurrent(client, id, token)) return;
+    try {
+      const answer = await cloudApi.updateConversation(id, { title });
+      known.confirmedTitle = answer.title;
+      known.updatedAt = answer.updated_at ?? known.updatedAt;
+    } finally {
+      known.pending--;
+      if (known.pending === 0) known.title = known.confirmedTitle;
+      show();
+    }
+  });
+  known.tail = renamed.catch(() => {});
+  return renamed;
+}

@@ -1,0 +1,80 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo, useState } from 'react';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import {
+  type ConversationChange,
+  type ConversationWriteToken,
+  conversationMetadataQuery,
+  conversationWriteToken,
+  storeConversationMetadata,
+  updateCachedConversation,
+} from './conversation-metadata';
+
+const RETRY_MS = 5000;
+const FINAL_STATUSES: readonly unknown[] = [401, 403, 404];
+const LOST_STATUSES: readonly unknown[] = [403, 404];
+
+const statusOf = (error: unknown) => (error as { status?: unknown } | null)?.status;
+
+export interface ConversationMetadata {
+  conversation: Conversation | null;
+  setConversation(change: ConversationChange): void;
+  isLoading: boolean;
+  error: string | null;
+  /** The service said that the user may not see it, or that there is none. */
+  accessLost: boolean;
+  writeToken: ConversationWriteToken | null;
+}
+
+/**
+ * The record of an open conversation. While the address names none, the one that the page has
+ * just made is adopted.
+ */
+export function useConversationMetadata(conversationId: string | null): ConversationMetadata {
+  const client = useQueryClient();
+  const [adopted, setAdopted] = useState<ConversationWriteToken | null>(null);
+  if (adopted && conversationId) setAdopted(null);
+  const adoption = conversationId ? null : adopted;
+  const activeId = conversationId ?? adoption?.conversationId ?? null;
+
+  const { data, error, isPending } = useQuery({
+    ...conversationMetadataQuery(client, activeId ?? 'inactive'),
+    enabled: activeId !== null,
+    refetchOnWindowFocus: false,
+    refetchOnReconnect: true,
+    refetchInterval: ({ state }) =>
+      state.status === 'error' && !FINAL_STATUSES.includes(statusOf(state.error))
+        ? RETRY_MS
+        : false,
+  });
+  const conversation = (activeId !== null && data) || null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a record that came back has a new entry
+  const writeToken = useMemo(
+    () => (activeId ? conversationWriteToken(client, activeId) : null),
+    [client, activeId, data],
+  );
+
+  const setConversation = (change: ConversationChange) => {
+    if (change === null || typeof change === 'function') {
+      if (!activeId) return;
+      updateCachedConversation(client, activeId, change, writeToken ?? adoption);
+      if (change === null && adoption) setAdopted(null);
+      return;
+    }
+    if (conversationId && change.id !== conversationId) return;
+    const isActive = change.id === activeId;
+    const stored = storeConversationMetadata(client, change, isActive ? writeToken : null);
+    if (!conversationId && stored && !isActive) {
+      setAdopted(conversationWriteToken(client, stored.id));
+    }
+  };
+
+  return {
+    conversation,
+    setConversation,
+    isLoading: activeId !== null && isPending,
+    error: activeId !== null && error ? error.message : null,
+    accessLost: activeId !== null && LOST_STATUSES.includes(statusOf(error)),
+    writeToken,
+  };
+}

@@ -1,0 +1,110 @@
+import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
+import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
+import type { ContextPill } from '../pills/context-pill';
+import type { TimelineBlock } from './timeline-block';
+
+/** What the transcript shows, one line after the other. An unchanged row keeps its identity. */
+export type TranscriptRow = UserTranscriptRow | AssistantTranscriptRow | NoticeTranscriptRow;
+
+export interface UserTranscriptRow {
+  type: 'user';
+  rowId: string;
+  authorId: string;
+  /** The command that the row shows. */
+  turnId: string;
+  requestTurnId: string | null;
+  messageId: string | null;
+  clientMessageId: string;
+  content: string;
+  createdAt: number;
+  attachmentFilenames: string[] | null;
+  contextPills: ContextPill[] | null;
+}
+
+/** An error that the agent's turn itself told. */
+export interface ActorTurnError {
+  code: string;
+  message: string;
+  retryable?: boolean;
+  suggestedAction?: string;
+  resetAt?: number;
+}
+
+export interface ArtifactMetadata {
+  path: string;
+  artifactType: string;
+  title: string;
+  titlePrefix: string;
+  mimeType?: string;
+  size?: number;
+  attachmentId?: string;
+  conversationId?: string;
+  contentHash?: string;
+}
+
+export interface RoutingDecision {
+  classifier: 'arch' | 'jev';
+  workflow: string | null;
+  recommended_model_id: string | null;
+  executed_model_id: string | null;
+  effort: string | null;
+  action: 'stay' | 'switch' | 'pending';
+  reason: string;
+  task_boundary: 'read_only_child' | 'workspace_write_child';
+  verification_status: 'pending' | 'accepted' | 'rejected' | 'not_required';
+}
+
+export interface NextActionHints {
+  actionKind: string | null;
+  preferredExecutor?: 'claude' | 'codex';
+  fallbackExecutor?: 'claude' | 'codex';
+  sourceBlockIds: string[];
+}
+
+export interface NextAction {
+  id: string;
+  label: string;
+  prompt: string;
+  hints: NextActionHints | null;
+}
+
+/** A piece of an answer that can be quoted. */
+export interface FinalAnswerBlock {
+  blockId: string;
+  sourceKind: 'assistant_markdown' | 'assistant_summary';
+  text: string;
+}
+
+export interface AssistantTranscriptRow {
+  type: 'ai';
+  rowId: string;
+  turnId: string;
+  requestTurnId: string | null;
+  messageId: string | null;
+  status: 'pending' | 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed' | null;
+  isStreaming: boolean;
+  content: string;
+  streamingMessages:
+    | { type: 'stream'; message_type: 'text'; content: string; sequence: number }[]
+    | null;
+  timelineBlocks: TimelineBlock[] | null;
+  answerText: { text: string; blocks: FinalAnswerBlock[] } | null;
+  artifactMetadata: ArtifactMetadata | null;
+  assistantError: SubmissionFailure | ActorTurnError | null;
+  retryCommandId: string | null;
+  createdAt: number;
+  startedAt: number;
+  completedAt: number | null;
+  routingDecision: RoutingDecision | null;
+  autoModelSelection: ModelSelection | null;
+  nextActions: NextAction[];
+  hasPersistedNextActionsUnit: boolean;
+}
+
+/** Something that the chat page says between two rows. */
+export interface NoticeTranscriptRow {
+  type: 'notice';
+  rowId: string;
+  content: '';
+  notice: { kind: 'model-change'; label: string; provider: string } | { kind: 'context-compacted' };
+}

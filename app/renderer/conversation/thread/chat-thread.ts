@@ -1,0 +1,149 @@
+import type {
+  ActorCommand,
+  ActorControl,
+  ActorProjection,
+  CommandReceipt,
+} from '../../services/cloud/actors/actor-records';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
+import type { ActorProjectionSignal } from '../../services/realtime/conversation-events';
+import type { ActorCommandEntry, ConversationActorState, SearchWindow } from '../actor/actor-state';
+import type { ContextPill } from '../pills/context-pill';
+import type { ConversationChange } from '../records/conversation-metadata';
+import type { TodoItem } from '../rows/timeline-block';
+import type { TranscriptRow } from '../rows/transcript-row';
+
+/** One open conversation, and all that can happen to it. */
+export interface ConversationThreadStore {
+  state: ConversationActorState;
+  messages: TranscriptRow[];
+  queuedCommands: ActorCommandEntry[];
+  localCommandSubmitted(command: ActorCommand): void;
+  restorePendingCommand(command: ActorCommand): void;
+  submissionFailed(commandId: string, error: string, failure?: SubmissionFailure): void;
+  submissionReconciling(commandId: string): void;
+  submissionRejected(commandId: string): void;
+  applyReceipt(acceptance: CommandReceipt): void;
+  markQueuedCommandSteering(commandId: string): void;
+  markQueuedSteerDispatched(commandId: string): void;
+  markQueuedCommandDeleting(commandId: string): void;
+  restoreQueuedCommand(commandId: string): void;
+  applyProjection(projection: ActorProjection, source?: 'history_page'): void;
+  requestProjectionSync(request: {
+    targetRevision?: number;
+    forceFresh?: boolean;
+    debounce?: boolean;
+    commandIds?: string[];
+  }): void;
+  applyProjectionSync(requestId: number, projection: ActorProjection): void;
+  failProjectionSync(
+    requestId: number,
+    targetRevisionAtStart: number | null,
+    retryUnversioned?: boolean,
+  ): void;
+  reset(conversationId?: string | null): void;
+  applySearchWindow(window: SearchWindow): void;
+  exitSearchWindow(): void;
+}
+
+export interface TodoPlan {
+  revisionKey: string;
+  intentSummary: string;
+  items: TodoItem[];
+  completedCount: number;
+  totalCount: number;
+  fromEarlierPrompt: boolean;
+}
+
+/** A prompt that waits for its turn. */
+export interface QueuedMessageView {
+  inputId: string;
+  conversationId: string;
+  targetTurnId: string | null;
+  authorId: string;
+  content: string;
+  attachmentFilenames: string[];
+  submittedContextPills: ContextPill[];
+  contextPills: ContextPill[];
+  clientMessageId: string;
+  createdAt: number;
+  status: 'steering' | 'submitting' | 'queued';
+  requestMode: 'interrupt' | 'queue';
+  queueLabel: string;
+}
+
+export interface ResolvedAuthor {
+  label: string;
+  /** Picks the colour of the picture. */
+  seed: string;
+  isSelf: boolean;
+}
+
+export interface AnswerText {
+  conversationId: string;
+  messageId: string;
+  content: string;
+}
+
+/** What a prompt's way keeps of the conversation while no chat shows it. */
+export interface ConversationBootstrapCache {
+  get(conversationId: string | null): { projection: ActorProjection; cachedAt: number } | null;
+  preload(
+    conversationId: string,
+    options?: { revalidate?: boolean; getProtectedConversationId?(): string | null },
+  ): Promise<{ projection: ActorProjection; cachedAt: number }>;
+  invalidate(conversationId: string | null): void;
+  registerPending(command: ActorCommand, transcriptAnchorSequence?: number): void;
+  settlePending(
+    conversationId: string,
+    commandId: string,
+    outcome:
+      | { acceptance: CommandReceipt }
+      | { reconciling: true }
+      | { error: string; failure?: SubmissionFailure },
+  ): void;
+  claimReplay(conversationId: string, commandId: string): boolean;
+  claimUserRetry(conversationId: string, commandId: string): boolean;
+  hasRecoveryPending(conversationId: string): boolean;
+}
+
+/** Of the channel, or of the page itself, which has begun to follow it. */
+export type ProjectionSignal =
+  ActorProjectionSignal | { conversationId: string; reason: 'subscription_started' };
+
+/** What `useChatThread` gives to the chat page. */
+export interface ChatThread {
+  bootstrapCache: ConversationBootstrapCache;
+  hasCachedConversation: boolean;
+  threadStore: ConversationThreadStore;
+  messages: TranscriptRow[];
+  queuedMessages: QueuedMessageView[];
+  plan: TodoPlan | null;
+  /** Where each revision of a plan was first seen. */
+  planProvenance: ReadonlyMap<string, 'history' | 'live'>;
+  actorControl: ActorControl | null;
+  activeAssistantMessageId: string | null;
+  stoppableCommandId: string | null;
+  isActorBusy: boolean;
+  isActorActive: boolean;
+  previewConversationId: string | null;
+  answerPreview: AnswerText | null;
+  onAnswerDelta(delta: AnswerText): void;
+  onAnswerReplace(answer: AnswerText): void;
+  onAnswerReset(conversationId: string): void;
+  onLocalCommand(conversationId: string, commandId: string): void;
+  receiveLiveProjection(projection: ActorProjection): void;
+  isSharedChat: boolean;
+  resolveQueuedAuthor(authorId: string | null): ResolvedAuthor;
+
+  conversation: Conversation | null;
+  setConversation(change: ConversationChange): void;
+  isLoading: boolean;
+  isLoadingOlder: boolean;
+  hasMoreOlder: boolean;
+  error: string | null;
+  reloadProjection(): Promise<void>;
+  receiveProjection(projection: ActorProjection): void;
+  requestProjectionSync(signal: ProjectionSignal): void;
+  loadOlder(): Promise<void>;
+}

@@ -1,0 +1,9 @@
+import type { Regions } from '../regions';
+
+/** The screens that the frame holds. */
+export const regions: Regions = {
+  ChatPage: null,
+  FindInChatBar: null,
+  PermissionPromptOverlay: null,
+  usePrefetchConversation: null,
+};

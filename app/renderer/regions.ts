@@ -1,0 +1,84 @@
+import type { ComponentType, ReactNode } from 'react';
+import type { Conversation } from './services/cloud/conversations/conversation';
+import type { ProviderAvailability } from './services/cloud/credentials/model-selection';
+import type { Project } from './services/cloud/projects/project';
+import type { ProjectSurface } from './services/placement/project-surface';
+import type { SnapshotStore } from './services/snapshot-store';
+
+/**
+ * What the window's frame gives to each screen that it holds. `frame/region-components.ts` names
+ * the screens; a region without one is not drawn.
+ */
+
+export type SettingsSection =
+  'account' | 'api-keys' | 'billing' | 'code-backup' | 'general' | (string & {});
+
+/** Where a screen may send the user in the settings. */
+export type SettingsSectionLink =
+  'api-keys' | 'billing' | 'chatgpt-reconnect' | 'github-integration';
+
+/** The newest prompt of the chat on screen: it names a chat that has no title yet. */
+export interface LatestUserTurn {
+  conversationId: string | null;
+  chatSessionKey: string;
+  projectId: string | null;
+  title: string | null;
+  text: string | null;
+  /** While the turn is being prepared. */
+  commandId?: string;
+}
+
+/** How the find bar reaches what it found. */
+export interface FindViewport {
+  revealRange(range: Range): void;
+}
+
+export interface ChatPageProps {
+  /** Names this page: another key is another page. */
+  chatSessionKey: string;
+  /** Null for a new chat; a page that makes its conversation gets the id later. */
+  conversationId: string | null;
+  activeProject: Project | null;
+  checkoutBindingId: string | null;
+  projectSurface: ProjectSurface;
+  isProjectFetching: boolean;
+  retryProjectLoad(): void;
+  availableProviders: ProviderAvailability;
+  providersLoaded: boolean;
+  latestUserTurnChannel: SnapshotStore<LatestUserTurn | null>;
+  findViewportChannel: SnapshotStore<FindViewport | null>;
+  onConversationCreated(conversation: Conversation): void;
+  onConversationUpdated(): void;
+  onProjectUpdated(project: Project): void;
+  onNewConversation(): void;
+  onBusyChange(isBusy: boolean): void;
+  onNavigateToSettings(target?: SettingsSectionLink): void;
+  /** The bar above the transcript. */
+  headerSlot: ReactNode;
+  /** Lies over the transcript. */
+  chatOverlay: ReactNode;
+}
+
+export interface FindBarProps {
+  isOpen: boolean;
+  onClose(): void;
+  viewport: FindViewport | null;
+}
+
+export interface PermissionOverlayProps {
+  /** Null where no chat is on screen: then the first question of any chat shows. */
+  activeConversationId: string | null;
+}
+
+/** Reads a conversation ahead of its opening; the protected one is never dropped for it. */
+export type PrefetchConversation = (
+  conversationId: string,
+  getProtectedConversationId: () => string | null,
+) => void;
+
+export interface Regions {
+  ChatPage: ComponentType<ChatPageProps> | null;
+  FindInChatBar: ComponentType<FindBarProps> | null;
+  PermissionPromptOverlay: ComponentType<PermissionOverlayProps> | null;
+  usePrefetchConversation: (() => PrefetchConversation) | null;
+}
