@@ -2,3 +2,10 @@
 export const SERVICE_AWAY =
   'The cloud service cannot be reached. Check your connection and try again.';
 export const SESSION_EXPIRED = 'Your session has expired. Please sign in again.';
+
+export const CODEX_PAID_PLAN_REQUIRED =
+  'Vostrel requires a paid ChatGPT plan to use Codex. Upgrade your plan or connect a paid ChatGPT account, then try again.';
+export const OPENROUTER_CREDITS_REQUIRED =
+  'Vostrel requires OpenRouter credits. Add credits to your OpenRouter account and make sure this key has a remaining spending allowance, then connect again.';
+export const OPENROUTER_CREDITS_UNAVAILABLE =
+  'Could not verify your OpenRouter credits. Please try connecting again.';

@@ -1,7 +1,6 @@
 import { resolveAccountId } from '../../../shared/access-token';
-import type { ValidationStatus } from '../../../shared/channels/credentials';
+import type { AiConnectionMethod, ValidationStatus } from '../../../shared/channels/credentials';
 import {
-  type AiConnectionMethod,
   emptyMachineState,
   type LocalProviderCredentialSnapshot,
   type MachineCredentialState,

@@ -1,7 +1,10 @@
-import type { KeyValidation } from '../../../shared/channels/credentials';
-
-export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
-export type AiConnectionMethod = 'chatgpt' | 'openrouter' | 'api_key';
+import type {
+  AiConnectionMethod,
+  CodexSignIn,
+  KeyValidation,
+  MachineSignIn,
+  ProviderId,
+} from '../../../shared/channels/credentials';
 
 /** What is known of a saved key; never the key. */
 export type ProviderMetadata = KeyValidation & { updated_at?: string | null };
@@ -11,20 +14,10 @@ export interface LocalProviderCredentialSnapshot {
   metadata: Partial<Record<ProviderId, ProviderMetadata>>;
 }
 
-export interface MachineSignIn {
-  provider: 'claude' | 'codex';
-  detected: boolean;
-  valid: boolean;
-  source: string | null;
-  detail: string | null;
-  checked_at: string | null;
-  subscription_connected?: boolean;
-}
-
-/** The provider sign-ins that were found on this computer. */
+/** The provider sign-ins that were found on this computer; more or less is known of each. */
 export interface MachineCredentialState {
   claude: MachineSignIn;
-  codex: MachineSignIn;
+  codex: MachineSignIn & Partial<CodexSignIn>;
   checked_at: string | null;
   available_connection_methods?: AiConnectionMethod[];
 }
