@@ -24,7 +24,7 @@ describe('requests', () => {
         ['shop', 'scratch'],
       ],
       [
-        () => bridge.getProjectCheckoutRegistration('/p', ''),
+        () => bridge.getProjectCheckoutRegistration('/p'),
         'project:get-checkout-registration',
         ['/p'],
       ],

@@ -12,6 +12,7 @@ import { closeTabShortcut, openSettingsShortcut } from '../shared/channels/short
 import { updateChannels } from '../shared/channels/updates';
 import { windowChannels } from '../shared/channels/window';
 import { wireframePreviewChannels } from '../shared/channels/wireframe-preview';
+import type { ProjectStarter } from '../shared/project-starter';
 import { buildBackendApi } from './build-backend-api';
 import { buildFilesApi } from './build-files-api';
 import type { BridgeEndpoint } from './endpoint';
@@ -42,7 +43,7 @@ export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
     ...buildProjectSourceApi(endpoint),
     session: {
       ...session,
-      createProjectFolder: (projectName: string, starter = 'scratch') =>
+      createProjectFolder: (projectName: string, starter: ProjectStarter = 'scratch') =>
         session.createProjectFolder(projectName, starter),
     },
     auth: {

@@ -1,13 +1,45 @@
-import type { IpcResult, ServiceRecord } from '../ipc-result';
+import type { IpcResult } from '../ipc-result';
+import type { ProjectStarter } from '../project-starter';
 import { request } from './channel';
+
+export type PickedFolder =
+  | {
+      success: true;
+      canceled: false;
+      path: string;
+      /** It holds a git repository of its own. */
+      hasGit: boolean;
+      isEmpty: boolean;
+    }
+  | {
+      success: false;
+      canceled: boolean;
+      path: null;
+      /** Absent when the user has closed the dialog. */
+      error?: string;
+      code?: string;
+      retryable?: boolean;
+    };
+
+export type CreatedProjectFolder =
+  | { success: true; path: string }
+  | {
+      success: false;
+      error: string;
+      code?: string;
+      retryable?: boolean;
+      /** The folder that stays on disk, from which the project can still be opened. */
+      path: string | null;
+    };
 
 export const sessionChannels = {
   getId: request<[], IpcResult & { sessionId: string | null }>('session:get-id', 0),
   getMachineId: request<[], IpcResult & { machineId: string | null }>('session:get-machine-id', 0),
-  pickFolder: request<[], ServiceRecord>('session:pick-folder', 0),
+  pickFolder: request<[], PickedFolder>('session:pick-folder', 0),
+  /** What is wrong with the name, or null. */
   validateProjectName: request<[name: string], string | null>('session:validate-project-name', 1),
-  createProjectFolder: request<[projectName: string, starter: string], IpcResult<{ path: string }>>(
-    'session:create-project-folder',
-    2,
-  ),
+  createProjectFolder: request<
+    [projectName: string, starter: ProjectStarter],
+    CreatedProjectFolder
+  >('session:create-project-folder', 2),
 };

@@ -44,7 +44,7 @@ export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
     linkProjectCheckout: channels.linkCheckout,
     getDeviceIdentity: (register = false) => channels.deviceIdentity(register),
     prepareExecutionWorkspace: channels.prepareWorkspace,
-    getProjectCheckoutRegistration: (path: string, intent?: string) =>
+    getProjectCheckoutRegistration: (path: string, intent?: 'import') =>
       intent ? channels.checkoutRegistration(path, intent) : channels.checkoutRegistration(path),
     cloneSharedProjectCheckout: channels.cloneSharedCheckout,
     custodyProbe: channels.custodyProbe,
