@@ -63,6 +63,12 @@ export function navigateTo(route: string): void {
   dispatchNavigationEvent();
 }
 
+/** Another address for the place where the history already stands. */
+export function replaceRoute(route: string): void {
+  const address = usesHashRouting() ? `#${route}` : route;
+  window.history.replaceState(window.history.state, '', address);
+}
+
 export function ensureHistoryIndex(): void {
   const { state } = window.history;
   if (usesHashRouting() || typeof state?.[INDEX_KEY] === 'number') return;

@@ -10,7 +10,7 @@ export const writeSelectedProjectId = (projectId: string | null) =>
   writeStored(windowStorage('localStorage'), SELECTED_PROJECT_KEY, projectId);
 
 /** The project that the window opens with: the last one chosen, else the one last worked on. */
-export function pickInitialProject<Project extends { id: string; updated_at: string }>(
+export function pickInitialProject<Project extends { id: string; updated_at?: string }>(
   projects: readonly Project[],
   savedProjectId: string | null,
   savedActiveTabId: string | null,
@@ -21,7 +21,8 @@ export function pickInitialProject<Project extends { id: string; updated_at: str
   if (chosen) return chosen;
   const [first = null, ...others] = projects;
   return others.reduce(
-    (latest, project) => (latest && project.updated_at > latest.updated_at ? project : latest),
+    (latest, project) =>
+      latest && (project.updated_at ?? '') > (latest.updated_at ?? '') ? project : latest,
     first,
   );
 }

@@ -5,10 +5,12 @@ import {
   ensureProjectTab,
   parseWorkspaceTabs,
   projectTab,
+  readWorkspaceTabs,
   recordActiveTabConversation,
   reorderWorkspaceTabs,
   retargetActiveTab,
   type WorkspaceTab,
+  writeWorkspaceTabs,
 } from './workspace-tabs';
 
 const [a, b, c] = ['a', 'b', 'c'].map((id) => ({ id, name: id.toUpperCase() })) as [
@@ -106,6 +108,32 @@ it('remembers the conversation of the active tab alone', () => {
     });
   expect(record('a')).toBe('a/now b c');
   expect(record('b')).toBe('a/chat-a b c');
+});
+
+it('keeps in the record the tabs whose project could not be read', () => {
+  const texts = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => texts.get(key) ?? null,
+    setItem: (key: string, text: string) => void texts.set(key, text),
+    removeItem: (key: string) => void texts.delete(key),
+  };
+  const unread = {
+    tabs: [
+      { projectId: 'a', conversationId: 'old' },
+      { projectId: 'z', conversationId: 'chat-z' },
+    ],
+    activeTabId: 'project:z',
+  };
+  writeWorkspaceTabs(storage, tabs, null, unread);
+  expect(readWorkspaceTabs(storage)).toEqual({
+    tabs: [
+      { projectId: 'a', conversationId: 'chat-a' },
+      { projectId: 'b', conversationId: null },
+      { projectId: 'c', conversationId: null },
+      { projectId: 'z', conversationId: 'chat-z' },
+    ],
+    activeTabId: 'project:z',
+  });
 });
 
 it('opens with the project last chosen, else the latest', () => {

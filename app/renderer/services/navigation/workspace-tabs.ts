@@ -24,6 +24,8 @@ export interface SavedWorkspaceTabs {
   activeTabId: string | null;
 }
 
+const NO_TABS: SavedWorkspaceTabs = { tabs: [], activeTabId: null };
+
 type Tabs<Project extends TabProject> = readonly WorkspaceTab<Project>[];
 
 const WORKSPACE_TABS_KEY = 'vostrel.workspace-tabs.v1';
@@ -65,16 +67,20 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 export const readWorkspaceTabs = (storage: StoredTexts | null) =>
   parseWorkspaceTabs(readStored(storage, WORKSPACE_TABS_KEY));
 
+/** Tabs whose project could not be read stay in the record until it can. */
 export function writeWorkspaceTabs(
   storage: StoredTexts | null,
   tabs: Tabs<TabProject>,
   activeTabId: string | null,
+  unread: SavedWorkspaceTabs = NO_TABS,
 ): void {
+  const shown = tabs.flatMap(({ project, conversationId }) =>
+    project?.id ? [{ projectId: project.id, conversationId }] : [],
+  );
+  const isShown = (id: string) => shown.some(({ projectId }) => projectId === id);
   const record: SavedWorkspaceTabs = {
-    tabs: tabs.flatMap(({ project, conversationId }) =>
-      project?.id ? [{ projectId: project.id, conversationId }] : [],
-    ),
-    activeTabId,
+    tabs: [...shown, ...unread.tabs.filter(({ projectId }) => !isShown(projectId))],
+    activeTabId: activeTabId ?? unread.activeTabId,
   };
   writeStored(storage, WORKSPACE_TABS_KEY, JSON.stringify(record));
 }
@@ -159,16 +165,15 @@ export function updateProjectInTabs<Project extends TabProject>(
   );
 }
 
+/** `projectId` is the open conversation's own, or the selected one's when none is open. */
 export function recordActiveTabConversation<Project extends TabProject>(
   tabs: Tabs<Project>,
   activeTabId: string | null,
-  selectedProjectId: string | null,
+  projectId: string | null | undefined,
   conversationId: string | null,
-): WorkspaceTab<Project>[] {
-  if (!activeTabId || !selectedProjectId) return [...tabs];
-  return tabs.map((tab) =>
-    tab.id === activeTabId && tab.project?.id === selectedProjectId
-      ? { ...tab, conversationId }
-      : tab,
-  );
+): Tabs<Project> {
+  const active = tabs.find(({ id }) => id === activeTabId);
+  if (!projectId || active?.project?.id !== projectId) return tabs;
+  if (active.conversationId === conversationId) return tabs;
+  return tabs.map((tab) => (tab === active ? { ...tab, conversationId } : tab));
 }

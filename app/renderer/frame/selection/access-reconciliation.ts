@@ -1,0 +1,164 @@
+import type { QueryClient } from '@tanstack/react-query';
+import {
+  conversationWriteToken,
+  fetchConversationMetadataQuery,
+  getConversationTitleRecord,
+  isWriteTokenCurrent,
+  readCachedConversation,
+  removeConversationFromCache,
+  updateCachedConversation,
+} from '../../conversation/records/conversation-metadata';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Project } from '../../services/cloud/projects/project';
+import {
+  pickInitialProject,
+  readSelectedProjectId,
+  writeSelectedProjectId,
+} from '../../services/navigation/selected-project';
+import { windowStorage } from '../../services/navigation/window-storage';
+import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
+import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
+import { leaveConversation, loseProject, reconcileProjects } from './selection';
+import type { SelectionOwner } from './selection-owner';
+
+export interface AccessReconciliationInputs {
+  client: QueryClient;
+  owner: SelectionOwner;
+  invalidateSidebar(): void;
+  /** Who takes part has changed. */
+  refreshCollaborators(): void;
+}
+
+/** What the check says; null when it could not be made, which takes nothing away. */
+async function askWhether(access: Promise<boolean>, what: string): Promise<boolean | null> {
+  try {
+    return await access;
+  } catch (error) {
+    console.warn(`Failed to reconcile active ${what} access:`, error);
+    return null;
+  }
+}
+
+/** Leaves what the user may no longer see. Each late answer counts only where it was asked for. */
+export function createAccessReconciliation({
+  client,
+  owner,
+  invalidateSidebar,
+  refreshCollaborators,
+}: AccessReconciliationInputs) {
+  const forgetAndLeave = (conversationId: string) => {
+    removeConversationFromCache(client, conversationId);
+    owner.take((selection) => leaveConversation(selection, conversationId));
+  };
+
+  /** The open chat, when its record says that it belongs to the project. */
+  const openChatOf = (projectId: string): string | null => {
+    const { conversationId } = owner.current;
+    const isOfProject = readCachedConversation(client, conversationId)?.project_id === projectId;
+    return isOfProject ? conversationId : null;
+  };
+
+  const projectLost = async (projectId: string, wasLeftHere: boolean) => {
+    disconnectLocalProject(projectId).catch((error) => {
+      console.warn('Local project cleanup is pending:', error);
+    });
+    const isSelected = owner.current.project?.id === projectId;
+    const conversationId = openChatOf(projectId);
+    const [keepsProject, keepsConversation] = await Promise.all([
+      isSelected &&
+        (wasLeftHere ? false : askWhether(cloudApi.hasProjectAccess(projectId), 'project')),
+      conversationId !== null &&
+        (wasLeftHere
+          ? false
+          : askWhether(cloudApi.hasConversationAccess(conversationId), 'conversation')),
+    ]);
+    if (isSelected && keepsProject === false) {
+      owner.take((selection) => loseProject(selection, projectId));
+    }
+    const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;
+    if (isStillOpen && keepsConversation === false) forgetAndLeave(conversationId);
+  };
+
+  return {
+    /** The projects that the user has, as the sidebar read them. */
+    projectsChanged(projects: readonly Project[]) {
+      const { conversationId } = owner.current;
+      const open = readCachedConversation(client, conversationId);
+      const storage = windowStorage('localStorage');
+      const choose = () =>
+        pickInitialProject(
+          projects,
+          readSelectedProjectId(),
+          readWorkspaceTabs(storage)?.activeTabId ?? null,
+        );
+      owner.take((selection) =>
+        reconcileProjects(
+          selection,
+          projects,
+          choose,
+          open && { id: open.project_id, isCollaborator: open.access_role === 'collaborator' },
+        ),
+      );
+      if (projects.length === 0) writeSelectedProjectId(null);
+    },
+
+    /** The open chat could not be read, because the user may not. */
+    conversationUnreadable(conversationId: string, reason: string | null) {
+      console.error('Failed to load conversation context:', reason);
+      forgetAndLeave(conversationId);
+    },
+
+    conversationAccessChanged({
+      conversationId,
+      action,
+    }: {
+      conversationId: string;
+      action: string;
+    }) {
+      invalidateSidebar();
+      refreshCollaborators();
+      if (action === 'revoked') forgetAndLeave(conversationId);
+    },
+
+    async conversationUpdated({
+      conversationId,
+      title,
+    }: {
+      conversationId: string;
+      title: string | null;
+    }) {
+      invalidateSidebar();
+      const renames = getConversationTitleRecord(client, conversationId);
+      if (!renames?.pending) {
+        updateCachedConversation(client, conversationId, (held) =>
+          held && held.title !== title ? { ...held, title } : held,
+        );
+        return;
+      }
+      const token = conversationWriteToken(client, conversationId);
+      await renames.tail;
+      if (!isWriteTokenCurrent(client, conversationId, token)) return;
+      await fetchConversationMetadataQuery(client, conversationId, { revalidate: true }).catch(
+        (error) => console.warn('Failed to reconcile conversation title:', error),
+      );
+    },
+
+    async projectAccessChanged(
+      { projectId, action }: { projectId: string; action: string },
+      wasLeftHere = false,
+    ) {
+      invalidateSidebar();
+      refreshCollaborators();
+      if (action === 'revoked') await projectLost(projectId, wasLeftHere);
+    },
+
+    /** Events were missed: only asking tells whether the open chat is still there. */
+    async reconcileRequired() {
+      invalidateSidebar();
+      const { conversationId } = owner.current;
+      if (!conversationId) return;
+      const access = cloudApi.hasConversationAccess(conversationId);
+      if ((await askWhether(access, 'conversation')) === false) forgetAndLeave(conversationId);
+    },
+  };
+}

@@ -1,0 +1,144 @@
+import type { QueryClient } from '@tanstack/react-query';
+import {
+  conversationMetadataKey,
+  ensureConversationCached,
+  readCachedConversation,
+  removeConversationFromCache,
+  renameConversation,
+  storeConversationMetadata,
+} from '../../conversation/records/conversation-metadata';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { removeChatConfirmText } from '../../services/cloud/handoff/remove-chat-confirm-text';
+import type { Project } from '../../services/cloud/projects/project';
+import { canUseProjectHere } from '../../services/placement/can-use-project-here';
+import { seedProjectQuery } from '../../services/placement/project-query';
+import type { ProjectConversationMemory } from './project-conversation-memory';
+import {
+  leaveConversation,
+  openConversation,
+  openProject,
+  openProjectConversation,
+  takeCreatedConversation,
+} from './selection';
+import type { SelectionOwner } from './selection-owner';
+
+export interface ConversationActionInputs {
+  client: QueryClient;
+  owner: SelectionOwner;
+  memory: ProjectConversationMemory;
+  /** The App's question; false when the user does not want it. */
+  confirm(message: string, confirmLabel: string): Promise<boolean>;
+  alert(message: string): void;
+  invalidateSidebar(): void;
+}
+
+export type ConversationActions = ReturnType<typeof createConversationActions>;
+
+/** How the user moves between projects and chats, and changes the open one. */
+export function createConversationActions({
+  client,
+  owner,
+  memory,
+  confirm,
+  alert,
+  invalidateSidebar,
+}: ConversationActionInputs) {
+  const activeConversation = () => readCachedConversation(client, owner.current.conversationId);
+
+  const selectProject = (project: Project | null) => {
+    owner.take((selection) => openProject(selection, project));
+    if (project) seedProjectQuery(client, project);
+  };
+
+  const dropConversation = (conversationId: string) => {
+    memory.forget(conversationId);
+    owner.take((selection) => leaveConversation(selection, conversationId));
+    removeConversationFromCache(client, conversationId);
+    invalidateSidebar();
+  };
+
+  return {
+    selectProject,
+    dropConversation,
+
+    selectConversation(conversation: Conversation) {
+      memory.remember(conversation.project_id, conversation.id);
+      if (!readCachedConversation(client, conversation.id)) {
+        ensureConversationCached(client, conversation);
+        void client.invalidateQueries({
+          queryKey: conversationMetadataKey(conversation.id),
+          exact: true,
+          refetchType: 'none',
+        });
+      }
+      owner.take((selection) => openConversation(selection, conversation.id));
+    },
+
+    startConversation(project: Project | null) {
+      if (canUseProjectHere(project)) selectProject(project);
+    },
+
+    /** The chat that was last open in the project, or a new one. */
+    restoreProjectConversation(project: Project | null) {
+      const { project: selected, conversationId } = owner.current;
+      if (!project || project.id === selected?.id) return selectProject(project);
+      const open = activeConversation();
+      // The open chat may be of a project that is not selected yet.
+      if (!conversationId || open?.project_id === selected?.id) {
+        memory.remember(selected?.id, conversationId);
+      }
+      owner.take((selection) =>
+        openProjectConversation(selection, project, memory.recall(project.id)),
+      );
+      seedProjectQuery(client, project);
+    },
+
+    conversationCreated(conversation: Conversation) {
+      memory.remember(conversation.project_id, conversation.id);
+      storeConversationMetadata(client, conversation);
+      owner.take((selection) => takeCreatedConversation(selection, conversation.id));
+      invalidateSidebar();
+    },
+
+    async renameActiveConversation(title: string) {
+      const conversation = activeConversation();
+      if (!conversation) return;
+      try {
+        await renameConversation(client, conversation, title);
+        invalidateSidebar();
+      } catch (error) {
+        console.error('Failed to rename conversation:', error);
+        alert(failureText(error, 'Failed to rename this chat. Please try again.'));
+      }
+    },
+
+    async archiveActiveConversation() {
+      const { conversationId } = owner.current;
+      const question =
+        'Archive 1 chat?\nThis will archive this chat. You can find it later in your archived chats.';
+      if (!conversationId || !(await confirm(question, 'Archive'))) return;
+      try {
+        await cloudApi.updateConversation(conversationId, { status: 'archived' });
+        dropConversation(conversationId);
+      } catch (error) {
+        console.error('Failed to archive conversation:', error);
+      }
+    },
+
+    async deleteActiveConversation() {
+      const { conversationId } = owner.current;
+      if (!conversationId) return;
+      try {
+        const question = await removeChatConfirmText(conversationId);
+        if (!(await confirm(question, 'Remove'))) return;
+        await cloudApi.deleteConversation(conversationId);
+        dropConversation(conversationId);
+      } catch (error) {
+        console.error('Failed to delete conversation:', error);
+        alert(failureText(error, 'Failed to remove this chat. Please try again.'));
+      }
+    },
+  };
+}

@@ -1,0 +1,73 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import type { ConversationMetadata } from '../../conversation/records/use-conversation-metadata';
+import type { Project } from '../../services/cloud/projects/project';
+import { onProjectLeft } from '../../services/placement/project-left';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
+import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
+import {
+  type AccessReconciliationInputs,
+  createAccessReconciliation,
+} from './access-reconciliation';
+import type { SelectionOwner } from './selection-owner';
+
+interface Followed {
+  /** Null until somebody is signed in. */
+  userId: string | null;
+  conversationId: string | null;
+  metadata: Pick<ConversationMetadata, 'conversation' | 'accessLost' | 'error'>;
+  /** Null while they are not known. */
+  availableProjects: readonly Project[] | null;
+}
+
+/** Keeps the selection to what the user may see, and the user's own channel connected. */
+export function useAccessReconciliation(
+  owner: SelectionOwner,
+  app: Pick<AccessReconciliationInputs, 'invalidateSidebar' | 'refreshCollaborators'>,
+  { userId, conversationId, metadata, availableProjects }: Followed,
+): void {
+  const client = useQueryClient();
+  const [reconciliation] = useState(() => createAccessReconciliation({ client, owner, ...app }));
+
+  useEffect(() => {
+    if (availableProjects) reconciliation.projectsChanged(availableProjects);
+  }, [reconciliation, availableProjects]);
+
+  const isUnreadable = metadata.accessLost && !metadata.conversation;
+  useEffect(() => {
+    if (conversationId && isUnreadable) {
+      reconciliation.conversationUnreadable(conversationId, metadata.error);
+    }
+  }, [reconciliation, conversationId, isUnreadable, metadata.error]);
+
+  useEffect(() => {
+    if (!userId) return;
+    const {
+      conversationAccessChanged,
+      conversationUpdated,
+      projectAccessChanged,
+      reconcileRequired,
+    } = reconciliation;
+    const projectChanged = (change: { projectId: string; action: string }) =>
+      void projectAccessChanged(change);
+    userRealtimeChannel.on('conversationAccessChanged', conversationAccessChanged);
+    userRealtimeChannel.on('conversationUpdated', conversationUpdated);
+    userRealtimeChannel.on('projectAccessChanged', projectChanged);
+    userRealtimeChannel.on('reconcileRequired', reconcileRequired);
+    const endLeft = onProjectLeft(
+      (projectId) => void projectAccessChanged({ projectId, action: 'revoked' }, true),
+    );
+    void userRealtimeChannel.connect(userId);
+    return () => {
+      userRealtimeChannel.off('conversationAccessChanged', conversationAccessChanged);
+      userRealtimeChannel.off('conversationUpdated', conversationUpdated);
+      userRealtimeChannel.off('projectAccessChanged', projectChanged);
+      userRealtimeChannel.off('reconcileRequired', reconcileRequired);
+      endLeft();
+      userRealtimeChannel.disconnect();
+    };
+  }, [reconciliation, userId]);
+  useOnAuthRecovered(() => {
+    if (userId) void userRealtimeChannel.connect(userId);
+  });
+}

@@ -1,0 +1,146 @@
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+import {
+  conversationWorkspacePath,
+  remoteHostConversationId,
+} from '../../services/placement/conversation-placement';
+import { projectQueryKey } from '../../services/placement/project-query';
+import {
+  type ProjectSurface,
+  projectScopeKey,
+  resolveProjectSurface,
+  surfaceProject,
+} from '../../services/placement/project-surface';
+import type { Selection } from './selection';
+
+const FRESH_MS = 5000;
+
+interface SurfaceStatusFacts {
+  conversationId: string | null;
+  /** Null until it is loaded. */
+  conversation: Conversation | null;
+  /** Its files are known, here or on another computer. */
+  hasPlace: boolean;
+  isProjectPending: boolean;
+}
+
+export function surfaceStatus({
+  conversationId,
+  conversation,
+  hasPlace,
+  isProjectPending,
+}: SurfaceStatusFacts): ProjectSurface['status'] {
+  if (hasPlace) return 'project';
+  const isWaitingForHost =
+    conversation?.access_role === 'collaborator' &&
+    conversation.project_id !== null &&
+    conversation.host_runtime?.status !== 'connected';
+  if (!conversationId || conversation?.project_id === null || isWaitingForHost) {
+    return 'projectless';
+  }
+  return conversation?.project_id && !isProjectPending ? 'unresolved' : 'loading';
+}
+
+export interface ActiveProjectSurface {
+  activeProject: Project | null;
+  loadedActiveConversation: Conversation | null;
+  projectSurface: ProjectSurface;
+  isProjectFetching: boolean;
+  retryProjectLoad(): void;
+}
+
+/** The project that the window works in: the open chat's own, else the selected one. */
+export function useActiveProjectSurface(
+  { conversationId, project: selectedProject }: Selection,
+  activeConversation: Conversation | null,
+): ActiveProjectSurface {
+  const conversation = activeConversation?.id === conversationId ? activeConversation : null;
+  const projectId = conversation?.project_id ?? null;
+  const known = selectedProject?.id === projectId ? selectedProject : null;
+  const { data, isSuccess, isPending, isFetching, refetch } = useQuery({
+    queryKey: projectQueryKey(projectId ?? 'inactive'),
+    queryFn: () => cloudApi.getProject(projectId ?? ''),
+    enabled: projectId !== null,
+    staleTime: FRESH_MS,
+    retry: false,
+    initialData: known ?? undefined,
+    initialDataUpdatedAt: 0,
+  });
+  const isProjectFetching = projectId !== null && isFetching;
+  useRetryWhenConnected(projectId !== null && (!isSuccess || isFetching), isFetching, refetch);
+
+  const loaded = data?.id === projectId ? data : null;
+  const activeProject = surfaceProject(conversationId, selectedProject, loaded ?? known);
+  const remoteConversationId = remoteHostConversationId(conversation);
+  const projectPath = remoteConversationId
+    ? null
+    : conversationWorkspacePath(conversation, activeProject);
+
+  const previous = useRef<ProjectSurface | null>(null);
+  const projectSurface = resolveProjectSurface({
+    status: surfaceStatus({
+      conversationId,
+      conversation,
+      hasPlace: Boolean(projectPath ?? remoteConversationId),
+      isProjectPending: isPending,
+    }),
+    conversationId: conversation?.id ?? conversationId,
+    projectId: activeProject?.id ?? projectId,
+    projectName: activeProject?.name,
+    projectPath,
+    remoteConversationId,
+    scopeKey:
+      projectPath ??
+      (remoteConversationId ? `remote:${remoteConversationId}` : projectScopeKey(activeProject)),
+    previousSurface: previous.current,
+  });
+  useEffect(() => {
+    if (projectSurface.status === 'project') previous.current = projectSurface;
+    else if (projectSurface.status === 'projectless') previous.current = null;
+  });
+
+  return {
+    activeProject,
+    loadedActiveConversation: conversation,
+    projectSurface,
+    isProjectFetching,
+    retryProjectLoad: () => void refetch(),
+  };
+}
+
+/** What could not be read may be there once the runtime has its connection. */
+function useRetryWhenConnected(
+  isWaiting: boolean,
+  isFetching: boolean,
+  refetch: () => Promise<{ isError: boolean }>,
+): void {
+  const fetching = useRef(isFetching);
+  const isRetryNoted = useRef(false);
+  useEffect(() => {
+    fetching.current = isFetching;
+  });
+  const retry = useEffectEvent(() => {
+    if (fetching.current) isRetryNoted.current = true;
+    else void refetch();
+  });
+  useEffect(() => {
+    const bridge = window.DesktopBridge;
+    if (!isWaiting || !bridge) return;
+    const ends = [bridge.onReady(retry), bridge.onReconnected(retry)];
+    return () => {
+      isRetryNoted.current = false;
+      for (const end of ends) end();
+    };
+  }, [isWaiting]);
+  const retryOnce = useEffectEvent(() => {
+    if (!isRetryNoted.current) return;
+    isRetryNoted.current = false;
+    void refetch();
+  });
+  useEffect(() => {
+    if (isWaiting && !isFetching) retryOnce();
+  }, [isWaiting, isFetching]);
+}

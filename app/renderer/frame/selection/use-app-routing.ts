@@ -1,0 +1,21 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { HistoryControls } from '../../services/navigation/route-history';
+import type { Selection } from './selection';
+import { SelectionOwner } from './selection-owner';
+
+export interface AppRouting {
+  owner: SelectionOwner;
+  selection: Selection;
+  historyControls: HistoryControls;
+}
+
+/** Where the account's user is; its owner changes it. */
+export function useAppRouting(userId: string | null): AppRouting {
+  const [owner] = useState(() => new SelectionOwner(userId));
+  useEffect(() => owner.followAddress(), [owner]);
+  return {
+    owner,
+    selection: useSyncExternalStore(owner.subscribe, owner.getSelection),
+    historyControls: useSyncExternalStore(owner.subscribe, owner.getHistoryControls),
+  };
+}

@@ -1,0 +1,29 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+import type { WorkspaceTabs } from '../../services/navigation/workspace-tabs';
+import type { ConversationActions } from './conversation-actions';
+import type { AppRouting } from './use-app-routing';
+import { WorkspaceTabsOwner } from './workspace-tabs-owner';
+
+/** The tabs over the window; `conversation` is the open chat's record, once it is loaded. */
+export function useWorkspaceTabs(
+  { owner, selection }: AppRouting,
+  actions: ConversationActions,
+  conversation: Conversation | null,
+): WorkspaceTabs<Project> & { tabsOwner: WorkspaceTabsOwner } {
+  const client = useQueryClient();
+  const [tabsOwner] = useState(() => new WorkspaceTabsOwner(client, owner, actions));
+  const { tabs, activeTabId } = useSyncExternalStore(tabsOwner.subscribe, tabsOwner.getTabs);
+  useEffect(() => void tabsOwner.restore(), [tabsOwner]);
+
+  const { conversationId, project } = selection;
+  const projectId = conversationId ? conversation?.project_id : project?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another active tab takes it too
+  useEffect(
+    () => tabsOwner.recordConversation(projectId, conversationId),
+    [tabsOwner, projectId, conversationId, activeTabId],
+  );
+  return { tabs, activeTabId, tabsOwner };
+}

@@ -1,0 +1,154 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { readCachedConversation } from '../../conversation/records/conversation-metadata';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Project } from '../../services/cloud/projects/project';
+import { windowStorage } from '../../services/navigation/window-storage';
+import {
+  closeWorkspaceTab,
+  ensureProjectTab,
+  projectTab,
+  readWorkspaceTabs,
+  recordActiveTabConversation,
+  reorderWorkspaceTabs,
+  retargetActiveTab,
+  type SavedWorkspaceTabs,
+  updateProjectInTabs,
+  type WorkspaceTab,
+  type WorkspaceTabs,
+  writeWorkspaceTabs,
+} from '../../services/navigation/workspace-tabs';
+import { projectQueryKey } from '../../services/placement/project-query';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import type { ConversationActions } from './conversation-actions';
+import { openProjectConversation } from './selection';
+import type { SelectionOwner } from './selection-owner';
+
+const FRESH_MS = 5000;
+/** The service is certain that the user has no such project. */
+const GONE_STATUSES: readonly unknown[] = [403, 404];
+
+const storage = () => windowStorage('localStorage');
+
+/** The projects' tabs over the window, of one account. */
+export class WorkspaceTabsOwner {
+  private readonly tabs = createSnapshotStore<WorkspaceTabs<Project>>({
+    tabs: [],
+    activeTabId: null,
+  });
+  /** Null until the stored tabs are back; only then is anything stored over them. */
+  private unread: SavedWorkspaceTabs | null = null;
+
+  constructor(
+    private readonly client: QueryClient,
+    private readonly selection: SelectionOwner,
+    private readonly actions: Pick<
+      ConversationActions,
+      'selectProject' | 'restoreProjectConversation'
+    >,
+  ) {}
+
+  getTabs = () => this.tabs.getSnapshot();
+  subscribe = (listener: () => void) => this.tabs.subscribe(listener);
+
+  async restore(): Promise<void> {
+    const saved = readWorkspaceTabs(storage()) ?? { tabs: [], activeTabId: null };
+    const unread: SavedWorkspaceTabs['tabs'] = [];
+    const found = await Promise.all(
+      saved.tabs.map(async (tab): Promise<WorkspaceTab<Project>[]> => {
+        try {
+          return [projectTab(await this.readProject(tab.projectId), tab.conversationId)];
+        } catch (error) {
+          const { status } = (error ?? {}) as { status?: unknown };
+          if (!GONE_STATUSES.includes(status)) unread.push(tab);
+          return [];
+        }
+      }),
+    );
+    if (this.unread) return;
+    const { tabs: opened, activeTabId } = this.getTabs();
+    const isOpened = ({ id }: WorkspaceTab) => opened.some((tab) => tab.id === id);
+    const tabs = [...found.flat().filter((tab) => !isOpened(tab)), ...opened];
+    const isThere = tabs.some(({ id }) => id === saved.activeTabId);
+    this.unread = { tabs: unread, activeTabId: saved.activeTabId };
+    this.change({
+      tabs,
+      activeTabId: activeTabId ?? (isThere ? saved.activeTabId : (tabs[0]?.id ?? null)),
+    });
+  }
+
+  selectTab = (id: string): void => {
+    const tab = this.getTabs().tabs.find((candidate) => candidate.id === id);
+    if (!tab) return;
+    this.change({ ...this.getTabs(), activeTabId: id });
+    this.openTab(tab);
+  };
+
+  closeTab = (id: string): void => {
+    const { tabs, activeTabId } = this.getTabs();
+    if (!tabs.some((tab) => tab.id === id)) return;
+    const { nextActiveTab, ...left } = closeWorkspaceTab(tabs, activeTabId, id);
+    this.change(left);
+    if (nextActiveTab) this.openTab(nextActiveTab);
+  };
+
+  /** Beside the project that the user is in. */
+  openProjectTab = (project: Project): void => {
+    const { tabs, activeTabId } = this.getTabs();
+    const { project: current, conversationId } = this.selection.current;
+    const open = readCachedConversation(this.client, conversationId);
+    // The open chat may be of a project that is not selected yet: then the tab keeps its own.
+    const isOfCurrent = !open || open.project_id === current?.id;
+    const kept = isOfCurrent
+      ? conversationId
+      : (tabs.find(({ id }) => id === activeTabId)?.conversationId ?? null);
+    this.change(ensureProjectTab(tabs, activeTabId, current, kept, project));
+    if (!current) this.actions.selectProject(project);
+  };
+
+  selectProjectInActiveTab = (project: Project): void => {
+    const { tabs, activeTabId } = this.getTabs();
+    this.change(retargetActiveTab(tabs, activeTabId, project));
+    this.actions.restoreProjectConversation(project);
+  };
+
+  reorderTabs = (order: string[]): void => {
+    const { tabs, activeTabId } = this.getTabs();
+    this.change({ tabs: reorderWorkspaceTabs(tabs, order), activeTabId });
+  };
+
+  updateProject = (project: Project): void => {
+    const { tabs, activeTabId } = this.getTabs();
+    this.change({ tabs: updateProjectInTabs(tabs, project), activeTabId });
+  };
+
+  /** `projectId` is the open conversation's own, or the selected one's when none is open. */
+  recordConversation(projectId: string | null | undefined, conversationId: string | null): void {
+    const { tabs, activeTabId } = this.getTabs();
+    const recorded = recordActiveTabConversation(tabs, activeTabId, projectId, conversationId);
+    if (recorded !== tabs) this.change({ tabs: [...recorded], activeTabId });
+  }
+
+  private readProject(id: string): Promise<Project> {
+    return this.client.fetchQuery({
+      queryKey: projectQueryKey(id),
+      queryFn: () => cloudApi.getProject(id),
+      staleTime: FRESH_MS,
+      retry: false,
+    });
+  }
+
+  private openTab({ project, conversationId }: WorkspaceTab<Project>): void {
+    if (conversationId) {
+      this.selection.take((selection) =>
+        openProjectConversation(selection, project, conversationId),
+      );
+    } else {
+      this.actions.selectProject(project);
+    }
+  }
+
+  private change(next: WorkspaceTabs<Project>): void {
+    this.tabs.publish(next);
+    if (this.unread) writeWorkspaceTabs(storage(), next.tabs, next.activeTabId, this.unread);
+  }
+}
