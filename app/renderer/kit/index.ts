@@ -17,7 +17,7 @@ export {
 export { Button } from './button';
 export { classNames } from './class-names';
 export { closeTabScopeOf, tabInstanceIdOf } from './close-tab-scope';
-export { ConfirmDialog } from './confirm-dialog';
+export { ConfirmDialog, splitConfirmTitle } from './confirm-dialog';
 export {
   Dialog,
   DialogClose,

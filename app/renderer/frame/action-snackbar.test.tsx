@@ -1,0 +1,69 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { Toaster, toast } from 'sonner';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { scheduleUndoableAction } from '../services/action-snackbar';
+import { ActionSnackbar } from './action-snackbar';
+
+const window_ = (
+  <>
+    <Toaster />
+    <ActionSnackbar />
+  </>
+);
+const action = vi.fn();
+const onUndo = vi.fn();
+async function schedule() {
+  let undo: ReturnType<typeof scheduleUndoableAction> | undefined;
+  await act(async () => {
+    undo = scheduleUndoableAction('Chat archived', action, onUndo);
+  });
+  return undo;
+}
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.clearAllMocks();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+it.each([
+  ['the user takes it back', () => fireEvent.click(screen.getByText('Undo')), 0, 1],
+  ['its time is over', () => {}, 1, 0],
+  ['it is dismissed', () => toast.dismiss(), 1, 0],
+] as const)('runs the action or its undoing, once, when %s', async (_, answer, runs, undoes) => {
+  render(window_);
+  const undo = await schedule();
+  await pass(500);
+  await act(async () => answer());
+  await pass(10_000);
+  expect(screen.queryByText('Chat archived')).toBeNull();
+  await undo?.();
+  expect([action.mock.calls.length, onUndo.mock.calls.length]).toEqual([runs, undoes]);
+});
+
+it('leaves nothing to whoever signs in next', async () => {
+  const { unmount } = render(window_);
+  await schedule();
+  await pass(500);
+  unmount();
+  await pass(1000);
+  render(window_);
+  await pass(500);
+  expect(screen.queryByText('Chat archived')).toBeNull();
+  await pass(10_000);
+  expect(action).not.toHaveBeenCalled();
+});
+
+it('says in the log what failed after its message had gone', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const refusal = new Error('no');
+  action.mockRejectedValueOnce(refusal);
+  render(window_);
+  await schedule();
+  await pass(10_000);
+  expect(log).toHaveBeenCalledWith('Failed to complete delayed action:', refusal);
+});

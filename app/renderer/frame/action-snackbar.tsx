@@ -1,0 +1,37 @@
+import { useEffect } from 'react';
+import { toast } from 'sonner';
+import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../services/action-snackbar';
+
+async function undo({ onUndo }: ActionSnackbarDetail): Promise<void> {
+  try {
+    await onUndo();
+  } catch (error) {
+    console.error('Failed to undo action:', error);
+  }
+}
+
+export function ActionSnackbar() {
+  useEffect(() => {
+    let isOver = false;
+    const show = ({ detail }: CustomEvent<ActionSnackbarDetail>) => {
+      const close = () => {
+        if (!isOver) detail.onAutoClose?.();
+      };
+      toast(detail.message, {
+        id: `action-${detail.id}`,
+        duration: detail.duration,
+        action: { label: 'Undo', onClick: () => void undo(detail) },
+        onAutoClose: close,
+        onDismiss: close,
+      });
+    };
+    window.addEventListener(ACTION_SNACKBAR_EVENT, show);
+    return () => {
+      isOver = true;
+      window.removeEventListener(ACTION_SNACKBAR_EVENT, show);
+      // The next account would be shown them again.
+      toast.dismiss();
+    };
+  }, []);
+  return null;
+}

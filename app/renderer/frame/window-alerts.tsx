@@ -1,0 +1,46 @@
+import { useEffect, useId, useState, useSyncExternalStore } from 'react';
+import { AppModal, Button, splitConfirmTitle } from '../kit';
+import { waitingAlerts } from '../services/show-alert';
+
+const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));
+
+/** Shows the messages of `showAlert`, one after the other. */
+export function WindowAlerts() {
+  const headingId = useId();
+  const textId = useId();
+  const [first] = useSyncExternalStore(waitingAlerts.subscribe, waitingAlerts.getSnapshot);
+  // The dialog keeps its words while it leaves.
+  const [message, setMessage] = useState('');
+  if (first !== undefined && first !== message) setMessage(first);
+  const { heading, rest } = splitConfirmTitle(message);
+
+  // The next account has nothing to read of this one's.
+  useEffect(() => () => waitingAlerts.publish([]), []);
+
+  return (
+    <AppModal
+      open={first !== undefined}
+      size="sm"
+      className="app-modal--confirm"
+      labelledBy={headingId}
+      describedBy={rest ? textId : undefined}
+      onClose={closeFirst}
+    >
+      <div className="confirm-dialog__body">
+        <h2 id={headingId} className="confirm-dialog__heading">
+          {heading}
+        </h2>
+        {rest && (
+          <p id={textId} className="confirm-dialog__description">
+            {rest}
+          </p>
+        )}
+      </div>
+      <div className="confirm-dialog__footer">
+        <div className="confirm-dialog__answers">
+          <Button onClick={closeFirst}>OK</Button>
+        </div>
+      </div>
+    </AppModal>
+  );
+}
