@@ -16,6 +16,18 @@ export interface ActorCommandMetadata {
   attachment_filenames?: string[];
   context_pills?: unknown[];
   default_coding_executor?: string | null;
+  preparation_elapsed_ms?: number;
+  /** Kept by the window that retried: the service may not know of it. */
+  retry_of_command_id?: string;
+  /** Present when Auto routing chose the model. */
+  routing_expected_funding_kind?: string;
+  routing_expected_credential_provider?: string;
+  routing_classifier?: string;
+  routing_parent_decision_id?: string;
+  /** Of commands that no user issued: "delegation_completion" or "background_progress". */
+  actor_origin?: string;
+  /** Of a finished delegation: the turn that asked for the work. */
+  request_turn_id?: string;
   [key: string]: unknown;
 }
 
@@ -28,7 +40,21 @@ export interface ActorCommand {
   created_at?: string;
   expected_active_command_id?: string | null;
   target_command_id?: string | null;
-  metadata?: ActorCommandMetadata;
+  metadata: ActorCommandMetadata;
+}
+
+/** A piece of an answer; its type says what its data holds. */
+export interface SnapshotUnit {
+  type: string;
+  data: Record<string, unknown>;
+}
+
+export interface ActorSnapshotMetadata {
+  routing_decision?: unknown;
+  stop_phase?: 'stopping' | 'cleanup_pending' | 'reconciling';
+  stop_recovery_message?: string;
+  funding_mode?: string;
+  [key: string]: unknown;
 }
 
 export interface ActorSnapshot {
@@ -38,9 +64,9 @@ export interface ActorSnapshot {
   user_message_id: string;
   assistant_message_id: string;
   status: 'pending' | 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed';
-  units: { type: string; data: Record<string, unknown> }[];
+  units: SnapshotUnit[];
   error?: string | null;
-  metadata?: Record<string, unknown>;
+  metadata?: ActorSnapshotMetadata;
   updated_at: string;
   actor_cursor: { incarnation: number; revision: number };
   message_revision: number;

@@ -1,0 +1,398 @@
+import { describe, expect, it } from 'vitest';
+import type { ActorCommandRecord, CommandReceipt } from '../../services/cloud/actors/actor-records';
+import type { ActorProjectionEvent } from './actor-projection-reducer';
+import {
+  command,
+  frame,
+  projection,
+  record,
+  snapshot,
+  stateAfter,
+  text,
+} from './actor-records-fixture';
+import type { ActorCommandEntry, ConversationActorState } from './actor-state';
+import { listQueuedCommands, queuedCommandIds } from './command-queue';
+
+const suggestions = { type: 'next_actions', data: { actions: [] } };
+const entry = (state: ConversationActorState, id = 'a') => state.commandsById.get(id);
+const receipt = (facts: ActorCommandRecord): CommandReceipt => {
+  const { snapshot: latest_snapshot, ...stored } = facts;
+  return { duplicate: false, stored: { ...stored, latest_snapshot } };
+};
+const submitted = (id: string, metadata = {}): ActorProjectionEvent => ({
+  type: 'local_submitted',
+  command: command(id, { metadata }),
+});
+const failed = (commandId: string): ActorProjectionEvent => ({
+  type: 'submission_failed',
+  commandId,
+  error: 'No way there',
+  failure: null,
+  failedAt: 5,
+});
+const sync = (targetRevision?: number, commandIds?: string[], rest = {}): ActorProjectionEvent => ({
+  type: 'projection_sync_requested',
+  targetRevision,
+  commandIds,
+  forceFresh: false,
+  debounce: false,
+  ...rest,
+});
+
+describe('merging what the service says of a command', () => {
+  const streaming = { state: 'processing', execution_sequence: 1 } as const;
+  const done = { state: 'processed', execution_sequence: 1 } as const;
+  const answer = (revision: number, units = [text('Yes')]) =>
+    snapshot('a', revision, { status: 'completed', units });
+
+  it.each<[string, Partial<ActorCommandRecord>, Partial<ActorCommandRecord>, object]>([
+    [
+      'ignores a record with an older answer, its state too',
+      { ...streaming, snapshot: snapshot('a', 5) },
+      { ...done, snapshot: snapshot('a', 4) },
+      { state: 'processing', snapshot: snapshot('a', 5) },
+    ],
+    [
+      'adds suggestions to a complete answer',
+      { ...done, snapshot: answer(5) },
+      { ...done, snapshot: answer(5, [text('Yes'), suggestions]) },
+      { snapshot: answer(5, [text('Yes'), suggestions]) },
+    ],
+    [
+      'keeps suggestions when the same answer comes without them',
+      { ...done, snapshot: answer(5, [text('Yes'), suggestions]) },
+      { ...done, snapshot: answer(5) },
+      { snapshot: answer(5, [text('Yes'), suggestions]) },
+    ],
+    ['never moves back', { ...done }, { state: 'pending' }, { state: 'processed' }],
+    [
+      'ignores a record without the answer that is complete',
+      { ...streaming, snapshot: answer(5) },
+      { ...done, snapshot: null, execution_sequence: 9 },
+      { snapshot: answer(5), executionSequence: 1 },
+    ],
+    [
+      'keeps the times that a record leaves out, not the ones it takes back',
+      { ...streaming, turn_started_at: 'then', turn_elapsed_ms: 4 },
+      { ...streaming, turn_elapsed_ms: null },
+      { turnStartedAt: 'then', turnElapsedMs: null },
+    ],
+  ])('%s', (_name, held, next, expected) => {
+    const state = stateAfter([frame(1, [record('a', held)]), frame(2, [record('a', next)])]);
+    expect(state.degraded).toBeNull();
+    expect(entry(state)).toMatchObject(expected);
+  });
+
+  it.each<[string, Partial<ActorCommandRecord>, Partial<ActorCommandRecord>, string]>([
+    [
+      'another answer at the same place',
+      { ...streaming, snapshot: snapshot('a', 5) },
+      { ...streaming, snapshot: snapshot('a', 5, { units: [text('Other')] }) },
+      'Conflicting actor snapshot cursor 1:5 for a',
+    ],
+    ['another end', done, { state: 'failed' }, 'Conflicting terminal actor outcome for a'],
+  ])('sees a conflict in %s, which only a whole new reading solves', (_name, held, next, text) => {
+    const state = stateAfter([frame(1, [record('a', held)]), frame(2, [record('a', next)])]);
+    expect(state.degraded).toBe(text);
+    expect(entry(state)).toMatchObject({ state: held.state });
+    const reading = projection(1, [record('a', next)]);
+    const recovered = stateAfter(
+      [
+        reading,
+        sync(undefined, undefined, { forceFresh: true }),
+        { type: 'projection_sync_applied', requestId: 1, projection: reading },
+      ],
+      state,
+    );
+    expect(recovered).toMatchObject({ degraded: null, projectionSync: null });
+    expect(recovered.acceptedRecoveryGeneration).toBe(1);
+    expect(entry(recovered)).toMatchObject({ state: next.state });
+  });
+
+  it.each<[string, object, object, boolean]>([
+    ['the order of keys', { x: 1, y: [1, { z: 2 }] }, { y: [1, { z: 2 }], x: 1 }, true],
+    ['null for a missing key', { x: null }, {}, true],
+    ['a retried command that the service does not name', { retry_of_command_id: 'z' }, {}, true],
+    ['another retried command', { retry_of_command_id: 'z' }, { retry_of_command_id: 'y' }, false],
+    ['another value', { x: 1 }, { x: 2 }, false],
+    ['one more key', {}, { x: 1 }, false],
+  ])('compares commands: %s', (_name, sent, published, isSame) => {
+    const answered = record('a', {
+      command: { metadata: { ...published }, created_at: 'later', target_command_id: null },
+    });
+    const state = stateAfter([submitted('a', sent), frame(1, [answered])]);
+    expect(state.degraded).toBe(isSame ? null : 'Immutable actor command conflict for a');
+    expect(entry(state)?.actorSequence).toBe(isSame ? 1 : null);
+  });
+
+  it('remembers the retried command, also past a whole new reading', () => {
+    const state = stateAfter([
+      submitted('a', { retry_of_command_id: 'z' }),
+      sync(1, undefined, { forceFresh: true }),
+      { type: 'projection_sync_applied', requestId: 1, projection: projection(1, [record('a')]) },
+    ]);
+    expect(entry(state)?.command.metadata).toEqual({ retry_of_command_id: 'z' });
+  });
+
+  it('gives the same state for what it knows already, and new entries only where one changed', () => {
+    const all = [
+      record('a', { ...done, snapshot: answer(5) }),
+      record('b', { ...streaming, execution_sequence: 2, snapshot: snapshot('b', 6) }),
+    ];
+    const state = stateAfter([projection(3, all)]);
+    expect(
+      stateAfter([frame(3, structuredClone(all)), projection(3, structuredClone(all))], state),
+    ).toBe(state);
+    const next = stateAfter(
+      [
+        frame(4, [
+          record('b', { ...streaming, execution_sequence: 2, snapshot: snapshot('b', 7) }),
+        ]),
+      ],
+      state,
+    );
+    expect(entry(next)).toBe(entry(state));
+    expect(entry(state, 'b')?.snapshot?.actor_cursor.revision).toBe(6);
+    expect(entry(next, 'b')?.snapshot?.actor_cursor.revision).toBe(7);
+  });
+});
+
+describe('applying a projection', () => {
+  it('reads anew what it missed, and nothing that it has', () => {
+    const state = stateAfter([projection(5, [])]);
+    const missed = stateAfter([frame(8, [record('a')], { prev_revision: 6 })], state);
+    expect(missed.commandsById.size).toBe(0);
+    expect(missed.projectionSync).toMatchObject({ targetRevision: 8, commandIds: null });
+    expect(stateAfter([projection(8, [])], missed).projectionSync).toBeNull();
+    expect(entry(stateAfter([frame(8, [record('a')], { prev_revision: 5 })], state))).toBeDefined();
+    expect(stateAfter([frame(4, [record('a')])], state)).toBe(state);
+  });
+
+  it('takes the commands of a frame without revision, but not its control', () => {
+    const state = stateAfter([projection(5, []), frame(0, [record('a')], { prev_revision: null })]);
+    expect(state.control?.revision).toBe(5);
+    expect(entry(state)).toBeDefined();
+  });
+
+  it('leaves another conversation alone', () => {
+    const state = stateAfter([projection(5, [])]);
+    const other = { ...projection(9, [record('a')]), conversation_id: 'c2' };
+    const foreign = record('a', { command: { conversation_id: 'c2' } });
+    expect(
+      stateAfter([other, { type: 'receipt_applied', acceptance: receipt(foreign) }], state),
+    ).toBe(state);
+  });
+
+  it.each([
+    ['joins a checkpoint that follows', 4, ['old', 'sent', 'new'], true],
+    ['drops history that a checkpoint does not reach', 5, ['sent', 'new'], false],
+  ])('%s', (_name, execution_sequence, ids, historyComplete) => {
+    const newer = record('new', { execution_sequence, state: 'processed' });
+    const state = stateAfter([
+      projection(1, [record('old', { execution_sequence: 3, state: 'processed' })]),
+      submitted('sent'),
+      projection(2, [newer], { has_more: true }),
+    ]);
+    expect([...state.commandsById.keys()]).toEqual(ids);
+    expect(state).toMatchObject({ historyComplete, hasMore: !historyComplete });
+  });
+
+  it('adds a page of history without a look at its control', () => {
+    const page = projection(3, [record('a', { execution_sequence: 1, state: 'processed' })]);
+    const state = stateAfter([
+      projection(5, [], { has_more: true }),
+      { type: 'projection_applied', projection: page, source: 'history_page' },
+    ]);
+    expect(state).toMatchObject({
+      control: { revision: 5 },
+      hasMore: false,
+      historyComplete: true,
+    });
+    expect(entry(state)).toBeDefined();
+  });
+});
+
+describe('asking for the record again', () => {
+  const many = Array.from({ length: 50 }, (_, index) => `c${index}`);
+
+  it.each<[string, ActorProjectionEvent[], object | null]>([
+    ['not for what is held', [sync(7)], null],
+    [
+      'for what is held, by force',
+      [sync(7, [], { forceFresh: true })],
+      { id: 1, forceFresh: true },
+    ],
+    ['wholly, when nobody says which', [sync(8, ['a']), sync(9)], { id: 2, commandIds: null }],
+    [
+      'for all that were named',
+      [sync(8, ['a']), sync(8, ['b'])],
+      { id: 2, commandIds: ['a', 'b'] },
+    ],
+    [
+      'for the higher one, as begun',
+      [sync(8, ['a']), sync(9, ['a'])],
+      { id: 1, targetRevision: 9 },
+    ],
+    ['wholly, for more than 50', [sync(8, many), sync(8, ['z'])], { id: 2, commandIds: null }],
+    [
+      'at once, when one of two may not wait',
+      [sync(8, undefined, { debounce: true }), sync(9)],
+      { id: 1, debounce: false },
+    ],
+    [
+      'further, when what came is not new enough',
+      [sync(9), { type: 'projection_sync_applied', requestId: 1, projection: projection(8, []) }],
+      { id: 2, targetRevision: 9, forceFresh: true },
+    ],
+    [
+      'not for an answer to a request that was replaced',
+      [
+        sync(8, ['a']),
+        sync(9),
+        { type: 'projection_sync_applied', requestId: 1, projection: projection(9, []) },
+      ],
+      { id: 2, targetRevision: 9 },
+    ],
+    [
+      'after a failure, when more came meanwhile',
+      [
+        sync(8),
+        sync(9),
+        {
+          type: 'projection_sync_failed',
+          requestId: 1,
+          targetRevisionAtStart: 8,
+          retryUnversioned: false,
+        },
+      ],
+      { id: 2, targetRevision: 9, forceFresh: true },
+    ],
+    [
+      'no more after a failure that nothing followed',
+      [
+        sync(8),
+        {
+          type: 'projection_sync_failed',
+          requestId: 1,
+          targetRevisionAtStart: 8,
+          retryUnversioned: true,
+        },
+      ],
+      null,
+    ],
+  ])('%s', (_name, events, expected) => {
+    const { projectionSync } = stateAfter(events, stateAfter([projection(7, [])]));
+    if (expected) expect(projectionSync).toMatchObject(expected);
+    else expect(projectionSync).toBeNull();
+  });
+});
+
+describe('a prompt of this window', () => {
+  it('fails, is tried again and is taken, each only until the actor has it', () => {
+    const sent = stateAfter([submitted('a')]);
+    expect(stateAfter([submitted('a')], sent)).toBe(sent);
+    const lost = stateAfter([failed('a')], sent);
+    expect(entry(lost)).toMatchObject({ state: 'submission_failed', submissionFailedAt: 5 });
+    const again = stateAfter([{ type: 'submission_reconciling', commandId: 'a' }], lost);
+    expect(entry(again)).toMatchObject({ state: 'submitting', submissionError: null });
+    const taken = stateAfter([{ type: 'receipt_applied', acceptance: receipt(record('a')) }], lost);
+    expect(entry(taken)).toMatchObject({ state: 'pending', submissionError: null });
+    const late: ActorProjectionEvent[] = [
+      failed('a'),
+      { type: 'submission_reconciling', commandId: 'a' },
+      { type: 'submission_rejected', commandId: 'a' },
+    ];
+    expect(stateAfter(late, taken)).toBe(taken);
+    expect(
+      stateAfter([{ type: 'submission_rejected', commandId: 'a' }], lost).commandsById.size,
+    ).toBe(0);
+  });
+
+  it('keeps what a frame said when the receipt comes late', () => {
+    const reserved = record('a', { interrupt_reserved: true, interrupt_deferred: true });
+    const state = stateAfter([submitted('a'), frame(1, [reserved])]);
+    const late = stateAfter([{ type: 'receipt_applied', acceptance: receipt(record('a')) }], state);
+    expect(entry(late)).toMatchObject({ interruptReserved: true, interruptDeferred: true });
+  });
+});
+
+describe('the queue', () => {
+  const running = { phase: 'running', active_command_id: 'run' } as const;
+  const waiting = projection(5, [record('b', { actor_sequence: 3 }), record('a')], {
+    control: { ...running, pending_command_ids: ['a', 'b'] },
+  });
+  const queue = (state: ConversationActorState) =>
+    listQueuedCommands(state).map((queued: ActorCommandEntry) => queued.command.command_id);
+
+  it('lists what waits, one by one, and hides it from the transcript', () => {
+    const state = stateAfter([waiting, submitted('c')]);
+    expect(queue(state)).toEqual(['a', 'b', 'c']);
+    expect([...queuedCommandIds(state)].sort()).toEqual(['a', 'b', 'c']);
+  });
+
+  it.each<
+    [string, Parameters<typeof projection>[2], Partial<ActorCommandRecord>, string[], string[]]
+  >([
+    ['the next one of an idle actor', { control: { pending_command_ids: ['a'] } }, {}, [], []],
+    [
+      'a reserved interruption',
+      { control: { ...running, pending_command_ids: ['a'], reserved_interrupt_command_id: 'a' } },
+      {},
+      [],
+      [],
+    ],
+    ['a deferred interruption', { control: running }, { interrupt_deferred: true }, ['a'], ['a']],
+    [
+      'what nobody wrote',
+      { control: { ...running, pending_command_ids: ['a'] } },
+      { command: command('a', { metadata: { actor_origin: 'background_progress' } }) },
+      [],
+      ['a'],
+    ],
+  ])('knows %s', (_name, facts, held, listed, hidden) => {
+    const state = stateAfter([projection(5, [record('a', held)], facts)]);
+    expect(queue(state)).toEqual(listed);
+    expect([...queuedCommandIds(state)]).toEqual(hidden);
+  });
+
+  it('lets an interruption run at once, unless another one comes first', () => {
+    const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
+    const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
+    const free = stateAfter([projection(5, [], { control: running }), event]);
+    expect(queue(free)).toEqual([]);
+    const taken = { ...running, reserved_interrupt_command_id: 'x' };
+    expect(queue(stateAfter([projection(5, [], { control: taken }), event]))).toEqual(['i']);
+  });
+
+  it('takes a prompt that is being deleted off, until that fails', () => {
+    const state = stateAfter([waiting, { type: 'queued_delete_requested', commandId: 'a' }]);
+    expect(queue(state)).toEqual(['b']);
+    expect(queuedCommandIds(state).has('a')).toBe(true);
+    expect(queue(stateAfter([{ type: 'queued_mutation_failed', commandId: 'a' }], state))).toEqual([
+      'a',
+      'b',
+    ]);
+  });
+
+  it('steers a prompt until the actor refuses that very request', () => {
+    const refused = (actor_sequence: number, revision: number) =>
+      frame(
+        revision,
+        [record('a', { latest_promotion_outcome: { applied: false, actor_sequence } })],
+        { control: running },
+      );
+    const state = stateAfter([
+      waiting,
+      refused(4, 6),
+      { type: 'queued_steer_requested', commandId: 'a' },
+      { type: 'queued_steer_dispatched', commandId: 'a' },
+    ]);
+    const intent = { activeCommandId: 'run', requestId: 'promote:a:4', dispatched: true };
+    expect(entry(state)).toMatchObject({ queueMutation: 'steering', steeringIntent: intent });
+    expect(entry(stateAfter([refused(4, 7)], state))?.steeringIntent).toEqual(intent);
+    expect(entry(stateAfter([refused(5, 7)], state))).toMatchObject({
+      queueMutation: null,
+      steeringIntent: null,
+    });
+  });
+});

@@ -1,0 +1,274 @@
+import type {
+  ActorCommand,
+  ActorProjection,
+  CommandReceipt,
+} from '../../services/cloud/actors/actor-records';
+import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
+import { sameActorCommand } from './actor-command';
+import type { ActorCommandEntry, ConversationActorState, SearchWindow } from './actor-state';
+import {
+  changeEntry,
+  requestQueuedSteer,
+  setQueueMutation,
+  wouldQueueLocally,
+} from './command-queue';
+import { executionSequenceOf, localEntry, mergeRecords } from './merge-command-record';
+import {
+  coalesceProjectionSync,
+  dropReachedSync,
+  type FailedSync,
+  failProjectionSync,
+  heldRevision,
+  type SyncDemand,
+  settleProjectionSync,
+} from './projection-sync';
+import { withChanges } from './with-changes';
+
+/** All that can happen to a conversation, here or at the service. */
+export type ActorProjectionEvent =
+  | { type: 'reset'; conversationId: string | null }
+  | { type: 'search_window'; window: SearchWindow }
+  | { type: 'exit_search_window' }
+  | {
+      type: 'local_submitted';
+      command: ActorCommand;
+      /** Given for a command of an earlier run, which has its place already. */
+      transcriptAnchorSequence?: number | null;
+    }
+  | {
+      type: 'submission_failed';
+      commandId: string;
+      error: string;
+      failure: SubmissionFailure | null;
+      /** Epoch milliseconds. */
+      failedAt: number;
+    }
+  | { type: 'submission_reconciling'; commandId: string }
+  | { type: 'submission_rejected'; commandId: string }
+  | { type: 'receipt_applied'; acceptance: CommandReceipt }
+  | { type: 'queued_steer_requested'; commandId: string; requestId?: string }
+  | { type: 'queued_steer_dispatched'; commandId: string }
+  | { type: 'queued_delete_requested'; commandId: string }
+  | { type: 'queued_mutation_failed'; commandId: string }
+  | { type: 'projection_applied'; projection: ActorProjection; source?: 'history_page' }
+  | ({ type: 'projection_sync_requested' } & SyncDemand)
+  | { type: 'projection_sync_applied'; requestId: number; projection: ActorProjection }
+  | ({ type: 'projection_sync_failed' } & FailedSync);
+
+export const createConversationActorState = (
+  conversationId: string | null = null,
+): ConversationActorState => ({
+  searchWindow: null,
+  conversationId,
+  commandsById: new Map(),
+  control: null,
+  hasMore: false,
+  historyComplete: false,
+  acceptedRecoveryGeneration: 0,
+  nextLocalOrdinal: 1,
+  degraded: null,
+  projectionSync: null,
+  nextProjectionSyncId: 1,
+});
+
+/** The last place in the transcript that is taken: a new command stands behind it. */
+export function maxExecutionSequence({ commandsById }: ConversationActorState): number {
+  let highest = 0;
+  for (const { executionSequence } of commandsById.values()) {
+    highest = Math.max(highest, executionSequence ?? 0);
+  }
+  return highest;
+}
+
+const isOther = (state: ConversationActorState, conversationId: string) =>
+  state.conversationId !== null && state.conversationId !== conversationId;
+
+/** History that a checkpoint does not reach down to is let go: nobody knows what lies between. */
+function trimHistoryGap(
+  state: ConversationActorState,
+  { kind, has_more, commands }: ActorProjection,
+): ConversationActorState {
+  if (kind !== 'checkpoint' || !has_more) return state;
+  const newest = maxExecutionSequence(state);
+  const sequences = commands.map(executionSequenceOf).filter((sequence) => sequence !== null);
+  if (newest === 0 || sequences.length === 0 || Math.min(...sequences) <= newest + 1) return state;
+  const kept = [...state.commandsById].filter(([, entry]) => entry.executionSequence === null);
+  return { ...state, commandsById: new Map(kept), historyComplete: false };
+}
+
+function withHistoryEnd(
+  state: ConversationActorState,
+  { kind, has_more }: ActorProjection,
+): ConversationActorState {
+  if (kind !== 'checkpoint' || state.degraded !== null) return state;
+  const historyComplete = state.historyComplete || !has_more;
+  return withChanges(state, { historyComplete, hasMore: has_more && !historyComplete });
+}
+
+function applyProjection(
+  state: ConversationActorState,
+  projection: ActorProjection,
+  isHistoryPage: boolean,
+): ConversationActorState {
+  const { conversation_id, kind, prev_revision, control, commands } = projection;
+  if (isOther(state, conversation_id)) return state;
+  const held = heldRevision(state);
+  const isMissing = (prev_revision ?? 0) > held && control.revision > held;
+  if (kind === 'frame' && !isHistoryPage && isMissing) {
+    return coalesceProjectionSync(state, { targetRevision: control.revision });
+  }
+  const bringsControl = !isHistoryPage && (kind === 'checkpoint' || control.revision > 0);
+  if (bringsControl && held > control.revision) return state;
+
+  const joined = isHistoryPage ? state : trimHistoryGap(state, projection);
+  const merged = withChanges(mergeRecords(joined, commands), {
+    conversationId: conversation_id,
+    control: bringsControl && (!state.control || held < control.revision) ? control : state.control,
+  });
+  const next = withHistoryEnd(merged, projection);
+  return bringsControl && next.degraded === null ? dropReachedSync(next, projection) : next;
+}
+
+/** Takes a record that was read anew: it replaces what is held, conflicts included. */
+function applyCheckpoint(
+  state: ConversationActorState,
+  projection: ActorProjection,
+): ConversationActorState {
+  const { conversation_id, kind, control, commands } = projection;
+  if (kind === 'frame' || isOther(state, conversation_id)) return state;
+  const isWhole = kind === 'checkpoint';
+  const isRecovery = isWhole && state.degraded !== null;
+  if (control.revision < heldRevision(state) && !isRecovery) return state;
+
+  const merged = withChanges(mergeRecords(trimHistoryGap(state, projection), commands, true), {
+    conversationId: conversation_id,
+    control,
+    degraded: isWhole ? null : state.degraded,
+  });
+  if (merged.degraded !== null) return merged;
+  return {
+    ...withHistoryEnd(merged, projection),
+    acceptedRecoveryGeneration: merged.acceptedRecoveryGeneration + 1,
+  };
+}
+
+function submitLocally(
+  state: ConversationActorState,
+  command: ActorCommand,
+  anchor: number | null | undefined,
+): ConversationActorState {
+  if (isOther(state, command.conversation_id)) return state;
+  const held = state.commandsById.get(command.command_id);
+  if (held) {
+    return sameActorCommand(held.command, command)
+      ? state
+      : withChanges(state, {
+          degraded: `Immutable actor command conflict for ${command.command_id}`,
+        });
+  }
+  const entry = localEntry(command, state.nextLocalOrdinal, {
+    transcriptAnchorSequence: anchor === undefined ? maxExecutionSequence(state) : anchor,
+    optimisticQueued: wouldQueueLocally(state, command),
+  });
+  return {
+    ...state,
+    conversationId: command.conversation_id,
+    commandsById: new Map(state.commandsById).set(command.command_id, entry),
+    nextLocalOrdinal: state.nextLocalOrdinal + 1,
+  };
+}
+
+/** Nothing that happens to a send counts any more once the actor has the command. */
+const changeUnanswered = (
+  state: ConversationActorState,
+  commandId: string,
+  changes: Partial<ActorCommandEntry>,
+) =>
+  changeEntry(state, commandId, (entry) =>
+    entry.actorSequence === null ? withChanges(entry, changes) : entry,
+  );
+
+function rejectSubmission(state: ConversationActorState, commandId: string) {
+  if (state.commandsById.get(commandId)?.actorSequence !== null) return state;
+  const commandsById = new Map(state.commandsById);
+  commandsById.delete(commandId);
+  return { ...state, commandsById };
+}
+
+function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt) {
+  const { command, latest_snapshot, ...rest } = stored;
+  if (isOther(state, command.conversation_id)) return state;
+  const held = state.commandsById.get(command.command_id);
+  const record = {
+    ...rest,
+    command,
+    execution_sequence: rest.execution_sequence ?? null,
+    latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
+    snapshot: latest_snapshot ?? null,
+    // A receipt may be written here, from an answer that doesn't tell; a frame can have come before it.
+    interrupt_reserved: rest.interrupt_reserved || (held?.interruptReserved ?? false),
+    interrupt_deferred: rest.interrupt_deferred || (held?.interruptDeferred ?? false),
+  };
+  return mergeRecords(state, [record]);
+}
+
+/** The one place where a conversation's state changes; the same value when nothing did. */
+export function actorProjectionReducer(
+  state: ConversationActorState,
+  event: ActorProjectionEvent,
+): ConversationActorState {
+  switch (event.type) {
+    case 'reset':
+      return createConversationActorState(event.conversationId);
+    case 'search_window':
+      return event.window.projection.conversation_id === state.conversationId
+        ? { ...state, searchWindow: event.window }
+        : state;
+    case 'exit_search_window':
+      return withChanges(state, { searchWindow: null });
+    case 'local_submitted':
+      return submitLocally(state, event.command, event.transcriptAnchorSequence);
+    case 'submission_failed':
+      return changeUnanswered(state, event.commandId, {
+        state: 'submission_failed',
+        submissionError: event.error,
+        submissionFailure: event.failure,
+        submissionFailedAt: event.failedAt,
+      });
+    case 'submission_reconciling':
+      return changeUnanswered(state, event.commandId, {
+        state: 'submitting',
+        submissionError: null,
+        submissionFailure: null,
+        submissionFailedAt: null,
+      });
+    case 'submission_rejected':
+      return rejectSubmission(state, event.commandId);
+    case 'receipt_applied':
+      return applyReceipt(state, event.acceptance);
+    case 'queued_steer_requested':
+      return requestQueuedSteer(state, event.commandId, event.requestId);
+    case 'queued_steer_dispatched':
+      return changeEntry(state, event.commandId, (entry) =>
+        entry.steeringIntent && !entry.steeringIntent.dispatched
+          ? { ...entry, steeringIntent: { ...entry.steeringIntent, dispatched: true } }
+          : entry,
+      );
+    case 'queued_delete_requested':
+      return setQueueMutation(state, event.commandId, 'deleting');
+    case 'queued_mutation_failed':
+      return setQueueMutation(state, event.commandId, null);
+    case 'projection_applied':
+      return applyProjection(state, event.projection, event.source === 'history_page');
+    case 'projection_sync_requested':
+      return coalesceProjectionSync(state, event);
+    case 'projection_sync_applied':
+      return state.projectionSync?.id === event.requestId
+        ? settleProjectionSync(applyCheckpoint(state, event.projection))
+        : state;
+    case 'projection_sync_failed':
+      return failProjectionSync(state, event);
+    default:
+      return state;
+  }
+}

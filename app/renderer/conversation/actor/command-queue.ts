@@ -1,0 +1,133 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import { isDeferredInterrupt, isTerminalCommandState, isUserVisibleCommand } from './actor-command';
+import type { ActorCommandEntry, ConversationActorState } from './actor-state';
+import { withChanges } from './with-changes';
+
+/** Which prompts wait for their turn, and what the user does with them. */
+
+/** Whether the actor will let a new command wait, as far as this window can tell. */
+export function wouldQueueLocally(
+  { control }: ConversationActorState,
+  command: Pick<ActorCommand, 'kind' | 'expected_active_command_id'>,
+): boolean {
+  if (!control) return false;
+  switch (command.kind) {
+    case 'send':
+      return (
+        control.phase !== 'idle' ||
+        Boolean(control.active_command_id) ||
+        control.pending_command_ids.length > 0
+      );
+    case 'interrupt':
+      return !canInterruptNow(control, command);
+    default:
+      return false;
+  }
+}
+
+const canInterruptNow = (
+  control: ConversationActorState['control'],
+  command: Pick<ActorCommand, 'expected_active_command_id'>,
+) =>
+  control?.phase === 'running' &&
+  control.active_command_id === (command.expected_active_command_id ?? null) &&
+  !control.reserved_interrupt_command_id;
+
+/** The commands that wait or are on their way out of the queue: the transcript hides them. */
+export function queuedCommandIds({
+  commandsById,
+  control,
+}: ConversationActorState): ReadonlySet<string> {
+  const pending = new Set(control?.pending_command_ids);
+  const runsNext =
+    control?.phase === 'idle' && !control.active_command_id ? control.pending_command_ids[0] : null;
+  const reserved = control?.reserved_interrupt_command_id;
+
+  const waits = (id: string, { state, optimisticQueued }: ActorCommandEntry) =>
+    state === 'submitting'
+      ? optimisticQueued
+      : state === 'pending' && (optimisticQueued || pending.has(id));
+  const isTaken = (id: string, { command, interruptReserved }: ActorCommandEntry) =>
+    id === runsNext ||
+    id === reserved ||
+    interruptReserved ||
+    (command.kind === 'interrupt' && canInterruptNow(control, command));
+
+  const queued = new Set<string>();
+  for (const [id, entry] of commandsById) {
+    if (
+      entry.queueMutation === 'deleting' ||
+      isDeferredInterrupt(entry) ||
+      (waits(id, entry) && !isTaken(id, entry))
+    ) {
+      queued.add(id);
+    }
+  }
+  return queued;
+}
+
+function compareQueued(a: ActorCommandEntry, b: ActorCommandEntry): number {
+  if (a.actorSequence === null && b.actorSequence === null) return a.localOrdinal - b.localOrdinal;
+  if (a.actorSequence === null) return 1;
+  if (b.actorSequence === null) return -1;
+  return a.actorSequence - b.actorSequence;
+}
+
+/** The prompts that the queue shows, the next one first. */
+export function listQueuedCommands(state: ConversationActorState): ActorCommandEntry[] {
+  return [...queuedCommandIds(state)]
+    .flatMap((id) => state.commandsById.get(id) ?? [])
+    .filter(
+      ({ command, queueMutation }) => isUserVisibleCommand(command) && queueMutation !== 'deleting',
+    )
+    .sort(compareQueued);
+}
+
+/** The state with a changed entry of one command; the same one without it, or without a change. */
+export function changeEntry(
+  state: ConversationActorState,
+  commandId: string,
+  change: (entry: ActorCommandEntry) => ActorCommandEntry,
+): ConversationActorState {
+  const entry = state.commandsById.get(commandId);
+  const changed = entry && change(entry);
+  return !changed || changed === entry
+    ? state
+    : { ...state, commandsById: new Map(state.commandsById).set(commandId, changed) };
+}
+
+const promotionSequence = ({ latestPromotionOutcome }: ActorCommandEntry) =>
+  latestPromotionOutcome?.actor_sequence ?? 0;
+
+export const setQueueMutation = (
+  state: ConversationActorState,
+  commandId: string,
+  queueMutation: ActorCommandEntry['queueMutation'],
+): ConversationActorState =>
+  changeEntry(state, commandId, (entry) =>
+    isTerminalCommandState(entry.state)
+      ? entry
+      : withChanges(entry, {
+          queueMutation,
+          steeringIntent: null,
+          queueMutationPromotionSequence:
+            queueMutation === 'steering' ? promotionSequence(entry) : null,
+        }),
+  );
+
+export function requestQueuedSteer(
+  state: ConversationActorState,
+  commandId: string,
+  requestId?: string,
+): ConversationActorState {
+  const steering = setQueueMutation(state, commandId, 'steering');
+  if (steering === state) return state;
+  return changeEntry(steering, commandId, (entry) => ({
+    ...entry,
+    steeringIntent: {
+      activeCommandId: state.control?.active_command_id ?? null,
+      requestId: requestId ?? `promote:${commandId}:${promotionSequence(entry)}`,
+      dispatched: false,
+    },
+  }));
+}

@@ -1,0 +1,7 @@
+/** The same value when none of the changes is one. */
+export function withChanges<T extends object>(value: T, changes: Partial<T>): T {
+  const keys = Object.keys(changes) as (keyof T)[];
+  return keys.every((key) => Object.is(value[key], changes[key]))
+    ? value
+    : { ...value, ...changes };
+}
