@@ -1,0 +1,32 @@
+import { useState } from 'react';
+import type { PermissionOverlayProps } from '../../regions';
+import { PermissionPromptCard } from './permission-prompt-card';
+import { usePermissionChoice } from './use-permission-choice';
+import { usePermissionPrompt } from './use-permission-prompt';
+import './permission-prompt-overlay.css';
+
+/** Asks what agents want to know while no chat is on screen that could ask it. */
+export function PermissionPromptOverlay({ activeConversationId }: PermissionOverlayProps) {
+  const question = usePermissionPrompt(activeConversationId, { fallBackToFirst: true });
+  const prompt = question.pendingPermissionPrompt;
+  const [failure, setFailure] = useState<{ requestId?: string; text: string | null } | null>(null);
+  const choice = usePermissionChoice({
+    ...question,
+    conversationId: prompt?.conversationId ?? null,
+    onError: (text) => setFailure({ requestId: prompt?.requestId, text }),
+  });
+  if (!prompt) return null;
+  const error = failure?.requestId === prompt.requestId ? failure.text : null;
+  return (
+    <div role="dialog" aria-label="Permission required" className="permission-prompt-overlay">
+      <PermissionPromptCard
+        prompt={prompt}
+        selectedChoiceId={choice.selectedPermissionChoiceId}
+        onSelect={choice.handlePermissionChoice}
+        onDeny={choice.handlePermissionDeny}
+      />
+      {prompt.conversationId && <p>Conversation: {prompt.conversationId}</p>}
+      {error && <p role="alert">{error}</p>}
+    </div>
+  );
+}

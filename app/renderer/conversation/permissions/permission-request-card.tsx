@@ -1,0 +1,94 @@
+import { Check, Hand, X } from 'lucide-react';
+import type { HTMLAttributes, ReactNode } from 'react';
+import { Button, classNames, Icon } from '../../kit';
+import './permission-request-card.css';
+
+export interface CardAction {
+  id: string;
+  label: string;
+  tone?: 'primary' | 'secondary' | 'danger';
+  disabled?: boolean;
+  title?: string;
+  icon?: ReactNode;
+  onClick(): void;
+}
+
+interface PermissionRequestCardProps {
+  eyebrow?: string;
+  label?: string;
+  command: string;
+  reason?: string;
+  actions: CardAction[];
+}
+
+const LONG_LABEL_WORDS = 6;
+const ICON_SIZE = 20;
+
+const VARIANTS = { primary: 'default', secondary: 'outline', danger: 'ghost' } as const;
+
+const isLong = ({ label }: CardAction) => label.trim().split(/\s+/).length >= LONG_LABEL_WORDS;
+
+export function PermissionActions({
+  stackVertical,
+  className,
+  ...attributes
+}: HTMLAttributes<HTMLDivElement> & { stackVertical: boolean }) {
+  return (
+    <div
+      className={classNames(
+        'permission-request-card__actions',
+        stackVertical && 'permission-request-card__actions--vertical',
+        className,
+      )}
+      {...attributes}
+    />
+  );
+}
+
+/** Something that an agent asks of the user; screen readers announce it. */
+export function PermissionRequestCard({
+  eyebrow = 'Permission Needed',
+  label = 'Run:',
+  command,
+  reason,
+  actions,
+}: PermissionRequestCardProps) {
+  const stackVertical = actions.some(isLong);
+  const lines = command.replace(/\n+$/, '').split('\n');
+  return (
+    <section className="permission-request-card" aria-live="polite">
+      <div className="permission-request-card__eyebrow">
+        <Icon icon={Hand} />
+        {eyebrow}
+      </div>
+      <div className="permission-request-card__label">{label}</div>
+      <div className="permission-request-card__command">
+        {lines.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
+          <div key={index} className="permission-request-card__line">
+            <span aria-hidden="true">{index + 1}</span>
+            <code>{line || ' '}</code>
+          </div>
+        ))}
+      </div>
+      {reason && <p className="permission-request-card__reason">{reason}</p>}
+      <PermissionActions stackVertical={stackVertical}>
+        {actions.map(({ id, label, tone = 'secondary', icon, ...button }) => (
+          <Button
+            key={id}
+            variant={VARIANTS[tone]}
+            className={classNames(
+              'permission-request-card__button',
+              `permission-request-card__button--${tone}`,
+            )}
+            {...button}
+          >
+            {stackVertical &&
+              (icon ?? <Icon icon={tone === 'danger' ? X : Check} size={ICON_SIZE} />)}
+            {label}
+          </Button>
+        ))}
+      </PermissionActions>
+    </section>
+  );
+}

@@ -1,0 +1,110 @@
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { backendChannels } from '../../../shared/channels/backend';
+import type { IpcResult } from '../../../shared/ipc-result';
+import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
+import { stubBridge } from '../../services/session/session-fixture';
+import { selectPermissionPrompt } from './open-question';
+import { PermissionPromptCard } from './permission-prompt-card';
+import { PermissionPromptOverlay } from './permission-prompt-overlay';
+
+const choice = (facts: Partial<PermissionChoice> = {}): PermissionChoice => ({
+  choiceId: 'once',
+  label: 'Allow once',
+  behavior: 'allow',
+  grantScope: 'once',
+  pattern: '',
+  risk: 'low',
+  isDefault: true,
+  ...facts,
+});
+
+const question = (requestId: string, facts: Partial<PermissionPrompt> = {}): PermissionPrompt => ({
+  requestId,
+  correlationId: requestId,
+  toolName: 'shell',
+  toolInput: {},
+  description: 'Run a command',
+  choices: [choice()],
+  command: `run ${requestId}`,
+  projectPath: '/shop',
+  risk: 'low',
+  reason: '',
+  ...facts,
+});
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+it.each([
+  ['its own question', 'c1', false, 'own'],
+  ['the question of no chat, in a chat without one', 'c3', false, 'loose'],
+  ['nothing without a chat', null, false, undefined],
+  ['any question where no chat asks', null, true, 'other'],
+])('a screen asks %s', (_, conversationId, fallBack, expected) => {
+  const prompts = [
+    question('other', { conversationId: 'c2' }),
+    question('loose'),
+    question('own', { conversationId: 'c1' }),
+  ];
+  expect(selectPermissionPrompt(prompts, conversationId, fallBack)?.requestId).toBe(expected);
+});
+
+describe('the card', () => {
+  const draw = (facts: Partial<PermissionPrompt>) =>
+    render(
+      <PermissionPromptCard prompt={question('q', facts)} onSelect={vi.fn()} onDeny={vi.fn()} />,
+    );
+
+  it('numbers the lines of the command, and always offers to refuse', () => {
+    const { container } = draw({ command: 'cd shop\n\nnpm test\n' });
+    const lines = [...container.querySelectorAll('.permission-request-card__line')];
+    expect(lines.map((line) => line.textContent)).toEqual(['1cd shop', '2 ', '3npm test']);
+    expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual([
+      'Allow once',
+      "Don't allow",
+    ]);
+  });
+
+  it('stacks the buttons when one of them says much, and describes what has no command', () => {
+    const label = 'Allow all commands in this project';
+    const { container } = draw({ command: '', choices: [choice({ label })] });
+    expect(container.querySelector('.permission-request-card__actions--vertical')).not.toBeNull();
+    expect(screen.getAllByText('Run a command')).toHaveLength(2);
+  });
+});
+
+it('the overlay takes no older questions, says what went wrong, and carries the answer', async () => {
+  const fake = stubBridge();
+  fake.answer(backendChannels.getPermissionSnapshot, () => ({ revision: 0, prompts: [] }));
+  const failures = ['The agent is gone.'];
+  fake.answer(backendChannels.respondToPermission, (): IpcResult => {
+    const error = failures.shift();
+    return error ? { success: false, error } : { success: true };
+  });
+  render(<PermissionPromptOverlay activeConversationId={null} />);
+  const tell = (revision: number, ...prompts: PermissionPrompt[]) =>
+    act(async () => fake.emit(backendChannels.onPermissionSnapshot, { revision, prompts }));
+
+  await tell(7, question('new', { conversationId: 'c1' }));
+  await tell(6, question('old'));
+  const dialog = screen.getByRole('dialog', { name: 'Permission required' });
+  expect(dialog.textContent).toContain('run new');
+  expect(dialog.textContent).toContain('Conversation: c1');
+
+  const user = userEvent.setup();
+  await user.click(screen.getByRole('button', { name: 'Allow once' }));
+  await screen.findByText('The agent is gone.');
+  await user.click(screen.getByRole('button', { name: "Don't allow" }));
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  const sent = fake.sent.filter(
+    ({ channel }) => channel === backendChannels.respondToPermission.name,
+  );
+  expect(sent.map(({ args }) => args)).toEqual([
+    ['new', 'c1', { requestId: 'new', allowed: true, reason: 'Allow once', choiceId: 'once' }],
+    ['new', 'c1', { requestId: 'new', allowed: false, reason: "Don't allow", choiceId: '' }],
+  ]);
+});

@@ -1,0 +1,47 @@
+import { useState } from 'react';
+import type {
+  PermissionChoice,
+  PermissionDecision,
+  PermissionPrompt,
+} from '../../../shared/permission-prompt';
+import { DENY_ID, permissionDecisionFromChoice, permissionDenial } from './open-question';
+
+interface PermissionChoiceInputs {
+  pendingPermissionPrompt: PermissionPrompt | null;
+  conversationId: string | null;
+  respondToPermission(prompt: PermissionPrompt, decision: PermissionDecision): Promise<void>;
+  /** Null when the user tries again. */
+  onError(message: string | null): void;
+}
+
+/** Carries the user's answer back, and shows which one is on its way. */
+export function usePermissionChoice({
+  pendingPermissionPrompt: prompt,
+  conversationId,
+  respondToPermission,
+  onError,
+}: PermissionChoiceInputs) {
+  const question = prompt && `${conversationId} ${prompt.requestId}`;
+  const [selected, setSelected] = useState<{ question: string; choiceId: string } | null>(null);
+
+  const answer = async (choiceId: string, decision: PermissionDecision) => {
+    if (!prompt || !question) return;
+    const selection = { question, choiceId };
+    setSelected(selection);
+    onError(null);
+    try {
+      await respondToPermission(prompt, decision);
+    } catch (error) {
+      setSelected((current) => (current === selection ? null : current));
+      onError((error as Error).message || 'Failed to answer permission request');
+    }
+  };
+
+  return {
+    selectedPermissionChoiceId:
+      selected?.question === question ? (selected?.choiceId ?? null) : null,
+    handlePermissionChoice: async (choice: PermissionChoice) =>
+      prompt && answer(choice.choiceId, permissionDecisionFromChoice(prompt, choice)),
+    handlePermissionDeny: async () => prompt && answer(DENY_ID, permissionDenial(prompt)),
+  };
+}
