@@ -1,27 +1,91 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useEffect, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { subscribeCatalogChannel } from '../realtime/catalog-channel';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
-function createAccountQueryClient(): QueryClient {
-  return new QueryClient({
+/** Read once, and then kept by the conversations themselves. */
+const KEPT_QUERIES = [['conversation-bootstrap'], ['conversation-pending-submissions']];
+
+/** What a user has begun to write; it ends with the account that it belongs to. */
+export interface AccountDraft {
+  retire(): void;
+}
+
+type DraftRegistry = Map<string, AccountDraft>;
+
+const DraftsContext = createContext<DraftRegistry | null>(null);
+
+/** The account's drafts by their scope. */
+export function useAccountDrafts(): DraftRegistry {
+  const drafts = useContext(DraftsContext);
+  if (!drafts)
+    throw new Error('useAccountDrafts must be used within an AccountQueryClientProvider');
+  return drafts;
+}
+
+function createAccountQueryClient(accountId: string | null): QueryClient {
+  const client = new QueryClient({
     defaultOptions: {
       queries: {
         retry: false,
         // The application has saved copies to answer with when there is no network.
         networkMode: window.DesktopBridge ? 'always' : 'online',
+        meta: { accountId },
       },
     },
   });
+  for (const queryKey of KEPT_QUERIES) {
+    client.setQueryDefaults(queryKey, { gcTime: Number.POSITIVE_INFINITY });
+  }
+  return client;
 }
 
-function QueriesOfAccount({ children }: { children: ReactNode }) {
-  const [client] = useState(createAccountQueryClient);
-  useEffect(() => () => client.clear(), [client]);
+interface AccountScope {
+  client: QueryClient;
+  drafts: DraftRegistry;
+  /** How often the scope has begun to be used. */
+  uses: number;
+}
+
+function QueriesOfAccount({
+  accountId,
+  children,
+}: {
+  accountId: string | null;
+  children: ReactNode;
+}) {
+  const [scope] = useState<AccountScope>(() => ({
+    client: createAccountQueryClient(accountId),
+    drafts: new Map(),
+    uses: 0,
+  }));
+  const { client, drafts } = scope;
+
+  useEffect(() => {
+    const use = ++scope.uses;
+    return () => {
+      client.clear();
+      queueMicrotask(() => {
+        // React may end an effect only to begin it again.
+        if (scope.uses !== use) return;
+        for (const draft of drafts.values()) draft.retire();
+        drafts.clear();
+      });
+    };
+  }, [scope, client, drafts]);
+  useEffect(() => {
+    if (accountId) return subscribeCatalogChannel(client);
+  }, [accountId, client]);
   useOnAuthRecovered(() => void client.invalidateQueries());
-  return <QueryClientProvider client={client}>{children}</QueryClientProvider>;
+
+  return (
+    <QueryClientProvider client={client}>
+      <DraftsContext value={drafts}>{children}</DraftsContext>
+    </QueryClientProvider>
+  );
 }
 
-/** Nothing that was read for one account is ever shown to the next one. */
+/** Nothing that was read or written for one account is ever shown to the next one. */
 export function AccountQueryClientProvider({
   accountId,
   children,
@@ -29,5 +93,9 @@ export function AccountQueryClientProvider({
   accountId: string | null;
   children: ReactNode;
 }) {
-  return <QueriesOfAccount key={accountId ?? 'signed-out'}>{children}</QueriesOfAccount>;
+  return (
+    <QueriesOfAccount key={accountId ?? 'signed-out'} accountId={accountId}>
+      {children}
+    </QueriesOfAccount>
+  );
 }

@@ -1,0 +1,236 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import {
+  readCachedConversation,
+  storeConversationMetadata,
+} from '../../conversation/records/conversation-metadata';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
+import { readSelectedProjectId } from '../../services/navigation/selected-project';
+import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
+import { createAccessReconciliation } from './access-reconciliation';
+import { createConversationActions } from './conversation-actions';
+import { ProjectConversationMemory } from './project-conversation-memory';
+import { SelectionOwner } from './selection-owner';
+import { WorkspaceTabsOwner } from './workspace-tabs-owner';
+
+const project = (id: string, facts: Partial<Project> = {}): Project => ({
+  id,
+  name: id.toUpperCase(),
+  shareable: false,
+  project_origin: 'new',
+  foundation_exception: null,
+  ...facts,
+});
+const chat = (id: string, project_id: string | null): Conversation => ({
+  id,
+  title: id,
+  project_id,
+  status: 'active',
+  updated_at: '2026-01-01',
+});
+const [a, b] = [project('a'), project('b')];
+const [inA, inB] = [chat('in-a', 'a'), chat('in-b', 'b')];
+
+let client: QueryClient;
+let owner: SelectionOwner;
+let stopFollowing: () => void;
+const confirm = vi.fn(async (_question: string, _label: string) => true);
+const alert = vi.fn();
+const invalidateSidebar = vi.fn();
+
+const start = () => {
+  client = new QueryClient();
+  owner = new SelectionOwner('u1');
+  stopFollowing = owner.followAddress();
+  const memory = new ProjectConversationMemory();
+  return createConversationActions({ client, owner, memory, confirm, alert, invalidateSidebar });
+};
+const place = () => {
+  const { project: selected, conversationId } = owner.current;
+  return `${selected?.id ?? '–'} ${conversationId ?? '–'} ${currentRoutePath()}`;
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  window.history.replaceState(null, '', '/');
+  for (const level of ['warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+});
+afterEach(() => {
+  stopFollowing();
+  vi.clearAllMocks();
+  vi.unstubAllGlobals();
+});
+
+describe('moving between projects and chats', () => {
+  it('comes back to the chat that was last open in a project', () => {
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(inA);
+    expect(place()).toBe('a in-a /chat/in-a');
+    actions.restoreProjectConversation(b);
+    expect(place()).toBe('b – /');
+    actions.restoreProjectConversation(a);
+    expect(place()).toBe('a in-a /chat/in-a');
+    actions.restoreProjectConversation(a);
+    expect(place()).toBe('a – /');
+    expect(readSelectedProjectId()).toBe('a');
+  });
+
+  it('never remembers for a project the chat of another one', () => {
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(inB);
+    actions.restoreProjectConversation(project('c'));
+    actions.restoreProjectConversation(a);
+    expect(place()).toBe('a – /');
+  });
+
+  it('starts no chat where a member has neither files nor a host', () => {
+    const actions = start();
+    actions.startConversation(project('m', { access_role: 'member' }));
+    expect(place()).toBe('– – /');
+  });
+
+  it('opens again where the user was', () => {
+    vi.stubGlobal('DesktopBridge', {});
+    start().selectConversation(inA);
+    stopFollowing();
+    window.history.replaceState(null, '', '/');
+    start();
+    expect(place()).toBe('– in-a /chat/in-a');
+  });
+});
+
+describe('the open chat', () => {
+  it.each([
+    ['archived', 'archiveActiveConversation', 'Archive 1 chat?'],
+    ['removed', 'deleteActiveConversation', 'Remove chat?'],
+  ] as const)(
+    'is %s only when the user agrees and the service does it',
+    async (_, act, question) => {
+      let refuses = true;
+      stubService(({ path }: SentRequest) => {
+        if (path.endsWith('/status')) return reply({}, 404);
+        return refuses ? reply({ detail: 'Not now' }, 500) : inA;
+      });
+      const actions = start();
+      actions.selectConversation(inA);
+      confirm.mockResolvedValueOnce(false);
+      await actions[act]();
+      expect(confirm.mock.lastCall?.[0].split('\n')[0]).toBe(question);
+      await actions[act]();
+      expect(place()).toBe('– in-a /chat/in-a');
+      refuses = false;
+      await actions[act]();
+      expect(place()).toBe('– – /');
+      expect(readCachedConversation(client, 'in-a')).toBeNull();
+    },
+  );
+
+  it('gets its old title back when the service refuses the new one, and says why', async () => {
+    stubService(() => reply({ detail: 'Too long' }, 400));
+    const actions = start();
+    actions.selectConversation(inA);
+    await actions.renameActiveConversation('New');
+    expect(alert).toHaveBeenCalledWith('Too long');
+    expect(readCachedConversation(client, 'in-a')?.title).toBe('in-a');
+  });
+});
+
+describe('losing access', () => {
+  const reconcile = () =>
+    createAccessReconciliation({ client, owner, invalidateSidebar, refreshCollaborators() {} });
+
+  it.each([
+    ['taken', 403, '– – /'],
+    ['there', 200, 'a in-a /chat/in-a'],
+    ['not to be asked for', 500, 'a in-a /chat/in-a'],
+  ])('of a project: it is %s', async (_, status, expected) => {
+    stubService(() => reply({}, status));
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(inA);
+    await reconcile().projectAccessChanged({ projectId: 'a', action: 'revoked' });
+    expect(place()).toBe(expected);
+  });
+
+  it('leaves nothing that the user has left by now', async () => {
+    const answers: ((response: Response) => void)[] = [];
+    stubService(() => new Promise<Response>((resolve) => answers.push(resolve)));
+    const actions = start();
+    actions.selectConversation(inA);
+    const reconciled = reconcile().reconcileRequired();
+    await vi.waitFor(() => expect(answers).toHaveLength(1));
+    actions.selectConversation(inB);
+    for (const end of answers) end(reply({}, 404));
+    await reconciled;
+    expect(place()).toBe('– in-b /chat/in-b');
+    expect(readCachedConversation(client, 'in-a')).toBeNull();
+  });
+
+  it('of a chat closes it at once, and a late record does not bring it back', async () => {
+    start().selectConversation(inA);
+    reconcile().conversationAccessChanged({ conversationId: 'in-a', action: 'revoked' });
+    expect(place()).toBe('– – /');
+  });
+});
+
+describe('the projects’ tabs', () => {
+  const KEY = 'vostrel.workspace-tabs.v1';
+  const save = (...ids: string[]) =>
+    localStorage.setItem(
+      KEY,
+      JSON.stringify({
+        tabs: ids.map((projectId) => ({ projectId, conversationId: null })),
+        activeTabId: `project:${ids[0]}`,
+      }),
+    );
+  const open = () => {
+    const actions = start();
+    return new WorkspaceTabsOwner(client, owner, actions);
+  };
+  const labels = (tabs: WorkspaceTabsOwner) => tabs.getTabs().tabs.map(({ label }) => label);
+
+  it('come back at the next start, also after one without the service', async () => {
+    save('a', 'b', 'gone');
+    let status = 500;
+    stubService(({ path }: SentRequest) => {
+      const id = /projects\/(\w+)/.exec(path)?.[1] ?? '';
+      return id === 'gone' ? reply({}, 404) : reply(project(id), status);
+    });
+    const first = open();
+    await first.restore();
+    expect(labels(first)).toEqual([]);
+    first.reorderTabs([]);
+    stopFollowing();
+    status = 200;
+    const second = open();
+    await second.restore();
+    expect(labels(second)).toEqual(['A', 'B']);
+    expect(second.getTabs().activeTabId).toBe('project:a');
+    expect(readWorkspaceTabs(localStorage)?.tabs).toHaveLength(2);
+  });
+
+  it('open a project beside the one that the user is in, and close back to it', () => {
+    const tabs = open();
+    tabs.openProjectTab(a);
+    tabs.openProjectTab(b);
+    expect(labels(tabs)).toEqual(['A', 'B']);
+    expect(place()).toBe('a – /');
+    tabs.selectTab('project:b');
+    storeConversationMetadata(client, inB);
+    navigateTo('/chat/in-b');
+    tabs.recordConversation('b', 'in-b');
+    tabs.selectTab('project:a');
+    expect(place()).toBe('a – /');
+    tabs.selectTab('project:b');
+    expect(place()).toBe('b in-b /chat/in-b');
+    tabs.closeTab('project:b');
+    expect(place()).toBe('a – /');
+  });
+});

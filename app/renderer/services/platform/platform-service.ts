@@ -1,0 +1,161 @@
+import type { DesktopBridge } from '../../../bridge/desktop-bridge';
+import type { IpcResult } from '../../../shared/ipc-result';
+import { FilePreviewError } from '../cloud/errors/file-preview-error';
+
+/** What `getPlatform` answers in the desktop application. */
+export const DESKTOP_PLATFORM = 'desktop';
+
+const RESTART = 'Restart Vostrel so that its current bridge script is loaded.';
+
+type Operation = {
+  [Name in keyof DesktopBridge]: DesktopBridge[Name] extends (...args: never[]) => Promise<unknown>
+    ? Name
+    : never;
+}[keyof DesktopBridge];
+
+/** Asked at each call: the bridge may gain an operation or lack it. */
+const bridge = () => window.DesktopBridge;
+
+/** The bridge's operation as it is; `missing` is the answer where there is none. */
+function operation<Name extends Operation>(
+  name: Name,
+  missing?: string,
+  more: object = {},
+): DesktopBridge[Name] {
+  const call = async (...args: unknown[]) => {
+    const offered = bridge()?.[name] as ((...args: unknown[]) => Promise<unknown>) | undefined;
+    if (offered) return offered(...args);
+    if (missing === undefined) throw new Error(`This window cannot reach ${name}.`);
+    return { success: false, error: missing, ...more };
+  };
+  return call as DesktopBridge[Name];
+}
+
+function wireframes<Name extends keyof DesktopBridge['wireframePreview']>(name: Name) {
+  const call = async (...args: unknown[]) => {
+    const offered = bridge()?.wireframePreview?.[name] as
+      | ((...args: unknown[]) => Promise<unknown>)
+      | undefined;
+    return offered
+      ? offered(...args)
+      : { success: false, error: 'Wireframe preview API is not available.' };
+  };
+  return call as DesktopBridge['wireframePreview'][Name];
+}
+
+const failedRead = (answer: IpcResult, fallback: string) =>
+  answer.success
+    ? new FilePreviewError(fallback)
+    : new FilePreviewError(answer.error || fallback, answer);
+
+const bytesFromBase64 = (text: string) =>
+  Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
+
+async function readFileBytes(path: string): Promise<Uint8Array> {
+  const answer = await operation('readProjectFileBytes')(path);
+  if (!answer.success) throw failedRead(answer, 'Failed to read file bytes');
+  const { data, dataBase64 } = answer as { data?: unknown; dataBase64?: unknown };
+  if (ArrayBuffer.isView(data)) {
+    return new Uint8Array(data.buffer, data.byteOffset, data.byteLength).slice();
+  }
+  if (typeof dataBase64 === 'string') return bytesFromBase64(dataBase64);
+  throw new FilePreviewError('File preview returned no bytes');
+}
+
+async function statFile(path: string): Promise<{ size: number; modifiedAt: number }> {
+  const answer = await operation('statProjectFile')(path);
+  const { size, modifiedAt } = answer as { size?: unknown; modifiedAt?: unknown };
+  if (!answer.success || typeof size !== 'number' || typeof modifiedAt !== 'number') {
+    throw failedRead(answer, 'Failed to inspect file');
+  }
+  return { size, modifiedAt };
+}
+
+const watchFile = operation('watchFile');
+const subscribeGitActionView = operation('subscribeGitActionView');
+const runGitAction = operation('runGitAction');
+
+/** What every screen may ask of this computer, whatever it shows. */
+export const platformService = {
+  readFileBytes,
+  readFile: async (path: string) => new TextDecoder().decode(await readFileBytes(path)),
+  statFile,
+  saveFileAs: operation('saveProjectFileAs'),
+  openFileDefault: operation('openProjectFileDefault'),
+  saveBytesAs: operation('saveBytesAs'),
+  openBytesDefault: operation('openBytesDefault'),
+  writeFile: operation('writeFile'),
+
+  /** Each watch answers the function that ends it. */
+  async watchFile(...watched: Parameters<DesktopBridge['watchFile']>) {
+    return (await watchFile(...watched)).unsubscribe;
+  },
+  async watchProject(
+    projectPath: string,
+    onChange: (change: { kind: 'change'; path: string | null }) => void,
+  ) {
+    const watch = bridge()?.watchProject;
+    if (!watch) return () => {};
+    const { unsubscribe } = await watch(projectPath, ({ path }) =>
+      onChange({ kind: 'change', path }),
+    );
+    return unsubscribe;
+  },
+  async subscribeGitActionView(...watched: Parameters<DesktopBridge['subscribeGitActionView']>) {
+    return (await subscribeGitActionView(...watched)).unsubscribe;
+  },
+
+  openWireframePreview: wireframes('open'),
+  setWireframePreviewBounds: (previewId: string, bounds: object) =>
+    wireframes('setBounds')({ previewId, bounds }),
+  closeWireframePreview: wireframes('close'),
+
+  getPlatform: () => DESKTOP_PLATFORM,
+  isMac: () =>
+    bridge()?.platform
+      ? bridge()?.platform === 'darwin'
+      : /mac/i.test(navigator.platform || navigator.userAgent),
+  async getSessionId(): Promise<string | null> {
+    const answer = await bridge()?.session?.getId();
+    return (answer?.success && answer.sessionId) || null;
+  },
+  openExternal: (url: string) => void bridge()?.openExternal(url),
+  openTerminalAtPath: operation('openTerminalAtPath', 'Terminal API not available'),
+
+  getGitDiff: operation('getGitDiff', 'Git diff API not available'),
+  getGitDiffList: operation('getGitDiffList', 'Git diff list API not available'),
+  getGitDiffFile: operation('getGitDiffFile', 'Git diff file API not available'),
+  getGitDiffStatus: operation('getGitDiffStatus', 'Git diff status API not available'),
+  stageFile: operation('stageFile', 'Stage API not available'),
+  revertFile: operation('revertFile', 'Revert API not available'),
+  initGit: operation('initGit', 'Git init API not available'),
+  getGitContext: operation('getGitContext', 'Git context API not available'),
+  listGitBranches: operation('listGitBranches', 'Git branch API not available'),
+  switchGitBranch: operation('switchGitBranch', 'Git branch API not available'),
+  moveConversationToWorktree: operation(
+    'moveConversationToWorktree',
+    `Moving this chat to a worktree is not available. ${RESTART}`,
+  ),
+  moveConversationToLocal: operation(
+    'moveConversationToLocal',
+    `Returning this chat to the project folder is not available. ${RESTART}`,
+  ),
+  getGitBranchSummary: operation('getGitBranchSummary', 'Git summary API not available'),
+  getGitActionViewSnapshot: operation('getGitActionViewSnapshot'),
+  refreshGitActionView: operation('refreshGitActionView'),
+  async runGitAction(request: Parameters<DesktopBridge['runGitAction']>[0]) {
+    const answer = await runGitAction(request);
+    if (answer.success) {
+      const detail = { source: 'git-action', operation: request.operation };
+      window.dispatchEvent(new CustomEvent('vostrel:task-pr-reconcile-needed', { detail }));
+    }
+    return answer;
+  },
+  observeTaskPullRequests: operation(
+    'observeTaskPullRequests',
+    'Local Pull Request observation is unavailable.',
+    { code: 'sidecar_unavailable', observations: [] },
+  ),
+};
+
+export type PlatformService = typeof platformService;
