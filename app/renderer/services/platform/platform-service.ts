@@ -1,6 +1,7 @@
-import type { DesktopBridge } from '../../../bridge/desktop-bridge';
 import type { IpcResult } from '../../../shared/ipc-result';
 import { FilePreviewError } from '../cloud/errors/file-preview-error';
+
+type DesktopBridge = NonNullable<Window['DesktopBridge']>;
 
 /** What `getPlatform` answers in the desktop application. */
 export const DESKTOP_PLATFORM = 'desktop';
