@@ -9,6 +9,7 @@ const MAIN = ['base', 'app/shared', 'app/features/*/contract', 'app/shell/index.
 const SCREEN = [
   ...WINDOW,
   'app/renderer/kit',
+  'app/renderer/identity',
   'app/renderer/services',
   'app/renderer/regions.ts',
   'build',
@@ -35,7 +36,13 @@ const MAY_IMPORT = {
 
   'app/renderer/bridge.d.ts': ['app/bridge'],
   'app/renderer/kit': ['base/common', 'app/shared', 'app/renderer/styles', 'build'],
-  'app/renderer/kit/page': ['app/renderer/kit', 'app/renderer/styles', 'app/bridge'],
+  'app/renderer/kit/page': [
+    'app/renderer/kit',
+    'app/renderer/identity',
+    'app/renderer/styles',
+    'app/bridge',
+    'build',
+  ],
   'app/renderer/services': WINDOW,
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,

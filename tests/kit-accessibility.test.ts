@@ -19,7 +19,14 @@ async function seriousFindings(page: Page, part = 'body'): Promise<string[]> {
     );
 }
 
-const surfaces = ['Checkout', 'bottom-start', 'Branch actions', 'Delete chat…', 'Add API key…'];
+const surfaces = [
+  'Checkout',
+  'bottom-start',
+  'Branch actions',
+  'Annotation, plain',
+  'Delete chat…',
+  'Add API key…',
+];
 
 it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
   const page = await kit.open({ reducedMotion: 'reduce' });

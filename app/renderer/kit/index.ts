@@ -2,8 +2,11 @@
 export type { AnimatedIconHandle, AnimatedIconProps } from './animated-icon';
 export { useAnimatedIconHover } from './animated-icon-hover';
 export * from './animated-icons';
+export { AppChromeControls } from './app-chrome-controls';
 export { AppLoader } from './app-loader';
 export { AppModal } from './app-modal';
+export { Avatar, AvatarFallback, AvatarImage } from './avatar';
+export { Badge } from './badge';
 export type { BannerAction } from './banner-action';
 export {
   ClaudeLogo,
@@ -50,7 +53,21 @@ export { PanelSkeleton } from './panel-skeleton';
 export { PickerItem } from './picker-item';
 export { PickerPanel } from './picker-panel';
 export { PickerSearchField } from './picker-search-field';
+export {
+  Popover,
+  PopoverAnchor,
+  PopoverArrow,
+  PopoverClose,
+  PopoverContent,
+  PopoverTrigger,
+} from './popover';
 export { RightRailTabStrip } from './right-rail-tab-strip';
+export {
+  ScrollArea,
+  ScrollAreaCorner,
+  ScrollAreaScrollbar,
+  ScrollAreaViewport,
+} from './scroll-area';
 export { Separator } from './separator';
 export { ShortcutTooltip } from './shortcut-tooltip';
 export { Skeleton } from './skeleton';
@@ -58,6 +75,7 @@ export { Switch } from './switch';
 export { TabIndicator } from './tab-indicator';
 export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs';
 export { type ThemeMode, ThemeRoot, useTheme } from './theme';
+export { Toaster, toast } from './toaster';
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';
 export { WindowControls } from './window-controls';
 export { WorkingIndicator } from './working-indicator';

@@ -1,11 +1,28 @@
 import { GitBranch, Pencil, Plus, RefreshCw, Settings, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, DiffStat, Icon, IconButton, Input, Separator, Switch } from '..';
+import {
+  Button,
+  DiffStat,
+  Icon,
+  IconButton,
+  Input,
+  ScrollArea,
+  ScrollAreaCorner,
+  ScrollAreaScrollbar,
+  ScrollAreaViewport,
+  Separator,
+  Switch,
+} from '..';
 import { Specimen, State } from './specimen';
 
 const variants = ['default', 'secondary', 'outline', 'ghost', 'link', 'danger'] as const;
 const sizes = ['xs', 'sm', 'default', 'lg'] as const;
 const reason = 'Commit or discard your changes first.';
+
+const buildLog = Array.from(
+  { length: 24 },
+  (_, line) => `${line + 1}  app/checkout/module-${line + 1}.ts compiled without a warning`,
+).join('\n');
 
 export function Controls() {
   const [notify, setNotify] = useState(true);
@@ -103,6 +120,16 @@ export function Controls() {
             </div>
           ))}
         </div>
+      </Specimen>
+      <Specimen name="ScrollArea" note="Its bars lie over the content, and show under the pointer.">
+        <ScrollArea className="log">
+          <ScrollAreaViewport tabIndex={0} role="region" aria-label="Build log">
+            <pre>{buildLog}</pre>
+          </ScrollAreaViewport>
+          <ScrollAreaScrollbar orientation="vertical" />
+          <ScrollAreaScrollbar orientation="horizontal" />
+          <ScrollAreaCorner />
+        </ScrollArea>
       </Specimen>
       <Specimen name="Separator" stacked>
         <Separator />

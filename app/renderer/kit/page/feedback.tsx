@@ -1,6 +1,6 @@
 import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
-import { Button, EmptyState, ErrorBanner, Icon } from '..';
+import { Button, EmptyState, ErrorBanner, Icon, toast } from '..';
 import type { EmptyStateKind, emptyStateArtwork } from '../empty-state-artwork';
 import { Specimen } from './specimen';
 
@@ -39,9 +39,27 @@ function TechnicalDetails() {
   );
 }
 
+const undo = { label: 'Undo', onClick: ignore };
+
+const toasts = {
+  info: () => toast.info('Finishing desktop setup.'),
+  success: () => toast.success('Folder linked to Checkout.'),
+  warning: () => toast.warning('The folder was linked, but not backed up.'),
+  error: () => toast.error('Could not link the folder.', { description: 'It belongs to Billing.' }),
+  loading: () => toast.loading('Importing the project…', { duration: 4000 }),
+  'with an action': () => toast('Chat archived', { action: undo }),
+};
+
 export function Feedback() {
   return (
     <>
+      <Specimen name="Toaster" note="At the window's lower right.">
+        {Object.entries(toasts).map(([label, show]) => (
+          <Button key={label} variant="outline" onClick={show}>
+            Toast: {label}
+          </Button>
+        ))}
+      </Specimen>
       <Specimen name="ErrorBanner" stacked>
         <ErrorBanner
           title="Your changes could not be saved."

@@ -1,5 +1,11 @@
 import { useState } from 'react';
+import appIcon from '../../../../build/icon.svg';
 import {
+  AppChromeControls,
+  Avatar,
+  AvatarFallback,
+  AvatarImage,
+  Badge,
   Button,
   ClaudeLogo,
   CopyIcon,
@@ -26,10 +32,52 @@ function CopyButton() {
   );
 }
 
+const history = ['Home', 'Checkout', 'Billing'];
+
+function ChromeControls() {
+  const [collapsed, setCollapsed] = useState(false);
+  const [page, setPage] = useState(1);
+  return (
+    <>
+      <AppChromeControls
+        collapsed={collapsed}
+        onToggleCollapsed={() => setCollapsed(!collapsed)}
+        canNavigateBack={page > 0}
+        canNavigateForward={page < history.length - 1}
+        onNavigateBack={() => setPage(page - 1)}
+        onNavigateForward={() => setPage(page + 1)}
+      />
+      {history[page]}
+    </>
+  );
+}
+
 export function Marks() {
   const [disableMaximize, setDisableMaximize] = useState(false);
   return (
     <>
+      <Specimen name="Avatar">
+        {(['sm', 'default', 'lg'] as const).map((size) => (
+          <State key={size} label={size}>
+            <Avatar size={size}>
+              <AvatarImage src={appIcon} />
+              <AvatarFallback>VO</AvatarFallback>
+            </Avatar>
+            <Avatar size={size}>
+              <AvatarImage src="data:image/png;base64," />
+              <AvatarFallback>AL</AvatarFallback>
+            </Avatar>
+          </State>
+        ))}
+      </Specimen>
+      <Specimen name="Badge">
+        <State label="secondary">
+          <Badge>draft</Badge>
+        </State>
+        <State label="outline">
+          <Badge variant="outline">ada-lovelace</Badge>
+        </State>
+      </Specimen>
       <Specimen name="Logos">
         {Object.entries(logos).map(([name, Logo]) => (
           <State key={name} label={name}>
@@ -46,6 +94,20 @@ export function Marks() {
         ))}
         <State label="useAnimatedIconHover">
           <CopyButton />
+        </State>
+      </Specimen>
+      <Specimen name="AppChromeControls">
+        <State label="normal">
+          <ChromeControls />
+        </State>
+        <State label="in the settings">
+          <AppChromeControls
+            collapsed={false}
+            collapseDisabled
+            onToggleCollapsed={() => {}}
+            onNavigateBack={() => {}}
+            onNavigateForward={() => {}}
+          />
         </State>
       </Specimen>
       <Specimen name="WindowControls" note="Drawn on macOS alone.">

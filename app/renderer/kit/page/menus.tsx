@@ -13,6 +13,11 @@ import {
   PickerItem,
   PickerPanel,
   PickerSearchField,
+  Popover,
+  PopoverArrow,
+  PopoverClose,
+  PopoverContent,
+  PopoverTrigger,
   ShortcutTooltip,
   Tooltip,
   TooltipContent,
@@ -194,6 +199,26 @@ export function Menus() {
             </DropdownMenuContent>
           </DropdownMenu>
         </State>
+      </Specimen>
+      <Specimen name="Popover" note="For what is neither a menu nor a choice.">
+        {['plain', 'with an arrow'].map((label) => (
+          <State key={label} label={label}>
+            <Popover>
+              <PopoverTrigger asChild>
+                <Button variant="outline">Annotation, {label}</Button>
+              </PopoverTrigger>
+              <PopoverContent side="top" className="note" aria-label="Annotation">
+                {label !== 'plain' && <PopoverArrow />}
+                <p>Keep the total in view while the list scrolls.</p>
+                <PopoverClose asChild>
+                  <Button variant="outline" size="sm">
+                    Remove annotation
+                  </Button>
+                </PopoverClose>
+              </PopoverContent>
+            </Popover>
+          </State>
+        ))}
       </Specimen>
       <Specimen name="ShortcutTooltip">
         {(['top', 'bottom', 'left', 'right'] as const).map((side) => (

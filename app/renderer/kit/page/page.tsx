@@ -1,6 +1,6 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { type ThemeMode, ThemeRoot, useTheme } from '..';
+import { type ThemeMode, ThemeRoot, Toaster, useTheme } from '..';
 import '../../styles/index.css';
 import { Controls } from './controls';
 import { Feedback } from './feedback';
@@ -73,6 +73,7 @@ if (root) {
     <StrictMode>
       <ThemeRoot>
         <Page />
+        <Toaster position="bottom-right" />
       </ThemeRoot>
     </StrictMode>,
   );

@@ -1,0 +1,79 @@
+import { ArrowLeft, ArrowRight, PanelLeft, PanelLeftOpen } from 'lucide-react';
+import { Button } from './button';
+import { Icon, type IconGlyph } from './icon';
+import { ShortcutTooltip } from './shortcut-tooltip';
+
+type ChromeButtonProps = {
+  icon: IconGlyph;
+  name: string;
+  /** What the tooltip says, where it isn't the name. */
+  hint?: string;
+  shortcut?: string;
+  disabled: boolean;
+  onClick: () => void;
+};
+
+function ChromeButton({ icon, name, hint = name, shortcut, disabled, onClick }: ChromeButtonProps) {
+  return (
+    <ShortcutTooltip label={hint} shortcut={shortcut}>
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        aria-label={name}
+        className="icon-button"
+        // Not `disabled`: whoever went back to the first page would lose the focus with it.
+        aria-disabled={disabled}
+        onClick={disabled ? undefined : onClick}
+      >
+        <Icon icon={icon} />
+      </Button>
+    </ShortcutTooltip>
+  );
+}
+
+export type AppChromeControlsProps = {
+  /** Whether the sidebar is folded away. */
+  collapsed: boolean;
+  collapseDisabled?: boolean;
+  onToggleCollapsed: () => void;
+  onNavigateBack: () => void;
+  onNavigateForward: () => void;
+  canNavigateBack?: boolean;
+  canNavigateForward?: boolean;
+};
+
+export function AppChromeControls({
+  collapsed,
+  collapseDisabled = false,
+  onToggleCollapsed,
+  onNavigateBack,
+  onNavigateForward,
+  canNavigateBack = false,
+  canNavigateForward = false,
+}: AppChromeControlsProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    <div role="group" aria-label="Sidebar and history controls" className="chrome-controls">
+      <ChromeButton
+        icon={collapsed ? PanelLeftOpen : PanelLeft}
+        name={collapsed ? 'Show sidebar' : 'Collapse sidebar'}
+        hint={collapseDisabled ? 'Sidebar stays open in Settings' : undefined}
+        shortcut={collapseDisabled ? undefined : '⌘B'}
+        disabled={collapseDisabled}
+        onClick={onToggleCollapsed}
+      />
+      <ChromeButton
+        icon={ArrowLeft}
+        name="Back"
+        disabled={!canNavigateBack}
+        onClick={onNavigateBack}
+      />
+      <ChromeButton
+        icon={ArrowRight}
+        name="Forward"
+        disabled={!canNavigateForward}
+        onClick={onNavigateForward}
+      />
+    </div>
+  );
+}

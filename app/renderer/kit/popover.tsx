@@ -1,0 +1,68 @@
+import { Popover as Primitive } from 'radix-ui';
+import { useComposedRefs, useControllableState } from 'radix-ui/internal';
+import { type ComponentProps, createContext, useContext } from 'react';
+import { classNames } from './class-names';
+import { useSurface } from './use-surface';
+
+const PopoverOpen = createContext(false);
+
+export function Popover({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+  ...props
+}: ComponentProps<typeof Primitive.Root>) {
+  const [isOpen, setOpen] = useControllableState({
+    prop: open,
+    defaultProp: defaultOpen,
+    onChange: onOpenChange,
+  });
+  return (
+    <PopoverOpen value={isOpen}>
+      <Primitive.Root open={isOpen} onOpenChange={setOpen} {...props} />
+    </PopoverOpen>
+  );
+}
+
+export const PopoverTrigger = Primitive.Trigger;
+/** What the popover stands by, where that is not its trigger. */
+export const PopoverAnchor = Primitive.Anchor;
+export const PopoverClose = Primitive.Close;
+
+export function PopoverArrow({ className, ...props }: ComponentProps<typeof Primitive.Arrow>) {
+  return (
+    <Primitive.Arrow asChild {...props}>
+      <span className={classNames('popover__arrow', className)} />
+    </Primitive.Arrow>
+  );
+}
+
+/** A press on the trigger opens the popover without giving it the focus first. */
+const triggerOf = (popover: HTMLElement) =>
+  document.querySelector(`[aria-controls="${CSS.escape(popover.id)}"]`);
+
+export function PopoverContent({
+  className,
+  ref,
+  sideOffset = 6,
+  onCloseAutoFocus,
+  ...props
+}: ComponentProps<typeof Primitive.Content>) {
+  const open = useContext(PopoverOpen);
+  const { setSurface } = useSurface(open, { findOpener: triggerOf, onReturn: onCloseAutoFocus });
+  return (
+    <Primitive.Portal>
+      <Primitive.Content
+        ref={useComposedRefs(setSurface, ref)}
+        data-slot="popover-content"
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        className={classNames('popover', className)}
+        inert={!open}
+        // The focus has returned by now.
+        onCloseAutoFocus={(event) => event.preventDefault()}
+        {...props}
+      />
+    </Primitive.Portal>
+  );
+}
