@@ -1,4 +1,5 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
+import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
@@ -115,7 +116,7 @@ export const ensureConversationCached = (client: QueryClient, conversation: Conv
 /** With all that is kept of the conversation to open it at once. */
 export function removeConversationFromCache(client: QueryClient, id: string | null): void {
   if (!id) return;
-  for (const queryKey of [conversationMetadataKey(id), ['conversation-bootstrap', id]]) {
+  for (const queryKey of [conversationMetadataKey(id), [KEPT_QUERIES.conversationBootstrap, id]]) {
     void client.cancelQueries({ queryKey, exact: true });
     client.removeQueries({ queryKey, exact: true });
   }

@@ -8,16 +8,22 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
 import type { ActorProjectionSignal } from '../../services/realtime/conversation-events';
 import type { ActorCommandEntry, ConversationActorState, SearchWindow } from '../actor/actor-state';
+import type { SyncDemand } from '../actor/projection-sync';
 import type { ContextPill } from '../pills/context-pill';
-import type { ConversationChange } from '../records/conversation-metadata';
+import type { ConversationChange, ConversationWriteToken } from '../records/conversation-metadata';
 import type { TodoItem } from '../rows/timeline-block';
 import type { TranscriptRow } from '../rows/transcript-row';
+import type { ConversationBootstrap } from './conversation-bootstrap';
+import type { SubmissionOutcome } from './pending-submissions';
+import type { PreloadOptions } from './preload-conversation';
 
 /** One open conversation, and all that can happen to it. */
 export interface ConversationThreadStore {
   state: ConversationActorState;
   messages: TranscriptRow[];
   queuedCommands: ActorCommandEntry[];
+  /** The state at this moment, which the page may not have drawn yet. */
+  readState(): ConversationActorState;
   localCommandSubmitted(command: ActorCommand): void;
   restorePendingCommand(command: ActorCommand): void;
   submissionFailed(commandId: string, error: string, failure?: SubmissionFailure): void;
@@ -29,12 +35,7 @@ export interface ConversationThreadStore {
   markQueuedCommandDeleting(commandId: string): void;
   restoreQueuedCommand(commandId: string): void;
   applyProjection(projection: ActorProjection, source?: 'history_page'): void;
-  requestProjectionSync(request: {
-    targetRevision?: number;
-    forceFresh?: boolean;
-    debounce?: boolean;
-    commandIds?: string[];
-  }): void;
+  requestProjectionSync(demand: SyncDemand): void;
   applyProjectionSync(requestId: number, projection: ActorProjection): void;
   failProjectionSync(
     requestId: number,
@@ -87,29 +88,25 @@ export interface AnswerText {
 
 /** What a prompt's way keeps of the conversation while no chat shows it. */
 export interface ConversationBootstrapCache {
-  get(conversationId: string | null): { projection: ActorProjection; cachedAt: number } | null;
-  preload(
-    conversationId: string,
-    options?: { revalidate?: boolean; getProtectedConversationId?(): string | null },
-  ): Promise<{ projection: ActorProjection; cachedAt: number }>;
+  get(conversationId: string | null): ConversationBootstrap | null;
+  preload(conversationId: string, options?: PreloadOptions): Promise<ConversationBootstrap>;
   invalidate(conversationId: string | null): void;
+  publishState(
+    state: ConversationActorState,
+    token: ConversationWriteToken,
+    options?: { authoritative?: boolean },
+  ): boolean;
   registerPending(command: ActorCommand, transcriptAnchorSequence?: number): void;
-  settlePending(
-    conversationId: string,
-    commandId: string,
-    outcome:
-      | { acceptance: CommandReceipt }
-      | { reconciling: true }
-      | { error: string; failure?: SubmissionFailure },
-  ): void;
+  settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
   hasRecoveryPending(conversationId: string): boolean;
 }
 
 /** Of the channel, or of the page itself, which has begun to follow it. */
-export type ProjectionSignal =
-  ActorProjectionSignal | { conversationId: string; reason: 'subscription_started' };
+export type ProjectionSignal = Omit<ActorProjectionSignal, 'reason'> & {
+  reason: ActorProjectionSignal['reason'] | 'subscription_started';
+};
 
 /** What `useChatThread` gives to the chat page. */
 export interface ChatThread {

@@ -3,8 +3,11 @@ import { createContext, type ReactNode, useContext, useEffect, useState } from '
 import { subscribeCatalogChannel } from '../realtime/catalog-channel';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
-/** Read once, and then kept by the conversations themselves. */
-const KEPT_QUERIES = [['conversation-bootstrap'], ['conversation-pending-submissions']];
+/** What is kept of conversations that no chat shows; without it a sent prompt could be lost. */
+export const KEPT_QUERIES = {
+  conversationBootstrap: 'conversation-bootstrap',
+  pendingSubmissions: 'conversation-pending-submissions',
+} as const;
 
 /** What a user has begun to write; it ends with the account that it belongs to. */
 export interface AccountDraft {
@@ -23,7 +26,7 @@ export function useAccountDrafts(): DraftRegistry {
   return drafts;
 }
 
-function createAccountQueryClient(accountId: string | null): QueryClient {
+export function createAccountQueryClient(accountId: string | null): QueryClient {
   const client = new QueryClient({
     defaultOptions: {
       queries: {
@@ -34,8 +37,9 @@ function createAccountQueryClient(accountId: string | null): QueryClient {
       },
     },
   });
-  for (const queryKey of KEPT_QUERIES) {
-    client.setQueryDefaults(queryKey, { gcTime: Number.POSITIVE_INFINITY });
+  for (const family of Object.values(KEPT_QUERIES)) {
+    // Their writers keep what is unchanged: comparing whole conversations would take too long.
+    client.setQueryDefaults([family], { gcTime: Infinity, structuralSharing: false });
   }
   return client;
 }

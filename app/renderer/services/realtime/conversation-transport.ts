@@ -15,7 +15,7 @@ import {
 import { isWireRecord, RealtimeEventType, type WireRecord } from './realtime-event-type';
 import { requireRuntimeAdmission } from './runtime-admission';
 import { SimpleEventEmitter } from './simple-event-emitter';
-import { logSteeringLifecycle } from './steering-log';
+import { logProjectionApplication } from './steering-log';
 
 const CONFIRMATION_TIMEOUT_MS = 5000;
 
@@ -231,18 +231,7 @@ export class ConversationRealtimeTransport
   private receiveProjection(conversationId: string, event: WireRecord, receivedAt: number): void {
     const { projection } = event;
     if (!isActorProjectionFrame(projection)) return;
-    const { control } = projection;
-    if (control.phase !== 'running' && control.phase !== 'stopping') {
-      logSteeringLifecycle({
-        stage: 'realtime_receipt',
-        conversationId: control.conversation_id,
-        commandId: control.active_command_id,
-        revision: control.revision,
-        startedAt: receivedAt,
-        durationScope: 'realtime_validation',
-        status: control.phase,
-      });
-    }
+    logProjectionApplication('realtime_receipt', projection, receivedAt);
     this.emit('actorProjection', { conversationId, projection });
   }
 }

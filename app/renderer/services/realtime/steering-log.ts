@@ -1,3 +1,4 @@
+import type { ActorProjection } from '../cloud/actors/actor-records';
 import { logStructured } from '../session/structured-log';
 
 interface SteeringStage {
@@ -25,5 +26,24 @@ export function logSteeringLifecycle(step: SteeringStage): void {
     ...(step.commandId !== null && { command_id: step.commandId }),
     ...(step.status !== undefined && { status: step.status }),
     ...(step.outcome !== undefined && { outcome: step.outcome }),
+  });
+}
+
+/** How long a pushed projection took to be checked, or to be seen; only of turns that do not run. */
+export function logProjectionApplication(
+  stage: 'realtime_receipt' | 'reducer_application',
+  { control }: Pick<ActorProjection, 'control'>,
+  startedAt: number,
+): void {
+  if (control.phase === 'running' || control.phase === 'stopping') return;
+  logSteeringLifecycle({
+    stage,
+    conversationId: control.conversation_id,
+    commandId: control.active_command_id,
+    revision: control.revision,
+    startedAt,
+    durationScope:
+      stage === 'realtime_receipt' ? 'realtime_validation' : 'frontend_application_commit',
+    status: control.phase,
   });
 }

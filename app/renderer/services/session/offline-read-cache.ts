@@ -235,10 +235,10 @@ function parseList<Item>(text: string | undefined): Item[] | null {
 export function writeOfflineProjection(
   userId: string,
   conversationId: string,
-  projection: unknown,
+  projectionText: string,
   cache: OfflineReadCache = offlineReadCache,
 ): void {
   if (currentAccountUserId() !== userId) return;
   const path = `/agents/conversation-actors/${encodeURIComponent(conversationId)}/projection`;
-  void cache.write(prefixOf(userId) + path, JSON.stringify(projection));
+  void cache.write(prefixOf(userId) + path, projectionText);
 }

@@ -45,6 +45,8 @@ export interface ProjectionOptions {
   commandIds?: readonly string[];
   /** Answers 409 once the conversation has moved on from it. */
   expectedRevision?: number;
+  /** No saved copy will do. */
+  requireFresh?: boolean;
   signal?: AbortSignal;
 }
 
@@ -139,7 +141,7 @@ export const actorRequests = {
         ['expected_revision', options.expectedRevision],
       ]),
       withDetails('Failed to load actor conversation projection'),
-      { signal: options.signal },
+      { signal: options.signal, requireFresh: options.requireFresh },
     ),
 
   async getActorProjectionRevision(id: string, signal?: AbortSignal): Promise<number> {

@@ -1,0 +1,65 @@
+import type {
+  ActorCommandRecord,
+  ActorProjection,
+} from '../../services/cloud/actors/actor-records';
+import {
+  actorProjectionReducer,
+  createConversationActorState,
+} from '../actor/actor-projection-reducer';
+import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
+
+/** An unchanged command keeps its record: a long conversation is written many times a minute. */
+const records = new WeakMap<ActorCommandEntry, ActorCommandRecord>();
+
+function recordOf(entry: ActorCommandEntry): ActorCommandRecord | null {
+  const known = records.get(entry);
+  if (known) return known;
+  const { actorSequence, state } = entry;
+  if (actorSequence === null || state === 'submitting' || state === 'submission_failed')
+    return null;
+  const record: ActorCommandRecord = {
+    command: entry.command,
+    actor_sequence: actorSequence,
+    execution_sequence: entry.executionSequence,
+    state,
+    delivered_to_command_id: entry.deliveredToCommandId,
+    interrupt_deferred: entry.interruptDeferred,
+    user_message_id: entry.userMessageId ?? '',
+    assistant_message_id: entry.assistantMessageId ?? '',
+    interrupt_reserved: entry.interruptReserved,
+    latest_promotion_outcome: entry.latestPromotionOutcome,
+    snapshot: entry.snapshot,
+    turn_started_at: entry.turnStartedAt,
+    turn_elapsed_ms: entry.turnElapsedMs,
+  };
+  records.set(entry, record);
+  return record;
+}
+
+/** All that the actor has confirmed; null while it says nothing, or contradicts what is held. */
+export function exportActorCheckpoint(state: ConversationActorState): ActorProjection | null {
+  const { conversationId, control } = state;
+  if (!conversationId || !control || state.degraded !== null) return null;
+  return {
+    protocol_version: 1,
+    conversation_id: conversationId,
+    kind: 'checkpoint',
+    commands: [...state.commandsById.values()].map(recordOf).filter((record) => record !== null),
+    control,
+    has_more: state.hasMore,
+  };
+}
+
+/** Adds what was fetched to what is known already, unless the two contradict each other. */
+export function mergeBootstrapProjection(
+  cached: ActorProjection | undefined,
+  fetched: ActorProjection,
+): ActorProjection {
+  if (cached?.conversation_id !== fetched.conversation_id) return fetched;
+  const merged = [cached, fetched].reduce(
+    (state, projection) =>
+      actorProjectionReducer(state, { type: 'projection_applied', projection }),
+    createConversationActorState(cached.conversation_id),
+  );
+  return exportActorCheckpoint(merged) ?? cached;
+}

@@ -1,0 +1,189 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createAccountQueryClient } from '../../services/cloud/account-query-client';
+import type { ActorProjection } from '../../services/cloud/actors/actor-records';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import { offlineReadCache } from '../../services/session/read-store';
+import {
+  command,
+  control,
+  frame,
+  projection,
+  record,
+  snapshot,
+  stateAfter,
+} from '../actor/actor-records-fixture';
+import {
+  conversationWriteToken,
+  removeConversationFromCache,
+  storeConversationMetadata,
+} from '../records/conversation-metadata';
+import { bootstrapCacheOf } from './bootstrap-cache';
+import type { ConversationBootstrapCache } from './chat-thread';
+
+let client: QueryClient;
+let cache: ConversationBootstrapCache;
+
+const conversation = (id = 'c1') =>
+  ({ id, title: 'Chat', project_id: null, status: 'active' }) as const;
+const turn = (id: string, sequence: number, facts = {}) =>
+  record(id, { actor_sequence: sequence, execution_sequence: sequence, ...facts });
+const heldIds = () => cache.get('c1')?.projection.commands.map((held) => held.command.command_id);
+
+/** Each projection that is asked for waits for the test's answer. */
+function holdProjections(metadata: () => unknown = () => conversation()) {
+  const waiting: ((answer: ActorProjection | Response) => void)[] = [];
+  stubService(({ path }) =>
+    path.includes('/projection') ? new Promise((answer) => waiting.push(answer)) : metadata(),
+  );
+  return async (answer: ActorProjection | Response) => {
+    await vi.waitFor(() => expect(waiting).not.toHaveLength(0));
+    waiting.shift()?.(answer);
+  };
+}
+
+const publish = (...events: Parameters<typeof stateAfter>[0]) =>
+  cache.publishState(stateAfter(events), conversationWriteToken(client, 'c1'));
+
+beforeEach(() => {
+  client = createAccountQueryClient('ada');
+  cache = bootstrapCacheOf(client);
+});
+afterEach(() => {
+  client.clear();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+describe('a conversation that is read ahead', () => {
+  it('joins the answer with what was published while it was under way', async () => {
+    const answer = holdProjections();
+    storeConversationMetadata(client, conversation());
+    const loaded = cache.preload('c1');
+    publish(projection(4, [turn('a', 1)], { has_more: true }));
+    await answer(projection(5, [turn('b', 2)], { has_more: true }));
+    await loaded;
+    expect(heldIds()).toEqual(['a', 'b']);
+  });
+
+  it('does not fall back to an answer that is older, or contradicts it', async () => {
+    const answer = holdProjections();
+    storeConversationMetadata(client, conversation());
+    publish(projection(4, [turn('a', 1)]));
+    const held = cache.get('c1');
+    for (const late of [
+      projection(3, [turn('old', 1)]),
+      projection(5, [turn('a', 1, { command: { content: 'Another text' } })]),
+    ]) {
+      const loaded = cache.preload('c1', { revalidate: true });
+      await answer(late);
+      expect((await loaded).projection).toEqual(held?.projection);
+    }
+  });
+
+  it('keeps no turns of a conversation whose record may not be read', async () => {
+    const answer = holdProjections(() => reply({ detail: 'No access' }, 403));
+    const loaded = cache.preload('c1');
+    const failed = expect(loaded).rejects.toThrow('No access');
+    await answer(projection(1, [turn('a', 1)]));
+    await failed;
+    await vi.waitFor(() => expect(cache.get('c1')).toBeNull());
+  });
+
+  it('is refused when it is no checkpoint, and leaves nothing behind', async () => {
+    const answer = holdProjections();
+    const loaded = cache.preload('c1');
+    const failed = expect(loaded).rejects.toThrow('Conversation bootstrap must be a durable');
+    await answer(frame(1, []));
+    await failed;
+    expect(client.getQueryCache().findAll({ queryKey: ['conversation-bootstrap'] })).toEqual([]);
+  });
+
+  it('lets go of the one that was changed longest ago, but never of a protected one', async () => {
+    stubService(({ path }) => {
+      const id = path.split(/[/?]/)[3] ?? '';
+      return path.includes('/projection')
+        ? {
+            ...projection(1, []),
+            conversation_id: id,
+            control: { ...control(1), conversation_id: id },
+          }
+        : conversation(id);
+    });
+    for (let index = 0; index < 52; index++) {
+      vi.spyOn(Date, 'now').mockReturnValue(1_000_000 + index);
+      await cache.preload(`chat${index}`, { getProtectedConversationId: () => 'chat0' });
+    }
+    expect(['chat0', 'chat1', 'chat2', 'chat3'].map((id) => cache.get(id) !== null)).toEqual([
+      true,
+      false,
+      false,
+      true,
+    ]);
+  });
+});
+
+describe('the state of an open chat', () => {
+  it('is kept without what the service has not confirmed', () => {
+    storeConversationMetadata(client, conversation());
+    const unsent = { type: 'local_submitted', command: command('mine') } as const;
+    expect(publish(unsent)).toBe(false);
+    expect(publish(projection(2, [turn('a', 1)]), unsent)).toBe(true);
+    expect(heldIds()).toEqual(['a']);
+  });
+
+  it('never brings back a conversation that was taken away', () => {
+    storeConversationMetadata(client, conversation());
+    const token = conversationWriteToken(client, 'c1');
+    const state = stateAfter([projection(2, [])]);
+    removeConversationFromCache(client, 'c1');
+    expect(cache.publishState(state, token)).toBe(false);
+    storeConversationMetadata(client, conversation());
+    expect(cache.publishState(state, token)).toBe(false);
+    expect(cache.get('c1')).toBeNull();
+  });
+
+  it('replaces a later one only when it was just read from the service', () => {
+    storeConversationMetadata(client, conversation());
+    const token = conversationWriteToken(client, 'c1');
+    publish(projection(7, [turn('a', 1)]));
+    const restored = stateAfter([projection(3, [turn('b', 1)])]);
+    expect(cache.publishState(restored, token)).toBe(false);
+    expect(heldIds()).toEqual(['a']);
+    expect(cache.publishState(restored, token, { authoritative: true })).toBe(true);
+    expect(heldIds()).toEqual(['b']);
+  });
+
+  it('reaches the device once a second, and when a turn ends', () => {
+    vi.useFakeTimers();
+    stubService(() => ({}));
+    storeConversationMetadata(client, conversation());
+    const write = vi.spyOn(offlineReadCache, 'write').mockResolvedValue();
+    const running = { phase: 'running', active_command_id: 'a' } as const;
+    const answerOf = (revision: number) =>
+      turn('a', 1, { state: 'processing', snapshot: snapshot('a', revision) });
+    for (let revision = 1; revision <= 500; revision++) {
+      publish(projection(revision, [answerOf(revision)], { control: running }));
+      vi.advanceTimersByTime(5);
+    }
+    expect(write).toHaveBeenCalledTimes(2);
+    publish(projection(501, [turn('a', 1, { state: 'processed' })]));
+    expect(write).toHaveBeenCalledTimes(3);
+    const written = JSON.parse(write.mock.lastCall?.[1] ?? '');
+    expect(written).toEqual(cache.get('c1')?.projection);
+    vi.advanceTimersByTime(5000);
+    expect(write).toHaveBeenCalledTimes(3);
+  });
+
+  it('is not written for a conversation that was deleted meanwhile', () => {
+    vi.useFakeTimers();
+    stubService(() => ({}));
+    storeConversationMetadata(client, conversation());
+    const write = vi.spyOn(offlineReadCache, 'write').mockResolvedValue();
+    publish(projection(1, []));
+    removeConversationFromCache(client, 'c1');
+    vi.advanceTimersByTime(5000);
+    expect(write).not.toHaveBeenCalled();
+  });
+});

@@ -1,0 +1,42 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import type { ConversationBootstrapCache } from './chat-thread';
+import {
+  invalidateConversationBootstrap,
+  readConversationBootstrap,
+} from './conversation-bootstrap';
+import { createOfflineCopies } from './offline-copies';
+import {
+  claimPendingReplay,
+  claimPendingUserRetry,
+  hasPendingRecovery,
+  registerPendingSubmission,
+  settlePendingSubmission,
+} from './pending-submissions';
+import { preloadConversation } from './preload-conversation';
+import { publishConversationState } from './publish-conversation-state';
+
+const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
+
+/** One for each account, for as long as its query cache lives. */
+export function bootstrapCacheOf(client: QueryClient): ConversationBootstrapCache {
+  const known = caches.get(client);
+  if (known) return known;
+  const offlineCopies = createOfflineCopies(client);
+  const cache: ConversationBootstrapCache = {
+    get: (id) => readConversationBootstrap(client, id),
+    preload: (id, options) => preloadConversation(client, id, options),
+    invalidate: (id) => invalidateConversationBootstrap(client, id),
+    publishState: (state, token, options) =>
+      publishConversationState(client, offlineCopies, state, token, options),
+    registerPending: (command, anchor) => registerPendingSubmission(client, command, anchor),
+    settlePending: (id, commandId, outcome) =>
+      settlePendingSubmission(client, id, commandId, outcome),
+    claimReplay: (id, commandId) => claimPendingReplay(client, id, commandId),
+    claimUserRetry: (id, commandId) => claimPendingUserRetry(client, id, commandId),
+    hasRecoveryPending: (id) => hasPendingRecovery(client, id),
+  };
+  caches.set(client, cache);
+  return cache;
+}
+
+export const useConversationBootstrapCache = () => bootstrapCacheOf(useQueryClient());

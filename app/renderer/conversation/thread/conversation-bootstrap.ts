@@ -1,0 +1,62 @@
+import type { Query, QueryClient } from '@tanstack/react-query';
+import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
+import type { ActorProjection } from '../../services/cloud/actors/actor-records';
+
+/** The last known state of each conversation, so that it opens at once. */
+
+const MAX_BOOTSTRAPS = 50;
+
+export interface ConversationBootstrap {
+  /** A checkpoint. */
+  projection: ActorProjection;
+  cachedAt: number;
+}
+
+export const bootstrapKey = (conversationId: string) =>
+  [KEPT_QUERIES.conversationBootstrap, conversationId] as const;
+
+export const bootstrapEntry = (
+  client: QueryClient,
+  conversationId: string,
+): Query<ConversationBootstrap> | undefined =>
+  client.getQueryCache().find<ConversationBootstrap>({
+    queryKey: bootstrapKey(conversationId),
+    exact: true,
+  });
+
+export const readConversationBootstrap = (client: QueryClient, conversationId: string | null) =>
+  conversationId
+    ? (client.getQueryData<ConversationBootstrap>(bootstrapKey(conversationId)) ?? null)
+    : null;
+
+/** The next one who opens the conversation reads it again. */
+export function invalidateConversationBootstrap(
+  client: QueryClient,
+  conversationId: string | null,
+): void {
+  if (!conversationId) return;
+  const queryKey = bootstrapKey(conversationId);
+  void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
+}
+
+/** Lets go of those that were changed longest ago. */
+export function evictConversationBootstraps(
+  client: QueryClient,
+  ...protectedIds: (string | null | undefined)[]
+): void {
+  const entries = client
+    .getQueryCache()
+    .findAll({ queryKey: [KEPT_QUERIES.conversationBootstrap] });
+  const excess = entries.length - MAX_BOOTSTRAPS;
+  if (excess <= 0) return;
+  entries
+    .filter(
+      ({ queryKey, state }) =>
+        state.fetchStatus === 'idle' && !protectedIds.includes(queryKey[1] as string),
+    )
+    .sort((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)
+    .slice(0, excess)
+    .forEach((entry) => {
+      client.getQueryCache().remove(entry);
+    });
+}

@@ -1,0 +1,263 @@
+import { CleanUps } from '../../../../base/common/clean-ups';
+import type { ActorControl, ActorProjection } from '../../services/cloud/actors/actor-records';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { logProjectionApplication } from '../../services/realtime/steering-log';
+import type { ConversationActorState } from '../actor/actor-state';
+import type { ConversationWriteToken } from '../records/conversation-metadata';
+import type { ConversationBootstrapCache, ProjectionSignal } from './chat-thread';
+import type { ConversationThread } from './conversation-thread';
+import { createLatestProjectionReader } from './latest-projection';
+import { LoadTrouble } from './load-trouble';
+import { SyncRequests } from './sync-requests';
+
+const HISTORY_PAGE = 10;
+const INCONSISTENT =
+  'Conversation state became inconsistent and could not be refreshed. Reopen the conversation and try again.';
+const RESUBSCRIPTIONS: readonly string[] = [
+  'subscription_started',
+  'stream_recovered',
+  'subscription_replaced',
+] satisfies ProjectionSignal['reason'][];
+
+export interface LoaderStatus {
+  isLoading: boolean;
+  isLoadingOlder: boolean;
+  error: string | null;
+}
+
+export interface LoaderOptions {
+  conversationId: string;
+  thread: ConversationThread;
+  cache: ConversationBootstrapCache;
+  onProjection(projection: ActorProjection, source: 'live' | 'history'): void;
+  onStatus(change: Partial<LoaderStatus>): void;
+}
+
+/** The oldest turn that is held; what comes before it is read from there. */
+function oldestTurn({ commandsById }: ConversationActorState) {
+  let oldest: { execution: number; actor: number } | null = null;
+  for (const { executionSequence: execution, actorSequence: actor } of commandsById.values()) {
+    if (execution === null || actor === null) continue;
+    const isOlder =
+      !oldest ||
+      execution < oldest.execution ||
+      (execution === oldest.execution && actor < oldest.actor);
+    if (isOlder) oldest = { execution, actor };
+  }
+  return oldest;
+}
+
+/** Keeps the thread equal to the service's record of its conversation, from its opening on. */
+export class ConversationLoader {
+  private readonly closing = new AbortController();
+  private readonly cleanUps = new CleanUps();
+  private readonly trouble: LoadTrouble;
+  private readonly readLatest: ReturnType<typeof createLatestProjectionReader>;
+  private readonly sync: SyncRequests;
+
+  private isHistoryLoaded: boolean;
+  private hasSubscribedMeanwhile = false;
+  private isLive: boolean;
+  private isLoadingOlder = false;
+  private acceptedRecoveries: number;
+  private publishedRecoveries = 0;
+  private readonly handledConflicts = new Set<string>();
+  private readonly receivedAt = new Map<ActorControl, number>();
+
+  constructor(private readonly options: LoaderOptions) {
+    const { conversationId, thread, cache, onProjection, onStatus } = options;
+    const { signal } = this.closing;
+    const bootstrap = cache.get(conversationId);
+    if (thread.readState().conversationId !== conversationId) {
+      thread.reset(conversationId);
+      if (bootstrap) thread.applyProjection(bootstrap.projection);
+    }
+    const state = thread.readState();
+    this.isHistoryLoaded = bootstrap !== null;
+    // A conversation that was made on this page is followed from its first turn.
+    this.isLive = bootstrap !== null || state.commandsById.size > 0;
+    this.acceptedRecoveries = state.acceptedRecoveryGeneration;
+
+    this.trouble = new LoadTrouble(
+      () => thread.readState().projectionSync ?? this.refresh(),
+      (error) => onStatus({ error }),
+    );
+    this.readLatest = createLatestProjectionReader(conversationId, signal);
+    this.sync = new SyncRequests({
+      conversationId,
+      thread,
+      readLatest: this.readLatest,
+      ending: signal,
+      onAnswer: (projection) => onProjection(projection, 'history'),
+      onFailure: (error, wasDegraded) => {
+        const isOvertaken = (error as { status?: unknown } | null)?.status === 409;
+        this.trouble.note({
+          isBehind: true,
+          ...(wasDegraded && !isOvertaken && { sync: INCONSISTENT }),
+        });
+      },
+    });
+    this.cleanUps.add(this.trouble.end, () => this.closing.abort());
+    this.cleanUps.add(thread.subscribe(this.followThread));
+
+    onStatus({ isLoading: bootstrap === null, isLoadingOlder: false, error: null });
+    this.followThread();
+    if (!bootstrap) void this.load();
+  }
+
+  /** Whatever is still under way means nothing from now on. */
+  close = this.cleanUps.run;
+
+  /** A projection that the channel brought. */
+  receiveProjection(projection: ActorProjection): void {
+    const { conversationId, thread, cache, onProjection } = this.options;
+    if (projection.conversation_id !== conversationId) return;
+    const { control } = projection;
+    if (control.revision > 0) cache.invalidate(conversationId);
+    onProjection(projection, projection.kind === 'frame' && this.isLive ? 'live' : 'history');
+    this.receivedAt.set(control, performance.now());
+    thread.applyProjection(projection);
+  }
+
+  /** The channel says that there is more than it has brought. */
+  receiveSignal(signal: ProjectionSignal): void {
+    const { conversationId, thread, cache } = this.options;
+    const { reason, revision: targetRevision, prevRevision, commandIds } = signal;
+    if (signal.conversationId !== conversationId) return;
+    if (reason === 'subscription_started' && !this.isHistoryLoaded) {
+      this.hasSubscribedMeanwhile = true;
+      return;
+    }
+    cache.invalidate(conversationId);
+    const isResubscription = RESUBSCRIPTIONS.includes(reason);
+    if (isResubscription) this.sync.noteResubscription();
+
+    const held = thread.readState().control?.revision ?? 0;
+    if (reason === 'publication_too_large' && (targetRevision ?? 0) <= held) {
+      thread.requestProjectionSync({ targetRevision, forceFresh: true });
+    } else if (prevRevision === held && commandIds) {
+      thread.requestProjectionSync({ targetRevision, commandIds });
+    } else {
+      thread.requestProjectionSync({
+        targetRevision,
+        forceFresh: isResubscription,
+        debounce: !isResubscription,
+      });
+    }
+  }
+
+  refresh(): void {
+    this.options.thread.requestProjectionSync({ forceFresh: true });
+  }
+
+  async reload(): Promise<void> {
+    try {
+      this.applyHistory(await this.readLatest(true));
+    } catch (error) {
+      this.warn('Failed to reload actor projection', error);
+    }
+  }
+
+  async loadOlder(): Promise<void> {
+    const { conversationId, thread, onStatus } = this.options;
+    const state = thread.readState();
+    const oldest = oldestTurn(state);
+    if (this.isLoadingOlder || state.searchWindow || !state.hasMore || !oldest) return;
+    this.isLoadingOlder = true;
+    onStatus({ isLoadingOlder: true });
+    try {
+      const page = await cloudApi.getActorConversationProjection(conversationId, {
+        beforeTranscriptSequence: oldest.execution,
+        beforeActorSequence: oldest.actor,
+        limit: HISTORY_PAGE,
+        signal: this.closing.signal,
+      });
+      this.applyHistory(page, 'history_page');
+    } catch (error) {
+      this.warn('Failed to load older commands', error);
+    }
+    this.isLoadingOlder = false;
+    if (this.isOpen()) onStatus({ isLoadingOlder: false });
+  }
+
+  /** To be called with each state that the page has drawn. */
+  noteDrawn(state: ConversationActorState, writeToken: ConversationWriteToken | null): void {
+    const { conversationId, cache } = this.options;
+    const { control, acceptedRecoveryGeneration } = state;
+    if (state.conversationId !== conversationId) return;
+    const receivedAt = control && this.receivedAt.get(control);
+    if (control && receivedAt) {
+      logProjectionApplication('reducer_application', { control }, receivedAt);
+      this.receivedAt.clear();
+    }
+    if (!writeToken) return;
+    const authoritative = acceptedRecoveryGeneration > this.publishedRecoveries;
+    if (cache.publishState(state, writeToken, { authoritative })) {
+      this.publishedRecoveries = acceptedRecoveryGeneration;
+    }
+  }
+
+  /** To be asked after each wait: another conversation, or another account, may have come. */
+  private isOpen(): boolean {
+    return !this.closing.signal.aborted;
+  }
+
+  private async load(): Promise<void> {
+    const { conversationId, cache, onStatus } = this.options;
+    try {
+      const { projection } = await cache.preload(conversationId);
+      this.isHistoryLoaded = true;
+      this.applyHistory(projection);
+      this.isLive = true;
+      if (this.hasSubscribedMeanwhile) void this.catchUp();
+    } catch (error) {
+      if (this.isOpen()) {
+        this.trouble.note({ load: failureText(error, 'Failed to load conversation') });
+      }
+    }
+    if (this.isOpen()) onStatus({ isLoading: false });
+  }
+
+  /** The first answer may be older than what the channel brings from now on. */
+  private async catchUp(): Promise<void> {
+    const { conversationId, thread } = this.options;
+    try {
+      const { signal } = this.closing;
+      const targetRevision = await cloudApi.getActorProjectionRevision(conversationId, signal);
+      if (this.isOpen()) thread.requestProjectionSync({ targetRevision });
+    } catch {
+      if (this.isOpen()) this.trouble.note({ isBehind: true });
+    }
+  }
+
+  private applyHistory(projection: ActorProjection, source?: 'history_page'): void {
+    if (!this.isOpen()) return;
+    this.options.onProjection(projection, 'history');
+    this.options.thread.applyProjection(projection, source);
+  }
+
+  private warn(what: string, error: unknown): void {
+    if (this.isOpen()) console.warn(`[useConversationLoader] ${what}:`, error);
+  }
+
+  private readonly followThread = (): void => {
+    const { conversationId, thread } = this.options;
+    const state = thread.readState();
+    if (state.conversationId !== conversationId) return;
+    if (state.acceptedRecoveryGeneration > this.acceptedRecoveries) {
+      this.isHistoryLoaded = true;
+      this.isLive = true;
+      this.trouble.end();
+    }
+    this.acceptedRecoveries = state.acceptedRecoveryGeneration;
+    if (state.degraded === null) {
+      this.handledConflicts.clear();
+    } else if (!this.handledConflicts.has(state.degraded)) {
+      this.handledConflicts.add(state.degraded);
+      this.refresh();
+    }
+    // Not of the state above: the conflict has just made a request.
+    this.sync.follow(thread.readState().projectionSync);
+  };
+}

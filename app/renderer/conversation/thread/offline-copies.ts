@@ -1,0 +1,49 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type {
+  ActorCommandRecord,
+  ActorProjection,
+} from '../../services/cloud/actors/actor-records';
+import { writeOfflineProjection } from '../../services/session/offline-read-cache';
+import { readCachedConversation } from '../records/conversation-metadata';
+import { readConversationBootstrap } from './conversation-bootstrap';
+
+const WRITE_EVERY_MS = 1000;
+
+/** While an answer grows, only its own record is written anew. */
+const recordTexts = new WeakMap<ActorCommandRecord, string>();
+
+function textOf(record: ActorCommandRecord): string {
+  const text = recordTexts.get(record) ?? JSON.stringify(record);
+  recordTexts.set(record, text);
+  return text;
+}
+
+function projectionText({ commands, ...rest }: ActorProjection): string {
+  return `${JSON.stringify(rest).slice(0, -1)},"commands":[${commands.map(textOf).join()}]}`;
+}
+
+/** Keeps the device's copy of each conversation up to date, without writing each change by itself. */
+export function createOfflineCopies(client: QueryClient) {
+  const accountId = client.getDefaultOptions().queries?.meta?.accountId;
+  const timers = new Map<string, ReturnType<typeof setTimeout>>();
+
+  function write(conversationId: string): void {
+    clearTimeout(timers.get(conversationId));
+    timers.delete(conversationId);
+    // It may have been deleted, or its account signed out, since it changed.
+    const held = readConversationBootstrap(client, conversationId);
+    if (!held || !readCachedConversation(client, conversationId)) return;
+    if (typeof accountId !== 'string') return;
+    writeOfflineProjection(accountId, conversationId, projectionText(held.projection));
+  }
+
+  return {
+    writeSoon(conversationId: string): void {
+      if (timers.has(conversationId)) return;
+      timers.set(conversationId, setTimeout(write, WRITE_EVERY_MS, conversationId));
+    },
+    writeNow: write,
+  };
+}
+
+export type OfflineCopies = ReturnType<typeof createOfflineCopies>;

@@ -1,0 +1,88 @@
+import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { createAccountQueryClient } from '../../services/cloud/account-query-client';
+import { command, projection, record, stateAfter } from '../actor/actor-records-fixture';
+import {
+  conversationWriteToken,
+  storeConversationMetadata,
+} from '../records/conversation-metadata';
+import { bootstrapCacheOf } from './bootstrap-cache';
+import type { ConversationBootstrapCache } from './chat-thread';
+import { listUnlandedPendingSubmissions, usePendingSubmissions } from './pending-submissions';
+
+const FAILED = { error: 'Lost', failure: { retryable: true } as never };
+
+let client: QueryClient;
+let cache: ConversationBootstrapCache;
+const pending = () => listUnlandedPendingSubmissions(client, 'c1');
+
+/** The prompt shows in the conversation's record. */
+function land(id: string): void {
+  storeConversationMetadata(client, { id: 'c1', title: null, project_id: null, status: 'active' });
+  const state = stateAfter([projection(1, [record(id)])]);
+  cache.publishState(state, conversationWriteToken(client, 'c1'));
+}
+
+beforeEach(() => {
+  client = createAccountQueryClient('ada');
+  cache = bootstrapCacheOf(client);
+  cache.registerPending(command('a'), 7);
+});
+afterEach(() => {
+  cleanup();
+  client.clear();
+});
+
+describe('a prompt that was sent', () => {
+  it('keeps its place and its one repeat when it is sent again', () => {
+    expect(cache.claimReplay('c1', 'a')).toBe(true);
+    expect(cache.claimReplay('c1', 'a')).toBe(false);
+    cache.settlePending('c1', 'a', FAILED);
+    cache.registerPending(command('a'), 9);
+    expect(pending()).toEqual([
+      {
+        command: command('a'),
+        transcriptAnchorSequence: 7,
+        status: 'submitting',
+        replayAttempted: true,
+      },
+    ]);
+    expect(cache.claimReplay('c1', 'a')).toBe(false);
+  });
+
+  it('can be tried again by the user once, as long as that can help', () => {
+    expect(cache.claimUserRetry('c1', 'a')).toBe(false);
+    cache.settlePending('c1', 'a', { error: 'No', failure: { retryable: false } as never });
+    expect(cache.claimUserRetry('c1', 'a')).toBe(false);
+    cache.settlePending('c1', 'a', FAILED);
+    expect([cache.claimUserRetry('c1', 'a'), cache.claimUserRetry('c1', 'a')]).toEqual([
+      true,
+      false,
+    ]);
+  });
+
+  it('holds up the next one until it is known whether it arrived', () => {
+    cache.settlePending('c1', 'a', { reconciling: true });
+    expect(cache.hasRecoveryPending('c1')).toBe(true);
+    land('a');
+    expect(cache.hasRecoveryPending('c1')).toBe(false);
+    expect(pending()).toEqual([]);
+  });
+
+  it('is followed by the page that shows its conversation', async () => {
+    const { result, rerender } = renderHook(({ id }) => usePendingSubmissions(id), {
+      initialProps: { id: 'c1' as string | null },
+      wrapper: ({ children }) => (
+        <QueryClientProvider client={client}>{children}</QueryClientProvider>
+      ),
+    });
+    const shownIds = () => result.current.map((held) => held.command.command_id);
+    cache.registerPending(command('b'));
+    await waitFor(() => expect(shownIds()).toEqual(['a', 'b']));
+    land('a');
+    await waitFor(() => expect(shownIds()).toEqual(['b']));
+    rerender({ id: null });
+    expect(result.current).toEqual([]);
+  });
+});

@@ -1,0 +1,105 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { ActorControl } from '../../services/cloud/actors/actor-records';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import {
+  conversationMetadataKey,
+  fetchConversationMetadataQuery,
+} from '../records/conversation-metadata';
+import { mergeBootstrapProjection } from './actor-checkpoint';
+import {
+  bootstrapEntry,
+  bootstrapKey,
+  type ConversationBootstrap,
+  evictConversationBootstraps,
+  readConversationBootstrap,
+} from './conversation-bootstrap';
+import { dropLandedPendingSubmissions } from './pending-submissions';
+
+const FRESH_MS = 5000;
+const NEWEST_COMMANDS = 5;
+
+export interface PreloadOptions {
+  revalidate?: boolean;
+  /** The conversation on screen, which is never let go of for this one. */
+  getProtectedConversationId?(): string | null | undefined;
+}
+
+const revisionOf = ({ projection }: { projection: { control: ActorControl } }) =>
+  projection.control.revision;
+
+async function fetchBootstrap(
+  client: QueryClient,
+  conversationId: string,
+  signal: AbortSignal,
+): Promise<ConversationBootstrap> {
+  const fetched = await cloudApi.getActorConversationProjection(conversationId, {
+    limit: NEWEST_COMMANDS,
+    signal,
+  });
+  if (fetched.kind !== 'checkpoint') {
+    throw new Error('Conversation bootstrap must be a durable checkpoint');
+  }
+  // What was published while the answer was under way counts too.
+  const held = readConversationBootstrap(client, conversationId);
+  const projection = mergeBootstrapProjection(held?.projection, fetched);
+  return held && revisionOf(held) > projection.control.revision
+    ? held
+    : { projection, cachedAt: Date.now() };
+}
+
+/** Reads a conversation's record and its newest turns, so that it opens at once. */
+export async function preloadConversation(
+  client: QueryClient,
+  conversationId: string,
+  { revalidate = false, getProtectedConversationId }: PreloadOptions = {},
+): Promise<ConversationBootstrap> {
+  const previous = readConversationBootstrap(client, conversationId);
+  const metadataEntry = () =>
+    client.getQueryCache().find({ queryKey: conversationMetadataKey(conversationId), exact: true });
+
+  const metadataFetch = fetchConversationMetadataQuery(client, conversationId, { revalidate });
+  const metadata = metadataEntry();
+  const metadataUpdates = metadata?.state.dataUpdateCount;
+  const bootstrapFetch = client.fetchQuery({
+    queryKey: bootstrapKey(conversationId),
+    queryFn: ({ signal }) => fetchBootstrap(client, conversationId, signal),
+    staleTime: revalidate ? 0 : FRESH_MS,
+    retry: false,
+  });
+  const entry = bootstrapEntry(client, conversationId);
+
+  /** Whoever may not read the record must not keep the turns either. */
+  const takeBack = (stored: ConversationBootstrap) => {
+    const current = metadataEntry();
+    const isRefreshed =
+      current !== undefined &&
+      (current !== metadata ||
+        current.state.dataUpdateCount !== metadataUpdates ||
+        current.state.fetchStatus !== 'idle');
+    const held = readConversationBootstrap(client, conversationId);
+    const isUnchanged =
+      held?.cachedAt === stored.cachedAt && revisionOf(held) === revisionOf(stored);
+    if (isRefreshed || !isUnchanged) return;
+    const queryKey = bootstrapKey(conversationId);
+    if (previous) client.setQueryData(queryKey, previous, { updatedAt: previous.cachedAt });
+    else client.removeQueries({ queryKey, exact: true });
+  };
+  const removeFailed = (failure: unknown) => {
+    const current = bootstrapEntry(client, conversationId);
+    if (previous || !current || current !== entry) return;
+    const { fetchStatus, data, error } = current.state;
+    if (fetchStatus === 'idle' && data === undefined && error === failure) {
+      client.getQueryCache().remove(current);
+    }
+  };
+
+  try {
+    const [bootstrap] = await Promise.all([bootstrapFetch, metadataFetch]);
+    dropLandedPendingSubmissions(client, conversationId, bootstrap.projection);
+    evictConversationBootstraps(client, conversationId, getProtectedConversationId?.());
+    return bootstrap;
+  } catch (error) {
+    void bootstrapFetch.then(takeBack, removeFailed);
+    throw error;
+  }
+}

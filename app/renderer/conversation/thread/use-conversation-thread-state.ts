@@ -1,0 +1,38 @@
+import { useLayoutEffect, useMemo, useState } from 'react';
+import type { ActorProjection } from '../../services/cloud/actors/actor-records';
+import { listQueuedCommands } from '../actor/command-queue';
+import type { TranscriptRow } from '../rows/transcript-row';
+import type { ConversationThreadStore } from './chat-thread';
+import { type ConversationThread, createConversationThread } from './conversation-thread';
+import type { PendingSubmission } from './pending-submissions';
+
+const NO_ROWS: TranscriptRow[] = [];
+
+/** The thread of a chat page for as long as the page lives, whatever conversation it comes to show. */
+export function useConversationThreadState(
+  conversationId: string | null,
+  initialProjection: ActorProjection | null,
+  initialPending: readonly PendingSubmission[],
+  { onLocalCommand }: { onLocalCommand(conversationId: string): void },
+): ConversationThreadStore & ConversationThread {
+  const [thread] = useState(() =>
+    createConversationThread(conversationId, initialProjection, initialPending, onLocalCommand),
+  );
+  // Not `useSyncExternalStore`: it would draw each of an answer's many changes by itself.
+  const [state, setState] = useState(thread.readState);
+  useLayoutEffect(() => {
+    const follow = () => setState(thread.readState());
+    follow();
+    return thread.subscribe(follow);
+  }, [thread]);
+
+  return useMemo(
+    () => ({
+      ...thread,
+      state,
+      messages: NO_ROWS,
+      queuedCommands: listQueuedCommands(state),
+    }),
+    [thread, state],
+  );
+}
