@@ -5,7 +5,7 @@ export * from './animated-icons';
 export { AppChromeControls } from './app-chrome-controls';
 export { AppLoader } from './app-loader';
 export { AppModal } from './app-modal';
-export { Avatar, AvatarFallback, AvatarImage } from './avatar';
+export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './avatar';
 export { Badge } from './badge';
 export type { BannerAction } from './banner-action';
 export {

@@ -1,5 +1,8 @@
 import { useState } from 'react';
 import appIcon from '../../../../build/icon.svg';
+import { PersonAvatar } from '../../identity/person-avatar';
+import { projectGradientIds, projectGradientStyle } from '../../identity/project-gradient';
+import { projectIcons } from '../../identity/project-icon';
 import {
   AppChromeControls,
   Avatar,
@@ -12,6 +15,7 @@ import {
   GeminiLogo,
   GitHubLogo,
   GoogleLogo,
+  Icon,
   OpenAILogo,
   OpenRouterLogo,
   useAnimatedIconHover,
@@ -31,6 +35,8 @@ function CopyButton() {
     </Button>
   );
 }
+
+const people = ['Eva', 'Dan', 'abc', 'Cleo', 'Hana', 'Bo', 'Ada Lovelace', 'Sam'];
 
 const history = ['Home', 'Checkout', 'Billing'];
 
@@ -69,6 +75,27 @@ export function Marks() {
             </Avatar>
           </State>
         ))}
+      </Specimen>
+      <Specimen name="PersonAvatar" note="Each person has one of eight colours.">
+        <State label="people">
+          {people.map((name) => (
+            <PersonAvatar key={name} name={name} />
+          ))}
+        </State>
+      </Specimen>
+      <Specimen name="Projects" note="One of six gradients, one of 24 icons.">
+        <div className="projects">
+          {projectIcons.map(({ id, label, icon }, index) => (
+            <span
+              key={id}
+              className="project-mark"
+              style={projectGradientStyle((index % projectGradientIds.length) + 1)}
+            >
+              <Icon icon={icon} color="var(--project-icon-color)" />
+              {label}
+            </span>
+          ))}
+        </div>
       </Specimen>
       <Specimen name="Badge">
         <State label="secondary">

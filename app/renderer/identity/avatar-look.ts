@@ -1,0 +1,28 @@
+import { textHash } from './text-hash';
+
+const avatarHues = [210, 150, 275, 25, 340, 190, 95, 55];
+
+/** The colours of whoever the seed names: an e-mail, a user id, a name. */
+export function avatarColorStyle(seed: string) {
+  const ink = `hsl(${avatarHues[textHash(seed) % avatarHues.length]} 45% 32%)`;
+  return {
+    background: `color-mix(in srgb, ${ink} var(--avatar-bg-mix, 22%), var(--bg-white-0))`,
+    color: `color-mix(in srgb, ${ink} var(--avatar-fg-mix, 35%), var(--text-sub-600))`,
+  };
+}
+
+const firstLetters = (words: string[]) =>
+  words
+    .slice(0, 2)
+    .map((word) => word.charAt(0))
+    .join('')
+    .toUpperCase();
+
+/** Up to two letters for a name or an e-mail. */
+export function initialsOf(text: string): string {
+  const words = text.trim().split(/\s+/);
+  if (words.length > 1) return firstLetters(words);
+  const [name = ''] = text.trim().split('@');
+  const pieces = name.split(/[._-]+/).filter(Boolean);
+  return pieces.length > 1 ? firstLetters(pieces) : name.slice(0, 2).toUpperCase();
+}

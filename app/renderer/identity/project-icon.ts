@@ -1,0 +1,58 @@
+import {
+  Book,
+  Briefcase,
+  Calendar,
+  Camera,
+  ChartColumn,
+  Code,
+  Database,
+  FlaskConical,
+  Folder,
+  Globe,
+  Heart,
+  Image,
+  Lightbulb,
+  Music,
+  NotebookPen,
+  Palette,
+  Pen,
+  Plane,
+  Rocket,
+  Sparkles,
+  Star,
+  Target,
+  Users,
+  Wrench,
+} from 'lucide-react';
+import type { IconGlyph } from '../kit';
+
+/** What a project may be marked with, in the order in which it is offered. */
+export const projectIcons: { id: string; label: string; icon: IconGlyph }[] = [
+  { id: 'folder', label: 'Folder', icon: Folder },
+  { id: 'book', label: 'Book', icon: Book },
+  { id: 'code', label: 'Code', icon: Code },
+  { id: 'pen', label: 'Pen', icon: Pen },
+  { id: 'palette', label: 'Palette', icon: Palette },
+  { id: 'briefcase', label: 'Briefcase', icon: Briefcase },
+  { id: 'music', label: 'Music', icon: Music },
+  { id: 'globe', label: 'Globe', icon: Globe },
+  { id: 'heart', label: 'Heart', icon: Heart },
+  { id: 'sparkles', label: 'Sparkles', icon: Sparkles },
+  { id: 'wrench', label: 'Wrench', icon: Wrench },
+  { id: 'plane', label: 'Plane', icon: Plane },
+  { id: 'flask', label: 'Flask', icon: FlaskConical },
+  { id: 'chart', label: 'Chart', icon: ChartColumn },
+  { id: 'notebook', label: 'Notebook', icon: NotebookPen },
+  { id: 'image', label: 'Image', icon: Image },
+  { id: 'star', label: 'Star', icon: Star },
+  { id: 'lightbulb', label: 'Lightbulb', icon: Lightbulb },
+  { id: 'target', label: 'Target', icon: Target },
+  { id: 'rocket', label: 'Rocket', icon: Rocket },
+  { id: 'calendar', label: 'Calendar', icon: Calendar },
+  { id: 'camera', label: 'Camera', icon: Camera },
+  { id: 'database', label: 'Database', icon: Database },
+  { id: 'users', label: 'Users', icon: Users },
+];
+
+export const projectIconFor = (id: string | null | undefined): IconGlyph =>
+  projectIcons.find((known) => known.id === id)?.icon ?? Folder;

@@ -1,0 +1,8 @@
+/** The same number for the same text, on every computer and in every version. */
+export function textHash(text: string): number {
+  let hash = 0;
+  for (let index = 0; index < text.length; index++) {
+    hash = (Math.imul(hash, 31) + text.charCodeAt(index)) | 0;
+  }
+  return Math.abs(hash);
+}
