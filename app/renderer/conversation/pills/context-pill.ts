@@ -75,3 +75,11 @@ export interface BrowserAnnotationPill {
 }
 
 export type ContextPill = SelectedTextPill | AssistantResponsePill | BrowserAnnotationPill;
+
+/** Whether a prompt without text says enough by what it takes along. */
+export const hasSubstantiveContextPill = (pills: readonly ContextPill[]): boolean =>
+  pills.some(
+    (pill) =>
+      pill.kind === 'browser_annotation' ||
+      (pill.kind === 'selected_text' && Boolean(pill.text.trim() || pill.comment.trim())),
+  );
