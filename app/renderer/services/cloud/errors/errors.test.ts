@@ -73,6 +73,9 @@ describe('a send that failed', () => {
 
 it.each([
   ['Authorization: Bearer abcdefgh.ijk', 'Authorization: Bearer [redacted]'],
+  ['bearer ab/cd+ef~gh== refused', 'bearer [redacted] refused'],
+  ['bearer 7chars/ refused', 'bearer 7chars/ refused'],
+  ['Got -----BEGIN RSA PRIVATE KEY-----\nMIIE', 'Got [redacted]'],
   [`token ghp_${'a'.repeat(30)} refused`, 'token [redacted] refused'],
   ['x-api-key=0123456789abc', 'x-api-key=[redacted]'],
   ['password: correct-horse-battery', 'password: [redacted]'],

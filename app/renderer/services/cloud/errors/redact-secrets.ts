@@ -9,7 +9,8 @@ const CREDENTIALS = [
   /\bgh[opsur]_\w{20,}\b/g,
   /\bxox[abeprs]-[A-Za-z0-9-]+\b/gi,
   /\b(?:AKIA|ASIA|AGPA|AIDA|AROA)[A-Z0-9]{16}\b/g,
-  /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[\s\S]*?-----END [A-Z0-9 ]*PRIVATE KEY-----/g,
+  // A message can be cut off inside a key.
+  /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z0-9 ]*PRIVATE KEY-----|$)/g,
   /\b(?:postgres(?:ql)?|mysql|mongodb(?:\+srv)?|redis):\/\/[^\s"'<>]+/gi,
 ];
 
@@ -18,11 +19,12 @@ const SECRET_NAME =
 
 /** Credentials that are told by the words before them, which stay. */
 const NAMED_CREDENTIALS = [
-  /((?:proxy-)?authorization\s*:\s*bearer\s+)[\w.=-]{8,}/gi,
-  /(\bbearer\s+)[\w.=-]{8,}/gi,
-  /((?:x-)?api-?key\s*[:=]\s*)[\w.=-]{8,}/gi,
-  new RegExp(`(\\b${SECRET_NAME}[\\w -]*[=:]\\s*)[A-Za-z0-9][^\\s"',}]{11,}`, 'gi'),
-  new RegExp(`(\\b\\w*${SECRET_NAME}\\w*\\s*=\\s*)[A-Za-z0-9][^\\s"'#]{11,}`, 'gi'),
+  /((?:proxy-)?authorization\s*:\s*bearer\s+)[\w.~+/=-]{8,}/gi,
+  /(\bbearer\s+)[\w.~+/=-]{8,}/gi,
+  /((?:x-)?api-?key\s*[:=]\s*)[\w.~+/=-]{8,}/gi,
+  // The bounds keep a long text without a credential from being read again from each of its words.
+  new RegExp(`(\\b${SECRET_NAME}[\\w -]{0,200}[=:]\\s*)[A-Za-z0-9][^\\s"',}]{11,}`, 'gi'),
+  new RegExp(`(\\b\\w*${SECRET_NAME}\\w{0,200}\\s*=\\s*)[A-Za-z0-9][^\\s"'#]{11,}`, 'gi'),
 ];
 
 /** Messages of a service can quote what it was sent: no credential among it may be shown. */

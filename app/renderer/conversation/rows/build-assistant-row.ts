@@ -1,0 +1,129 @@
+import type { ActorSnapshot } from '../../services/cloud/actors/actor-records';
+import { autoModelSelectionOf, requestTurnIdOf } from '../actor/actor-command';
+import type { ActorCommandEntry, ActorCommandState } from '../actor/actor-state';
+import { epochOf } from './epoch-of';
+import { artifactMetadataFromBlocks, finalAnswerText } from './final-answer';
+import { parseNextActions } from './next-actions';
+import { parseRoutingDecision } from './routing-decision';
+import type { TimelineBlock } from './timeline-block';
+import type { AssistantTranscriptRow } from './transcript-row';
+import { turnErrorOf } from './turn-error';
+
+type Status = AssistantTranscriptRow['status'];
+
+const known = new WeakMap<ActorCommandEntry, AssistantTranscriptRow | null>();
+
+const STATUSES: Readonly<Partial<Record<ActorCommandState, Status>>> = {
+  processed: 'completed',
+  submission_failed: 'failed',
+  failed: 'failed',
+  interrupted: 'interrupted',
+  canceled: 'canceled',
+};
+
+const isUnfinished = (status: Status | undefined) =>
+  status === undefined || status === null || status === 'pending' || status === 'streaming';
+
+function statusOf({ snapshot, state }: ActorCommandEntry): Status {
+  const told = snapshot?.status;
+  return (isUnfinished(told) ? STATUSES[state] : undefined) ?? told ?? null;
+}
+
+/** Stands in the place of the work that never began. */
+const failedSubmission = (commandId: string): TimelineBlock => ({
+  block_id: `${commandId}:submission-failed`,
+  kind: 'assistant_trace',
+  revision: 1,
+  order: 0,
+  scope: 'intermediate',
+  status: 'failed',
+  started_at: null,
+  completed_at: null,
+  elapsed_ms: 0,
+  groups: [],
+});
+
+const unitsOf = (snapshot: ActorSnapshot | null, ...types: string[]) =>
+  (snapshot?.units ?? []).filter(({ type }) => types.includes(type)).map(({ data }) => data ?? {});
+
+function blocksOf({ command, state, snapshot }: ActorCommandEntry): TimelineBlock[] {
+  const told = unitsOf(snapshot, 'timeline_block').filter(
+    ({ block_id, order }) => typeof block_id === 'string' && typeof order === 'number',
+  ) as unknown as TimelineBlock[];
+  const failed = state === 'submission_failed' ? [failedSubmission(command.command_id)] : [];
+  return [...failed, ...told].sort((a, b) => a.order - b.order);
+}
+
+const textOf = (snapshot: ActorSnapshot | null) =>
+  unitsOf(snapshot, 'text', 'markdown')
+    .map(({ text, content }) => text ?? content)
+    .filter((text) => typeof text === 'string')
+    .join('');
+
+function timesOf(entry: ActorCommandEntry, status: Status) {
+  const { command, snapshot, state, turnElapsedMs, submissionFailedAt } = entry;
+  const askedAt = epochOf(command.created_at) ?? epochOf(snapshot?.updated_at) ?? 0;
+  const startedAt = epochOf(entry.turnStartedAt) ?? askedAt;
+  const hasEnded = !isUnfinished(status) && Number.isFinite(turnElapsedMs);
+  return {
+    createdAt: epochOf(snapshot?.updated_at) ?? askedAt,
+    startedAt,
+    completedAt:
+      state === 'submission_failed'
+        ? submissionFailedAt
+        : hasEnded
+          ? startedAt + Number(turnElapsedMs)
+          : null,
+  };
+}
+
+function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
+  const { command, state, snapshot, submissionError, submissionFailure } = entry;
+  const { command_id } = command;
+  const isStreaming = state === 'submitting' || state === 'pending' || state === 'processing';
+  const blocks = blocksOf(entry);
+  const text = textOf(snapshot);
+  const turnError = turnErrorOf(snapshot);
+  const errorText = submissionError || turnError.text;
+  if (!isStreaming && blocks.length === 0 && !text && !errorText) return null;
+
+  const assistantError = turnError.error ?? submissionFailure;
+  const hasBlocks = blocks.length > 0;
+  const bothTexts = [text, errorText].filter(Boolean).join('\n\n');
+  // A card shows the error itself, and the answer is read from the blocks.
+  const content = assistantError ? text : hasBlocks ? errorText : bothTexts;
+  const status = statusOf(entry);
+  const suggestions = unitsOf(snapshot, 'next_actions');
+  return {
+    type: 'ai',
+    rowId: `command:${command_id}:assistant`,
+    turnId: command_id,
+    requestTurnId: requestTurnIdOf(entry),
+    messageId: entry.assistantMessageId || null,
+    status,
+    isStreaming,
+    content,
+    streamingMessages:
+      !hasBlocks && text ? [{ type: 'stream', message_type: 'text', content, sequence: 0 }] : null,
+    timelineBlocks: hasBlocks ? blocks : null,
+    answerText: hasBlocks ? finalAnswerText(blocks) : null,
+    artifactMetadata: artifactMetadataFromBlocks(blocks),
+    assistantError,
+    retryCommandId:
+      state === 'submission_failed' && submissionFailure?.retryable !== false ? command_id : null,
+    ...timesOf(entry, status),
+    routingDecision: parseRoutingDecision(snapshot?.metadata?.routing_decision),
+    autoModelSelection: autoModelSelectionOf(command),
+    nextActions: parseNextActions(suggestions.at(-1)),
+    hasPersistedNextActionsUnit: suggestions.length > 0,
+  };
+}
+
+/** What became of a prompt, or null while there is nothing to show; one row for one entry. */
+export function buildAssistantRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
+  const row = known.get(entry);
+  if (row !== undefined) return row;
+  const built = build(entry);
+  known.set(entry, built);
+  return built;
+}

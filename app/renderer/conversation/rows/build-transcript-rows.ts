@@ -1,0 +1,93 @@
+import type { ActorProjection } from '../../services/cloud/actors/actor-records';
+import { isUserVisibleCommand } from '../actor/actor-command';
+import { createConversationActorState } from '../actor/actor-projection-reducer';
+import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
+import { queuedCommandIds } from '../actor/command-queue';
+import { mergeRecords } from '../actor/merge-command-record';
+import { buildAssistantRow } from './build-assistant-row';
+import { buildUserRow } from './build-user-row';
+import { type RetryChains, retryChains } from './retry-chains';
+import type { TranscriptRow } from './transcript-row';
+
+type Commands = ReadonlyMap<string, ActorCommandEntry>;
+
+const placeOf = (entry: ActorCommandEntry) =>
+  entry.executionSequence ?? entry.actorSequence ?? entry.transcriptAnchorSequence;
+
+/** The transcript's order: what was just sent stands behind the newest turn until the actor places it. */
+export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry): number {
+  const [first, second] = [placeOf(a), placeOf(b)];
+  if (first === null || second === null) {
+    return Number(first === null) - Number(second === null) || a.localOrdinal - b.localOrdinal;
+  }
+  return (
+    first - second ||
+    Number(a.actorSequence === null) - Number(b.actorSequence === null) ||
+    (a.actorSequence ?? 0) - (b.actorSequence ?? 0) ||
+    a.localOrdinal - b.localOrdinal
+  );
+}
+
+/** Their entries are made once, so that their rows keep their identity too. */
+const windows = new WeakMap<ActorProjection, Commands>();
+
+function commandsOfWindow(projection: ActorProjection): Commands {
+  const known = windows.get(projection);
+  if (known) return known;
+  const empty = createConversationActorState(projection.conversation_id);
+  const { commandsById } = mergeRecords(empty, projection.commands);
+  windows.set(projection, commandsById);
+  return commandsById;
+}
+
+/** Prompts that went into the running turn of another one, by that one. */
+function followUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
+  const followUps = new Map<string, ActorCommandEntry[]>();
+  for (const entry of ordered) {
+    const target = entry.deliveredToCommandId;
+    if (!target || !commands.has(target)) continue;
+    followUps.set(target, [...(followUps.get(target) ?? []), entry]);
+  }
+  return followUps;
+}
+
+/** The transcript of a conversation, or of the old part of it that a search has opened. */
+export function buildTranscriptRows(state: ConversationActorState): TranscriptRow[] {
+  const { searchWindow } = state;
+  const commands = searchWindow ? commandsOfWindow(searchWindow.projection) : state.commandsById;
+  const queued = searchWindow ? null : queuedCommandIds(state);
+  const isHidden = ({ command, state: now, executionSequence }: ActorCommandEntry) =>
+    queued?.has(command.command_id) || (now === 'canceled' && executionSequence === null);
+  const hasPrompt = (entry: ActorCommandEntry) =>
+    isUserVisibleCommand(entry.command) && (!searchWindow || Boolean(entry.userMessageId));
+
+  const ordered = [...commands.values()].sort(compareActorCommands);
+  const followUps = followUpsByTurn(ordered, commands);
+  const chains: RetryChains = retryChains(
+    ordered.filter((entry) => !isHidden(entry)),
+    commands,
+    (root) => hasPrompt(root) && !isHidden(root) && !root.deliveredToCommandId,
+  );
+
+  const followUpsOf = (entry: ActorCommandEntry, attempts: ActorCommandEntry[]) =>
+    followUps.size === 0
+      ? []
+      : [entry, ...attempts]
+          .flatMap(({ command }) => followUps.get(command.command_id) ?? [])
+          .sort(compareActorCommands)
+          .map(buildUserRow);
+
+  const rows: (TranscriptRow | null)[] = [];
+  for (const entry of ordered) {
+    const id = entry.command.command_id;
+    if (entry.deliveredToCommandId) {
+      if (!commands.has(entry.deliveredToCommandId)) rows.push(buildUserRow(entry));
+      continue;
+    }
+    if (isHidden(entry) || chains.folded.has(id)) continue;
+    const attempts = chains.attemptsByRoot.get(id) ?? [];
+    if (hasPrompt(entry)) rows.push(buildUserRow(entry));
+    rows.push(...followUpsOf(entry, attempts), buildAssistantRow(attempts.at(-1) ?? entry));
+  }
+  return rows.filter((row) => row !== null);
+}

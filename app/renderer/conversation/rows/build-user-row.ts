@@ -1,0 +1,40 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import { requestTurnIdOf } from '../actor/actor-command';
+import type { ActorCommandEntry } from '../actor/actor-state';
+import { parseContextPills } from '../pills/parse-context-pills';
+import { epochOf } from './epoch-of';
+import type { UserTranscriptRow } from './transcript-row';
+
+const known = new WeakMap<ActorCommand, UserTranscriptRow>();
+
+function build(entry: ActorCommandEntry): UserTranscriptRow {
+  const { command, userMessageId } = entry;
+  const { command_id, metadata } = command;
+  return {
+    type: 'user',
+    rowId: `command:${command_id}:user`,
+    authorId: command.author_id,
+    turnId: command_id,
+    requestTurnId: requestTurnIdOf(entry),
+    messageId: userMessageId || null,
+    clientMessageId: command_id,
+    content: command.content,
+    createdAt: epochOf(command.created_at) ?? 0,
+    attachmentFilenames: Array.isArray(metadata.attachment_filenames)
+      ? metadata.attachment_filenames
+      : null,
+    contextPills: parseContextPills(metadata.context_pills),
+  };
+}
+
+/** The prompt as the transcript shows it; the same row for as long as it says the same. */
+export function buildUserRow(entry: ActorCommandEntry): UserTranscriptRow {
+  const row = known.get(entry.command);
+  const isCurrent =
+    row?.messageId === (entry.userMessageId || null) &&
+    row.requestTurnId === requestTurnIdOf(entry);
+  if (row && isCurrent) return row;
+  const built = build(entry);
+  known.set(entry.command, built);
+  return built;
+}

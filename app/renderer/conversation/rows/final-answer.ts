@@ -1,0 +1,42 @@
+import type { TimelineBlock } from './timeline-block';
+import { stripToolActivityMarkup } from './tool-activity-markup';
+import type { ArtifactMetadata, AssistantTranscriptRow, FinalAnswerBlock } from './transcript-row';
+
+/** What a turn's blocks, given in their order, leave the user with in the end. */
+
+const SOURCE_KINDS = { markdown: 'assistant_markdown', summary: 'assistant_summary' } as const;
+const VOID_STATUSES: readonly unknown[] = ['failed', 'canceled', 'steered'];
+
+export function finalAnswerBlocks(blocks: readonly TimelineBlock[]): FinalAnswerBlock[] {
+  return blocks.flatMap(({ block_id, kind, scope, status, data }) => {
+    if (kind !== 'markdown' && kind !== 'summary') return [];
+    if (scope !== 'final' || VOID_STATUSES.includes(status)) return [];
+    const text = stripToolActivityMarkup(data?.content ?? '');
+    return text ? [{ blockId: block_id, sourceKind: SOURCE_KINDS[kind], text }] : [];
+  });
+}
+
+export function finalAnswerText(
+  timeline: readonly TimelineBlock[],
+): AssistantTranscriptRow['answerText'] {
+  const blocks = finalAnswerBlocks(timeline);
+  return { text: blocks.map(({ text }) => text).join('\n\n'), blocks };
+}
+
+export function artifactMetadataFromBlocks(
+  blocks: readonly TimelineBlock[],
+): ArtifactMetadata | null {
+  const data = blocks.find(({ kind, scope }) => kind === 'artifact' && scope === 'final')?.data;
+  if (!data?.path) return null;
+  return {
+    path: data.path,
+    artifactType: data.document_kind || 'document',
+    title: data.title || 'Document',
+    titlePrefix: '',
+    mimeType: data.mime_type,
+    size: data.size,
+    attachmentId: data.attachment_id,
+    conversationId: data.conversation_id,
+    contentHash: data.content_hash,
+  };
+}

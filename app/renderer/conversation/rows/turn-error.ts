@@ -1,0 +1,48 @@
+import { isRecord } from '../../../../base/common/is-record';
+import { hasText } from '../../../../base/common/non-empty-text';
+import type { ActorSnapshot } from '../../services/cloud/actors/actor-records';
+import type { ActorTurnError } from './transcript-row';
+
+/** Errors with a card of their own. */
+const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
+  'actor_owner_lost',
+  'codex_oauth_reconnect_required',
+  'routing_funding_changed',
+  'managed_included_usage_insufficient',
+  'managed_credits_insufficient',
+  'managed_concurrency_exceeded',
+  'managed_provider_rate_limited',
+  'managed_provider_payment_required',
+  'provider_credit_limit',
+  'provider_rate_limited',
+  'chatgpt_usage_limit_reached',
+  'provider_overloaded',
+  'attachment_payload_limit_exceeded',
+]);
+
+function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
+  const { code, message, retryable, suggested_action, reset_at } = data;
+  if (!hasText(code) || !TURN_ERROR_CODES.has(code) || !hasText(message)) return null;
+  const resetsAt = code === 'chatgpt_usage_limit_reached' && Number.isSafeInteger(reset_at);
+  return {
+    code,
+    message,
+    ...(typeof retryable === 'boolean' && { retryable }),
+    ...(typeof suggested_action === 'string' && { suggestedAction: suggested_action }),
+    ...(resetsAt && Number(reset_at) > 0 && { resetAt: Number(reset_at) }),
+  };
+}
+
+/** What an answer says of its own failure: a text, and an error where there is a card for it. */
+export function turnErrorOf(snapshot: ActorSnapshot | null): {
+  text: string;
+  error: ActorTurnError | null;
+} {
+  const units = (snapshot?.units ?? []).filter(({ type }) => type === 'error');
+  const errors = units.map(({ data }) => data).filter(isRecord);
+  const text =
+    errors.map(({ message }) => message).find(hasText) ??
+    (hasText(snapshot?.error) ? snapshot.error : undefined) ??
+    (units.length > 0 ? 'The response could not be completed. Try again.' : '');
+  return { text, error: errors.map(errorWithCard).findLast((error) => error !== null) ?? null };
+}
