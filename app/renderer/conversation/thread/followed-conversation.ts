@@ -1,0 +1,79 @@
+import { CleanUps } from '../../../../base/common/clean-ups';
+import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
+import type { ChatController } from '../chat-controller';
+import type { ConversationHandlers } from './conversation-events-binding';
+
+type ConnectionStatus = ChatController['connectionStatus'];
+
+const log = (what: string, conversationId?: string) =>
+  console.info(`[useChatWebSocket] ${what}`, ...(conversationId ? [conversationId] : []));
+
+/** The connection of the page's conversation: how it stands, and when there is something to catch up with. */
+export class FollowedConversation {
+  private readonly cleanUps = new CleanUps();
+  /** Whether the page knows of the subscription, and as what; null while it has to be told anew. */
+  private announced: 'connected' | 'waiting' | null = null;
+  private hasAskedToConnect = false;
+  private isFollowed = true;
+
+  constructor(
+    private readonly transport: ConversationRealtimeTransport,
+    private readonly conversationId: string,
+    private readonly handlers: () => ConversationHandlers,
+    private readonly onStatus: (status: ConnectionStatus) => void,
+  ) {
+    this.cleanUps.add(() => {
+      this.isFollowed = false;
+    });
+    const on = (
+      event: 'connect' | 'disconnect' | 'reconnecting' | 'reconnectFailed',
+      listener: () => void,
+    ) => {
+      transport.on(event, listener);
+      this.cleanUps.add(() => transport.off(event, listener));
+    };
+    on('connect', this.noteConnection);
+    on('disconnect', () => this.noteLoss('disconnected', 'Disconnected'));
+    on('reconnecting', () => this.noteLoss('reconnecting', 'Reconnecting...'));
+    on('reconnectFailed', () => this.noteLoss('disconnected', 'Reconnect failed'));
+    if (transport.isConnected()) this.noteConnection();
+    else onStatus('disconnected');
+  }
+
+  close = this.cleanUps.run;
+
+  /** The session of the agent runtime, which prompts are sent with, may become known later. */
+  async connect(sessionId: string | null): Promise<void> {
+    const { transport, conversationId } = this;
+    if (this.hasAskedToConnect && transport.isConnected()) {
+      if (!sessionId || sessionId === transport.getSessionId()) return;
+      log('Updating outgoing session ID', conversationId);
+      transport.setSessionId(sessionId);
+      return;
+    }
+    this.hasAskedToConnect = true;
+    log('Connecting', conversationId);
+    await transport.connect(conversationId, sessionId ?? undefined);
+    if (this.isFollowed) this.announce(transport.isConnected() ? 'connected' : 'waiting');
+  }
+
+  private readonly noteConnection = (): void => {
+    log('Connected');
+    this.onStatus('connected');
+    this.announce('connected');
+  };
+
+  private noteLoss(status: ConnectionStatus, what: string): void {
+    this.handlers().onAnswerReset?.(this.conversationId);
+    log(what);
+    this.announced = null;
+    this.onStatus(status);
+  }
+
+  private announce(state: 'connected' | 'waiting'): void {
+    if (this.announced === 'connected' || this.announced === state) return;
+    this.announced = state;
+    const { conversationId } = this;
+    this.handlers().onActorProjectionSignal?.({ conversationId, reason: 'subscription_started' });
+  }
+}

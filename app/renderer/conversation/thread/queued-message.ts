@@ -1,0 +1,73 @@
+import { isDeferredInterrupt, isUserVisibleCommand } from '../actor/actor-command';
+import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
+import { parseContextPills } from '../pills/parse-context-pills';
+import type { QueuedMessageView } from './chat-thread';
+
+const isSteered = (entry: ActorCommandEntry) =>
+  entry.queueMutation === 'steering' || isDeferredInterrupt(entry);
+
+function statusOf(entry: ActorCommandEntry): QueuedMessageView['status'] {
+  if (isSteered(entry)) return 'steering';
+  return entry.state === 'submitting' ? 'submitting' : 'queued';
+}
+
+function labelOf(
+  entry: ActorCommandEntry,
+  { control }: ConversationActorState,
+  position: number,
+): string {
+  const status = statusOf(entry);
+  const isInterrupt = entry.command.kind === 'interrupt';
+  if (control?.phase === 'blocked') return 'Waiting for lane recovery';
+  if (status === 'submitting') {
+    return isInterrupt && control?.reserved_interrupt_command_id
+      ? 'Adding behind the reserved interrupt…'
+      : 'Adding to queue…';
+  }
+  if (isDeferredInterrupt(entry)) return 'Waiting for the next step';
+  if (isInterrupt) return 'Queued behind the reserved message';
+  return entry.command.kind === 'send' && status === 'queued' && position >= 2
+    ? 'Queued for the following turns'
+    : 'Queued for the next turn';
+}
+
+/** The position counts the prompts that wait for a turn of their own, this one included. */
+export function buildQueuedMessageView(
+  entry: ActorCommandEntry,
+  state: ConversationActorState,
+  position: number,
+): QueuedMessageView {
+  const { command_id, conversation_id, kind, author_id, content, created_at, metadata } =
+    entry.command;
+  const pills = parseContextPills(metadata?.context_pills) ?? [];
+  const filenames = metadata?.attachment_filenames;
+  return {
+    inputId: command_id,
+    conversationId: conversation_id,
+    targetTurnId: state.control?.active_command_id ?? null,
+    authorId: author_id,
+    content,
+    attachmentFilenames: Array.isArray(filenames) ? filenames : [],
+    submittedContextPills: pills,
+    contextPills: pills.filter((pill) => pill.kind !== 'assistant_response'),
+    clientMessageId: command_id,
+    createdAt: Date.parse(created_at ?? ''),
+    status: statusOf(entry),
+    requestMode: kind === 'interrupt' ? 'interrupt' : 'queue',
+    queueLabel: labelOf(entry, state, position),
+  };
+}
+
+export function listQueuedMessageViews(
+  entries: readonly ActorCommandEntry[],
+  state: ConversationActorState,
+): QueuedMessageView[] {
+  let position = 0;
+  return entries
+    .filter(({ command }) => isUserVisibleCommand(command))
+    .map((entry) => {
+      const waits = entry.command.kind === 'send' && !isSteered(entry) && entry.state === 'pending';
+      if (waits) position += 1;
+      return buildQueuedMessageView(entry, state, position);
+    });
+}

@@ -1,0 +1,142 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
+import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
+import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
+import type { PromptSubmission } from '../../services/realtime/prompt-submission';
+import { isWireRecord } from '../../services/realtime/realtime-event-type';
+import type { ChatController } from '../chat-controller';
+import { bindConversationEvents, type ConversationHandlers } from './conversation-events-binding';
+import { FollowedConversation } from './followed-conversation';
+
+interface ChatConnection extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {
+  /** Hands a prompt to the agent runtime of this computer. */
+  sendMessage(conversationId: string, prompt: PromptSubmission): Promise<AcceptedCommand>;
+  cancelGeneration(targetCommandId: string): Promise<void>;
+  /** Listens to a conversation that was just made, before the page itself shows it. */
+  activateConversation(conversationId: string): void;
+}
+
+/** A transport lives for as long as somebody holds it. */
+function holdTransport(key: string, onChange: (transport: ConversationRealtimeTransport) => void) {
+  let transport: ConversationRealtimeTransport;
+  const take = () => {
+    transport = pool.get(key);
+    pool.retain(key, transport);
+    onChange(transport);
+  };
+  take();
+  const stopFollowing = pool.onReset(take);
+  return () => {
+    stopFollowing();
+    pool.release(key, transport);
+  };
+}
+
+function registerToolCallOwners(transport: ConversationRealtimeTransport, conversationId: string) {
+  const register = window.DesktopBridge?.registerToolCallOwner;
+  if (!register) return;
+  const listener = ({ toolCall }: { toolCall: unknown }) => {
+    const id = isWireRecord(toolCall) && toolCall.tool_call_id;
+    if (typeof id === 'string') void register(id, conversationId);
+  };
+  transport.on('timelineBlock', listener);
+  return () => {
+    transport.off('timelineBlock', listener);
+  };
+}
+
+interface ChatConnectionInputs {
+  conversationId: string | null;
+  /** Of the agent runtime on this computer. */
+  sessionId: string | null;
+  /** Stands for the conversation while there is none. */
+  sessionKey: string;
+  handlers: ConversationHandlers;
+}
+
+/** Binds a chat page to the channel of its conversation. */
+export function useChatWebSocket({
+  conversationId,
+  sessionId,
+  sessionKey,
+  handlers,
+}: ChatConnectionInputs): ChatConnection {
+  const key = conversationId ?? sessionKey;
+  const [held, setHeld] = useState<{ key: string; transport: ConversationRealtimeTransport }>();
+  const transport = held?.key === key ? held.transport : null;
+  const latest = useRef({ handlers, sessionId, transport });
+  useLayoutEffect(() => {
+    latest.current = { handlers, sessionId, transport };
+  });
+  const [readHandlers] = useState(() => () => latest.current.handlers);
+  const activated = useRef<{ transport: ConversationRealtimeTransport; end(): void } | null>(null);
+  const followed = useRef<FollowedConversation | null>(null);
+  const [connection, setConnection] = useState({
+    connectionStatus: 'disconnected' as ChatController['connectionStatus'],
+    hasConnectedOnce: false,
+  });
+
+  useLayoutEffect(() => holdTransport(key, (next) => setHeld({ key, transport: next })), [key]);
+  useLayoutEffect(() => {
+    if (!transport) return;
+    if (activated.current?.transport === transport) {
+      activated.current.end();
+      activated.current = null;
+    }
+    return bindConversationEvents(transport, readHandlers);
+  }, [transport, readHandlers]);
+  useEffect(() => () => activated.current?.end(), []);
+
+  useEffect(() => {
+    if (!transport || !conversationId) return;
+    const next = new FollowedConversation(
+      transport,
+      conversationId,
+      readHandlers,
+      (connectionStatus) =>
+        setConnection(({ hasConnectedOnce }) => ({
+          connectionStatus,
+          hasConnectedOnce: hasConnectedOnce || connectionStatus === 'connected',
+        })),
+    );
+    followed.current = next;
+    const stopRegistering = registerToolCallOwners(transport, conversationId);
+    return () => {
+      followed.current = null;
+      stopRegistering?.();
+      next.close();
+    };
+  }, [transport, conversationId, readHandlers]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another transport has to be connected too
+  useEffect(() => {
+    void followed.current?.connect(sessionId);
+  }, [transport, conversationId, sessionId]);
+
+  const [operations] = useState(() => ({
+    async sendMessage(id: string, prompt: PromptSubmission) {
+      const target = pool.get(id);
+      await target.connect(id, latest.current.sessionId ?? undefined);
+      return target.sendMessage(prompt);
+    },
+    async cancelGeneration(targetCommandId: string) {
+      const target = activated.current?.transport ?? latest.current.transport;
+      await target?.cancelGeneration(targetCommandId);
+    },
+    activateConversation(id: string) {
+      const target = pool.get(id);
+      if (target !== latest.current.transport) {
+        activated.current?.end();
+        pool.retain(id, target);
+        const unbind = bindConversationEvents(target, readHandlers);
+        const end = () => {
+          unbind();
+          pool.release(id, target);
+        };
+        activated.current = { transport: target, end };
+      }
+      void target.connect(id, latest.current.sessionId ?? undefined);
+      console.info('[useChatWebSocket] Activated conversation', id);
+    },
+  }));
+  return { ...connection, ...operations };
+}
