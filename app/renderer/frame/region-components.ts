@@ -1,4 +1,5 @@
 import { PermissionPromptOverlay } from '../conversation/permissions/permission-prompt-overlay';
+import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
 import type { Regions } from '../regions';
 
 /** The screens that the frame holds. */
@@ -6,5 +7,5 @@ export const regions: Regions = {
   ChatPage: null,
   FindInChatBar: null,
   PermissionPromptOverlay,
-  usePrefetchConversation: null,
+  usePrefetchConversation,
 };

@@ -1,6 +1,7 @@
 import { isDeferredInterrupt, isUserVisibleCommand } from '../actor/actor-command';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
+import { epochOf } from '../rows/epoch-of';
 import type { QueuedMessageView } from './chat-thread';
 
 const isSteered = (entry: ActorCommandEntry) =>
@@ -39,8 +40,8 @@ export function buildQueuedMessageView(
 ): QueuedMessageView {
   const { command_id, conversation_id, kind, author_id, content, created_at, metadata } =
     entry.command;
-  const pills = parseContextPills(metadata?.context_pills) ?? [];
-  const filenames = metadata?.attachment_filenames;
+  const pills = parseContextPills(metadata.context_pills) ?? [];
+  const filenames = metadata.attachment_filenames;
   return {
     inputId: command_id,
     conversationId: conversation_id,
@@ -51,7 +52,7 @@ export function buildQueuedMessageView(
     submittedContextPills: pills,
     contextPills: pills.filter((pill) => pill.kind !== 'assistant_response'),
     clientMessageId: command_id,
-    createdAt: Date.parse(created_at ?? ''),
+    createdAt: epochOf(created_at) ?? 0,
     status: statusOf(entry),
     requestMode: kind === 'interrupt' ? 'interrupt' : 'queue',
     queueLabel: labelOf(entry, state, position),

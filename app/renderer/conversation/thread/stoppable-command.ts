@@ -7,11 +7,10 @@ function runningCommandId(
 ): string | null {
   if (control?.phase !== 'running' && control?.phase !== 'stopping') return null;
   if (control.active_command_id) return control.active_command_id;
-  const streaming = rows.filter((row) => row.type === 'ai' && row.isStreaming && row.turnId);
+  const streaming = rows.filter((row) => row.type === 'ai').filter((row) => row.isStreaming);
   const newestIn = (state: 'processing' | 'pending') =>
-    streaming.findLast((row) => row.type === 'ai' && commandsById.get(row.turnId)?.state === state);
-  const found = newestIn('processing') ?? newestIn('pending');
-  return found?.type === 'ai' ? found.turnId : null;
+    streaming.findLast(({ turnId }) => commandsById.get(turnId)?.state === state);
+  return (newestIn('processing') ?? newestIn('pending'))?.turnId ?? null;
 }
 
 function firstUnansweredId({ commandsById }: ConversationActorState): string | null {

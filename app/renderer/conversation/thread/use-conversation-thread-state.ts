@@ -1,12 +1,10 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { listQueuedCommands } from '../actor/command-queue';
-import type { TranscriptRow } from '../rows/transcript-row';
+import { buildTranscriptRows } from '../rows/build-transcript-rows';
 import type { ConversationThreadStore } from './chat-thread';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 import type { PendingSubmission } from './pending-submissions';
-
-const NO_ROWS: TranscriptRow[] = [];
 
 /** The thread of a chat page for as long as the page lives, whatever conversation it comes to show. */
 export function useConversationThreadState(
@@ -30,7 +28,7 @@ export function useConversationThreadState(
     () => ({
       ...thread,
       state,
-      messages: NO_ROWS,
+      messages: buildTranscriptRows(state),
       queuedCommands: listQueuedCommands(state),
     }),
     [thread, state],

@@ -1,0 +1,82 @@
+import { cleanup, renderHook, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/auth';
+import { stubService } from '../../services/cloud/service-fixture';
+import { CollaboratorRefreshKeyContext } from '../../services/placement/conversation-roster';
+import { AuthProvider } from '../../services/session/auth-provider';
+import { snapshotOf } from '../../services/session/session-fixture';
+import { authorOfPrompt, useAuthorResolver } from './author-of-prompt';
+
+const VIEWER = { id: 'ada', displayName: ' ', email: ' ada@till.example ' };
+const person = (
+  user_id: string,
+  display_name: string | null,
+  email = `${user_id}@till.example`,
+) => ({
+  user_id,
+  display_name,
+  email,
+});
+const chat = (facts: object) => ({
+  id: 'c1',
+  title: null,
+  project_id: null,
+  status: 'active' as const,
+  ...facts,
+});
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+describe('the author of a prompt', () => {
+  const roster = {
+    byUserId: new Map([['bob', { userId: 'bob', email: 'bob@till.example', label: 'Bob' }]]),
+  };
+  it.each([
+    [null, 'ada@till.example', 'ada@till.example', true],
+    ['ada', 'ada@till.example', 'ada@till.example', true],
+    ['bob', 'Bob', 'bob@till.example', false],
+    ['owner', 'Host', 'owner', false],
+    ['eve', 'Collaborator', 'eve', false],
+  ])('%s is %s', (id, label, seed, isSelf) => {
+    expect(authorOfPrompt(id, VIEWER, roster, 'owner')).toEqual({ label, seed, isSelf });
+  });
+
+  it('has a name of their own before that of their role', () => {
+    expect(authorOfPrompt('bob', VIEWER, roster, 'bob').label).toBe('Bob');
+  });
+});
+
+it('follows who takes part: another project, or a change of access', async () => {
+  let members = [person('ada', 'Ada')];
+  const { bridge, lines } = stubService(({ path }) =>
+    path.startsWith('/projects/') ? { members, invitations: [] } : members,
+  );
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  let refreshKey = 0;
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <AuthProvider>
+      <CollaboratorRefreshKeyContext value={refreshKey}>{children}</CollaboratorRefreshKeyContext>
+    </AuthProvider>
+  );
+  const { result, rerender } = renderHook(
+    ({ projectId }) => useAuthorResolver(chat({ project_id: projectId }), VIEWER),
+    { wrapper, initialProps: { projectId: 'p1' } },
+  );
+  const rosterRequests = () => lines().filter((line) => line.includes('memberships'));
+  await waitFor(() => expect(rosterRequests()).toHaveLength(1));
+  expect(result.current.isShared).toBe(false);
+
+  members = [person('ada', 'Ada'), person('bob', null)];
+  refreshKey = 1;
+  rerender({ projectId: 'p1' });
+  await waitFor(() => expect(result.current.isShared).toBe(true));
+  expect(result.current.resolveAuthor('bob').label).toBe('bob@till.example');
+
+  rerender({ projectId: 'p2' });
+  expect(result.current.resolveAuthor('bob').label).toBe('Collaborator');
+  await waitFor(() => expect(result.current.resolveAuthor('bob').label).toBe('bob@till.example'));
+});

@@ -1,0 +1,75 @@
+import { expect, it } from 'vitest';
+import { command, projection, record, stateAfter } from '../actor/actor-records-fixture';
+import { listQueuedCommands } from '../actor/command-queue';
+import { listQueuedMessageViews } from './queued-message';
+
+const RUNNING = { phase: 'running', active_command_id: 'now' } as const;
+const waiting = (id: string, sequence: number, facts = {}) =>
+  record(id, { actor_sequence: sequence, ...facts });
+const INTERRUPT = { command: { kind: 'interrupt', expected_active_command_id: 'now' } } as const;
+
+function shown(...events: Parameters<typeof stateAfter>[0]) {
+  const state = stateAfter(events);
+  return listQueuedMessageViews(listQueuedCommands(state), state).map((view) => [
+    view.inputId,
+    view.status,
+    view.queueLabel,
+  ]);
+}
+
+const queueOf = (facts: object, ...records: ReturnType<typeof waiting>[]) =>
+  projection(1, records, {
+    control: {
+      ...RUNNING,
+      pending_command_ids: records.map((held) => held.command.command_id),
+      ...facts,
+    },
+  });
+
+it('says of each waiting prompt when its turn comes', () => {
+  const three = queueOf({}, waiting('a', 1), waiting('b', 2), waiting('c', 3));
+  expect(shown(three)).toEqual([
+    ['a', 'queued', 'Queued for the next turn'],
+    ['b', 'queued', 'Queued for the following turns'],
+    ['c', 'queued', 'Queued for the following turns'],
+  ]);
+  expect(shown(three, { type: 'queued_steer_requested', commandId: 'a' })).toEqual([
+    ['a', 'steering', 'Queued for the next turn'],
+    ['b', 'queued', 'Queued for the next turn'],
+    ['c', 'queued', 'Queued for the following turns'],
+  ]);
+});
+
+it.each([
+  ['a blocked lane', { phase: 'blocked' }, waiting('a', 1), 'queued', 'Waiting for lane recovery'],
+  [
+    'the next step',
+    {},
+    waiting('a', 1, { ...INTERRUPT, interrupt_deferred: true }),
+    'steering',
+    'Waiting for the next step',
+  ],
+  [
+    'the reserved message',
+    { reserved_interrupt_command_id: 'first' },
+    waiting('a', 1, INTERRUPT),
+    'queued',
+    'Queued behind the reserved message',
+  ],
+])('names %s', (_, control, held, status, label) => {
+  expect(shown(queueOf(control, held))).toEqual([['a', status, label]]);
+});
+
+it('says so while a prompt is still on its way into the queue', () => {
+  const interrupt = command('b', INTERRUPT.command);
+  expect(
+    shown(
+      queueOf({ reserved_interrupt_command_id: 'first' }),
+      { type: 'local_submitted', command: command('a') },
+      { type: 'local_submitted', command: interrupt },
+    ),
+  ).toEqual([
+    ['a', 'submitting', 'Adding to queue…'],
+    ['b', 'submitting', 'Adding behind the reserved interrupt…'],
+  ]);
+});

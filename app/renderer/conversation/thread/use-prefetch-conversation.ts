@@ -1,0 +1,14 @@
+import { useCallback } from 'react';
+import type { PrefetchConversation } from '../../regions';
+import { useConversationBootstrapCache } from './bootstrap-cache';
+
+/** What can't be read ahead is read when the conversation opens, which then tells why. */
+export function usePrefetchConversation(): PrefetchConversation {
+  const cache = useConversationBootstrapCache();
+  return useCallback(
+    (conversationId, getProtectedConversationId) => {
+      cache.preload(conversationId, { getProtectedConversationId }).catch(() => {});
+    },
+    [cache],
+  );
+}
