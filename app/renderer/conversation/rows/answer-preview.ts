@@ -1,0 +1,204 @@
+import type { ActorProjection } from '../../services/cloud/actors/actor-records';
+import type { AnswerText } from '../thread/chat-thread';
+
+/**
+ * The words of an answer arrive one by one before the service's record carries them. They are shown at
+ * once, but only where none is missing: an answer that was joined in its middle waits for the record.
+ */
+
+export type MessageRef = Pick<AnswerText, 'conversationId' | 'messageId'>;
+
+/** Until the record of the conversation is there, nobody knows which answer the words belong to. */
+interface Opening {
+  conversationId: string;
+  /** What the user sent meanwhile. */
+  commandIds: readonly string[];
+  /** Text by message, which shows if it turns out to be an answer to that. */
+  texts: ReadonlyMap<string, string>;
+  wasReset: boolean;
+}
+
+export interface AnswerPreviewState {
+  preview: AnswerText | null;
+  /** An answer of which words are missing. */
+  suppressed: MessageRef | null;
+  /** Messages that may not show. */
+  heldBack: readonly string[];
+  opening: Opening | null;
+}
+
+export type AnswerPreviewEvent =
+  | { type: 'delta' | 'replace'; answer: AnswerText }
+  | { type: 'reset'; conversationId: string; activeMessageId: string | null }
+  | { type: 'projection'; projection: ActorProjection }
+  | { type: 'local_command'; conversationId: string; commandId: string }
+  | { type: 'settled'; message: MessageRef }
+  | { type: 'cleared' };
+
+export const createAnswerPreview = (conversationId: string | null): AnswerPreviewState => ({
+  preview: null,
+  suppressed: null,
+  heldBack: [],
+  opening: conversationId
+    ? { conversationId, commandIds: [], texts: new Map(), wasReset: false }
+    : null,
+});
+
+const isSame = (one: MessageRef | null, other: MessageRef) =>
+  one?.conversationId === other.conversationId && one.messageId === other.messageId;
+const refOf = ({ conversationId, messageId }: MessageRef): MessageRef => ({
+  conversationId,
+  messageId,
+});
+const withId = (ids: readonly string[], id: string) => (ids.includes(id) ? ids : [...ids, id]);
+const without = (ids: readonly string[], id: string) =>
+  ids.includes(id) ? ids.filter((held) => held !== id) : ids;
+
+function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
+  const { conversationId, messageId, content } = answer;
+  const { preview, opening, heldBack } = state;
+  if (!content) return state;
+  if (preview && isSame(preview, answer)) {
+    return { ...state, preview: { ...preview, content: preview.content + content } };
+  }
+  if (opening?.conversationId === conversationId) {
+    const mayShow = opening.commandIds.length > 0 && !opening.wasReset;
+    const text = (opening.texts.get(messageId) ?? '') + content;
+    return {
+      ...state,
+      heldBack: withId(heldBack, messageId),
+      opening: mayShow
+        ? { ...opening, texts: new Map(opening.texts).set(messageId, text) }
+        : opening,
+    };
+  }
+  return heldBack.includes(messageId) || isSame(state.suppressed, answer)
+    ? state
+    : { ...state, preview: answer };
+}
+
+function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
+  const { preview, suppressed } = state;
+  const heldBack = without(state.heldBack, answer.messageId);
+  const wasSuppressed = isSame(suppressed, answer);
+  const isShown = isSame(preview, answer);
+  if (answer.content) {
+    return {
+      ...state,
+      heldBack,
+      preview: wasSuppressed && preview && !isShown ? preview : answer,
+      suppressed: wasSuppressed ? null : suppressed,
+    };
+  }
+  const { opening } = state;
+  const texts = new Map(opening?.texts);
+  texts.delete(answer.messageId);
+  return {
+    preview: isShown ? null : preview,
+    suppressed: wasSuppressed ? null : suppressed,
+    heldBack,
+    opening: opening?.conversationId === answer.conversationId ? { ...opening, texts } : opening,
+  };
+}
+
+/** The connection broke: words may be missing from here on. */
+function reset(
+  state: AnswerPreviewState,
+  conversationId: string,
+  activeMessageId: string | null,
+): AnswerPreviewState {
+  const { opening, preview, suppressed } = state;
+  const isOf = (message: MessageRef | null) => message?.conversationId === conversationId;
+  const active = activeMessageId ? { conversationId, messageId: activeMessageId } : null;
+  return {
+    ...state,
+    preview: isOf(preview) ? null : preview,
+    suppressed: preview && isOf(preview) ? refOf(preview) : isOf(suppressed) ? suppressed : active,
+    opening:
+      opening?.conversationId === conversationId
+        ? { ...opening, texts: new Map(), wasReset: true }
+        : opening,
+  };
+}
+
+function applyOpeningProjection(
+  state: AnswerPreviewState,
+  { conversation_id: conversationId, kind, commands, control }: ActorProjection,
+): AnswerPreviewState {
+  const { opening, preview, heldBack } = state;
+  if (opening?.conversationId !== conversationId) return state;
+  const activeId = control.active_command_id;
+  const record = commands.find(({ command }) => command.command_id === activeId);
+  const isOurs = Boolean(activeId && opening.commandIds.includes(activeId) && record);
+  const messageId = record?.assistant_message_id || null;
+  if ((kind !== 'checkpoint' && !isOurs) || (activeId && !messageId)) return state;
+
+  const active = messageId ? { conversationId, messageId } : null;
+  const isPreview = active !== null && isSame(preview, active);
+  const hasText = opening.texts.size > 0 || opening.wasReset;
+  if (!isOurs && opening.commandIds.length > 0 && hasText) {
+    // The user's own prompt has yet to begin; what came belongs to the turn before it, or to nobody knows.
+    if (!active) return state;
+    return {
+      ...state,
+      heldBack: withId(heldBack, active.messageId),
+      suppressed: isPreview ? state.suppressed : active,
+    };
+  }
+  if (!isOurs && heldBack.some((id) => id !== messageId)) return state;
+
+  const begun = {
+    ...state,
+    opening: null,
+    heldBack: isOurs && active ? without(heldBack, active.messageId) : heldBack,
+  };
+  if (!active) return begun;
+  const [next] = begun.heldBack;
+  const text = isOurs && !opening.wasReset ? opening.texts.get(active.messageId) : undefined;
+  const isWhole = isPreview || (isOurs && !opening.wasReset);
+  return {
+    ...begun,
+    preview: !isPreview && text ? { ...active, content: text } : preview,
+    suppressed: isWhole ? (next ? { conversationId, messageId: next } : state.suppressed) : active,
+  };
+}
+
+export function stepAnswerPreview(
+  state: AnswerPreviewState,
+  event: AnswerPreviewEvent,
+): AnswerPreviewState {
+  switch (event.type) {
+    case 'delta':
+      return addText(state, event.answer);
+    case 'replace':
+      return replaceText(state, event.answer);
+    case 'reset':
+      return reset(state, event.conversationId, event.activeMessageId);
+    case 'projection':
+      return applyOpeningProjection(state, event.projection);
+    case 'local_command': {
+      const { opening } = state;
+      return opening?.conversationId === event.conversationId
+        ? {
+            ...state,
+            opening: { ...opening, commandIds: [...opening.commandIds, event.commandId] },
+          }
+        : state;
+    }
+    case 'settled': {
+      const { preview, suppressed, heldBack } = state;
+      const next = {
+        preview: isSame(preview, event.message) ? null : preview,
+        suppressed: isSame(suppressed, event.message) ? null : suppressed,
+        heldBack: without(heldBack, event.message.messageId),
+      };
+      return next.preview === preview &&
+        next.suppressed === suppressed &&
+        next.heldBack === heldBack
+        ? state
+        : { ...state, ...next };
+    }
+    case 'cleared':
+      return { ...state, preview: null, suppressed: null, heldBack: [] };
+  }
+}
