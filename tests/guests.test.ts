@@ -449,13 +449,15 @@ describe('the main process and its guests', () => {
         status: 200,
         headers: { 'Content-Type': 'text/html' },
         body: '<body style="margin:0;background:rgb(0,128,0)"><script>document.title=' +
-          JSON.stringify(url) + '</script>',
+          JSON.stringify(url) + (url.endsWith('restless') ? ';location = "${site.origin}"' : '') +
+          '</script>',
       }));
       session.decideRequests((url) => url.startsWith('test-preview://'));
       const view = window.addView(session);
       view.setBounds({ x: 0, y: 0, width: 400, height: 300 });
       await view.load('test-preview://preview/one');
       const refused = await view.load('${site.origin}/').catch((error) => error.message);
+      await view.load('test-preview://preview/restless');
       await view.load('test-preview://preview/two');
       await new Promise((resolve) => setTimeout(resolve, 500));
       const picture = await contents.capture();

@@ -10,6 +10,7 @@ import { collectOpeningLinks } from './sign-in/opening-links';
 import { loadStartupEnv, logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
+import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
 /**
  * The application's one beginning: it settles name and folders, makes sure that it is alone on
@@ -94,6 +95,7 @@ export async function startApplication(
   });
   application.on('second-launch', mainWindow.focus);
 
+  registerWireframePreviewScheme(shell.sessions);
   await application.whenReady();
   if (isQuitting()) return;
   // The browser needs longest of all: it starts while the services are read and built.

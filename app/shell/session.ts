@@ -32,6 +32,11 @@ export interface ShellSession {
   decideDownloads(rule: (url: string, suggestedName: string) => boolean): void;
   /** Requests that the rule refuses never leave. */
   decideRequests(rule: (url: string) => boolean): void;
+  /**
+   * Its guests reach no network at all, not even on the ways that no request shows, such as calls
+   * between browsers. Before the first guest.
+   */
+  withholdNetwork(): void;
   /** Answers addresses of a scheme that `declareScheme` made known before the application was ready. */
   handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe;
   /** Without the pages' cookies and credentials unless asked for. */

@@ -17,6 +17,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'deviceIdentity',
   'mainBackendRequests',
   'filePreview',
+  'wireframePreviews',
   'gitContext',
   'backendLifecycle',
 ];

@@ -38,6 +38,7 @@ import {
   sessionSupervisor,
 } from '../session/service';
 import { signIn } from '../sign-in/service';
+import { wireframePreviews } from '../wireframes/service';
 
 /** What the application is made of, in the order in which it is built. */
 export const SERVICES = {
@@ -74,6 +75,7 @@ export const SERVICES = {
   // Takes over channels of the services above.
   mockedRuntime,
   filePreview,
+  wireframePreviews,
   applicationRequests,
   headlessControl,
 };

@@ -1,8 +1,47 @@
-import type { ServiceRecord } from '../ipc-result';
+import type { IpcResult } from '../ipc-result';
 import { request } from './channel';
 
+export interface WireframePreviewRequest {
+  /** The caller's own name for the preview; the window uses the id of its tab. */
+  previewId: string;
+  projectPath: string;
+  /** Of the artifact, in the project. */
+  path: string;
+  artifactId?: string;
+  scopeId?: string;
+  expectedRevision?: number;
+  expectedContentHash?: string;
+}
+
+export interface WireframePreviewDescription {
+  title?: string;
+  revision?: number;
+  contentHash?: string;
+}
+
+/** In the window's content coordinates. */
+export interface WireframePreviewBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  visible: boolean;
+  reason?: 'layout' | 'resize' | 'hide';
+}
+
+export interface WireframePreviewPlacement {
+  previewId: string;
+  bounds: WireframePreviewBounds;
+}
+
 export const wireframePreviewChannels = {
-  open: request<[payload: ServiceRecord], ServiceRecord>('wireframePreview:open', 1),
-  setBounds: request<[payload: ServiceRecord], { success: true }>('wireframePreview:setBounds', 1),
+  open: request<[request: WireframePreviewRequest], IpcResult<WireframePreviewDescription>>(
+    'wireframePreview:open',
+    1,
+  ),
+  setBounds: request<[placement: WireframePreviewPlacement], { success: true }>(
+    'wireframePreview:setBounds',
+    1,
+  ),
   close: request<[previewId: string], { success: true }>('wireframePreview:close', 1),
 };

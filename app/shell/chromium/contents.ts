@@ -126,7 +126,13 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         this.loadingFrames.add(frameId);
         if (!wasLoading) common.emit('loading-started');
       }),
-      session.on('Page.frameStoppedLoading', ({ frameId }) => this.stopLoading(frameId)),
+      session.on('Page.frameStoppedLoading', ({ frameId }) => {
+        this.stopLoading(frameId);
+        if (!isMain(frameId) || isBlank) return;
+        // A document that wants to go elsewhere while it loads never says that it is loaded.
+        this.loadedDocument = this.document;
+        if (this.currentLoad?.loaderId) this.currentLoad.settle();
+      }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
       session.on('Inspector.targetCrashed', () => this.lose('crashed', 139)),
       session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {

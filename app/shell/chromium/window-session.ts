@@ -74,6 +74,10 @@ export class WindowSession implements ShellSession {
     this.tellChange();
   }
 
+  withholdNetwork(): void {
+    throw new Error('The windows of the application need the network.');
+  }
+
   handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe {
     this.schemes.set(scheme, handler);
     this.tellChange();

@@ -18,6 +18,7 @@ export class MemorySession implements ShellSession {
   permits = (_permission: string, _origin: string) => false;
   admitsDownload = (_url: string, _suggestedName: string) => false;
   admitsRequest = (_url: string) => true;
+  hasNetwork = true;
   /** Replace it to answer `fetch`. */
   answerFetch = async (url: string, _options?: RequestInit): Promise<Response> => {
     throw new TypeError(`Nothing answers ${url}`);
@@ -43,6 +44,10 @@ export class MemorySession implements ShellSession {
 
   decideRequests(rule: (url: string) => boolean): void {
     this.admitsRequest = rule;
+  }
+
+  withholdNetwork(): void {
+    this.hasNetwork = false;
   }
 
   handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe {

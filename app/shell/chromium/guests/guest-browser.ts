@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { NewWindowRequest } from '../../contents';
+import type { Unsubscribe } from '../../events';
 import { BrowserProcess } from '../browser-process';
 import { ProtocolError } from '../protocol';
 import { ProtocolSession } from '../protocol-session';
@@ -19,6 +20,13 @@ export interface GuestPage {
   refuseWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
 }
 
+/** All that would leave goes to a port where nobody can listen. */
+const WITHOUT_NETWORK = [
+  '--proxy-server=http://127.0.0.1:0',
+  '--proxy-bypass-list=<-loopback>',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
+
 /** How long a refused window may live to tell where it was going. */
 const REFUSAL_MS = 1000;
 
@@ -28,7 +36,8 @@ export class GuestBrowser {
   private readonly sessions = new Map<GuestSession, string | undefined>();
   /** Windows that pages opened, with the page that did. */
   private readonly refused = new Map<string, string | undefined>();
-  private readonly followed = new WeakSet<GuestSession>();
+  /** Ends what each partition's rules are followed with. */
+  private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
 
@@ -38,6 +47,9 @@ export class GuestBrowser {
   ) {
     const { connection } = process;
     connection.on('Target.targetCreated', ({ targetInfo }) => void this.judgeTarget(targetInfo));
+    connection.onClose(() => {
+      for (const stopFollowing of this.followed.values()) stopFollowing();
+    });
     connection.on('Fetch.requestPaused', (event) => {
       this.route(event).catch((error) => {
         // The page may have given the request up meanwhile.
@@ -48,7 +60,11 @@ export class GuestBrowser {
     });
   }
 
-  static async start(executable: string, profileFolder: string): Promise<GuestBrowser> {
+  static async start(
+    executable: string,
+    profileFolder: string,
+    hasNetwork: boolean,
+  ): Promise<GuestBrowser> {
     await removeStaleProfileLock(profileFolder);
     const process = BrowserProcess.launch({
       executable,
@@ -60,6 +76,7 @@ export class GuestBrowser {
         '--enable-unsafe-extension-debugging',
         // A page that comes back from there tells nothing of itself.
         '--disable-back-forward-cache',
+        ...(hasNetwork ? [] : WITHOUT_NETWORK),
       ],
     });
     const browser = new GuestBrowser(process, profileFolder);
@@ -107,6 +124,8 @@ export class GuestBrowser {
     const isUsed = [...this.pages.values()].some((page) => page.session === session);
     if (!browserContextId || isUsed) return;
     this.sessions.delete(session);
+    this.followed.get(session)?.();
+    this.followed.delete(session);
     await this.connection.send('Target.disposeBrowserContext', { browserContextId });
   }
 
@@ -136,14 +155,11 @@ export class GuestBrowser {
       ? undefined
       : (await connection.send('Target.createBrowserContext')).browserContextId;
     this.sessions.set(session, browserContextId);
-    if (!this.followed.has(session)) {
-      this.followed.add(session);
-      const stopFollowing = session.onChange(() => {
-        this.intercept().catch(() => {});
-        this.prepareSockets(session).catch(() => {});
-      });
-      connection.onClose(stopFollowing);
-    }
+    const stopFollowing = session.onChange(() => {
+      this.intercept().catch(() => {});
+      this.prepareSockets(session).catch(() => {});
+    });
+    this.followed.set(session, stopFollowing);
     await Promise.all([
       this.intercept(),
       this.prepareSockets(session),

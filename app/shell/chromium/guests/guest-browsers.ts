@@ -25,7 +25,13 @@ const IDLE_MS = 60_000;
 /** A folder of its own for each partition, whatever its name holds. */
 const folderName = (partition: string) => encodeURIComponent(partition).replaceAll('.', '%2E');
 
-/** Which browser runs which partition: one for each that keeps its storage, one for all others. */
+/** One browser for each partition that keeps its storage, one for all others, with network or not. */
+function browserOf({ partition, isPersistent, hasNetwork }: GuestSession): string {
+  const name = isPersistent ? folderName(partition) : 'without-storage';
+  return hasNetwork ? name : `${name}-offline`;
+}
+
+/** Which browser runs which partition. */
 export class GuestBrowsers {
   private readonly entries = new Map<string, Entry>();
   /** Browsers that are still writing their cookies; their folders are not free yet. */
@@ -35,8 +41,8 @@ export class GuestBrowsers {
 
   /** The session's browser, which runs at least until it is released. */
   async acquire(session: GuestSession): Promise<BrowserLease> {
-    const key = session.isPersistent ? session.partition : '';
-    const entry = this.entries.get(key) ?? this.begin(key);
+    const key = browserOf(session);
+    const entry = this.entries.get(key) ?? this.begin(key, session.hasNetwork);
     entry.guests++;
     clearTimeout(entry.idle);
     let isHeld = true;
@@ -59,15 +65,15 @@ export class GuestBrowsers {
     await Promise.all([...ending, ...this.closing.values()]);
   }
 
-  private async start(key: string): Promise<GuestBrowser> {
+  private async start(key: string, hasNetwork: boolean): Promise<GuestBrowser> {
     await this.closing.get(key);
     const executable = await this.options.browserExecutable();
-    const name = key ? folderName(key) : 'without-storage';
-    return GuestBrowser.start(executable, join(this.options.userDataFolder(), 'guests', name));
+    const profileFolder = join(this.options.userDataFolder(), 'guests', key);
+    return GuestBrowser.start(executable, profileFolder, hasNetwork);
   }
 
-  private begin(key: string): Entry {
-    const entry: Entry = { browser: this.start(key), guests: 0 };
+  private begin(key: string, hasNetwork: boolean): Entry {
+    const entry: Entry = { browser: this.start(key, hasNetwork), guests: 0 };
     this.entries.set(key, entry);
     const forget = () => {
       clearTimeout(entry.idle);

@@ -9,12 +9,18 @@ export class GuestSession extends WindowSession {
   override permits: (permission: string, origin: string) => boolean = () => false;
   override admitsDownload: (url: string, suggestedName: string) => boolean = () => false;
 
+  hasNetwork = true;
+
   constructor(
     override readonly partition: string,
     private readonly declaredSchemes: ReadonlySet<string>,
   ) {
     super();
     this.isPersistent = partition.startsWith(PERSISTENT_PREFIX);
+  }
+
+  override withholdNetwork(): void {
+    this.hasNetwork = false;
   }
 
   /** The address as main-process code knows it: "name://host/path" of a scheme of ours. */

@@ -339,6 +339,14 @@ export class ChromiumGuest
     const { browser } = this.lease;
     const texts = await scripts;
     const page = await browser.openPage(this);
+    const giveUpIfRemoved = () => {
+      if (!this.isDestroyed()) return;
+      browser.closePage(page);
+      this.lease?.release();
+      throw new Error('The guest was removed before it opened.');
+    };
+    // Nobody would end what follows for a guest that is gone.
+    giveUpIfRemoved();
     this.watch(page);
     this.world = new GuestWorld(page, {
       guest: this,
@@ -356,11 +364,7 @@ export class ChromiumGuest
       theme.on('changed', () => this.applyTheme(page)),
     );
     await Promise.all([this.world.install(), this.arrange()]);
-    if (this.isDestroyed()) {
-      browser.closePage(page);
-      this.lease.release();
-      throw new Error('The guest was removed before it opened.');
-    }
+    giveUpIfRemoved();
     return page;
   }
 
