@@ -1,3 +1,4 @@
+import type { WireframePreviewBounds } from '../../../shared/channels/wireframe-preview';
 import type { IpcResult } from '../../../shared/ipc-result';
 import { FilePreviewError } from '../cloud/errors/file-preview-error';
 
@@ -107,7 +108,7 @@ export const platformService = {
   },
 
   openWireframePreview: wireframes('open'),
-  setWireframePreviewBounds: (previewId: string, bounds: object) =>
+  setWireframePreviewBounds: (previewId: string, bounds: WireframePreviewBounds) =>
     wireframes('setBounds')({ previewId, bounds }),
   closeWireframePreview: wireframes('close'),
 
