@@ -1,0 +1,40 @@
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { backendChannels } from '../../../shared/channels/backend';
+import { sessionChannels } from '../../../shared/channels/session';
+import { stubBridge } from './session-fixture';
+import { useSessionId } from './use-session-id';
+
+afterEach(() => vi.unstubAllGlobals());
+
+it('all share one question, and forget the answer as soon as the runtime is gone', async () => {
+  const bridge = stubBridge();
+  const answers: ((sessionId: string) => void)[] = [];
+  bridge.answer(
+    sessionChannels.getId,
+    () =>
+      new Promise((resolve) => {
+        answers.push((sessionId) => resolve({ success: true, sessionId }));
+      }),
+  );
+  const one = renderHook(useSessionId);
+  const other = renderHook(useSessionId);
+  expect(answers).toHaveLength(1);
+  answers[0]?.('first');
+  await waitFor(() =>
+    expect([one, other].map(({ result }) => result.current)).toEqual(['first', 'first']),
+  );
+
+  await act(async () => bridge.emit(backendChannels.onReady));
+  await act(async () => bridge.emit(backendChannels.onDisconnect));
+  expect(one.result.current).toBeNull();
+  await act(async () => answers[1]?.('too late'));
+  expect(one.result.current).toBeNull();
+  await act(async () => bridge.emit(backendChannels.onReconnected));
+  await act(async () => answers[2]?.('second'));
+  expect(other.result.current).toBe('second');
+
+  one.unmount();
+  other.unmount();
+  expect(bridge.listenerCount(backendChannels.onReady)).toBe(0);
+});
