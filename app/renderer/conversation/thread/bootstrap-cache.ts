@@ -9,6 +9,7 @@ import {
   claimPendingReplay,
   claimPendingUserRetry,
   hasPendingRecovery,
+  listUnlandedPendingSubmissions,
   registerPendingSubmission,
   settlePendingSubmission,
 } from './pending-submissions';
@@ -28,6 +29,7 @@ export function bootstrapCacheOf(client: QueryClient): ConversationBootstrapCach
     invalidate: (id) => invalidateConversationBootstrap(client, id),
     publishState: (state, token, options) =>
       publishConversationState(client, offlineCopies, state, token, options),
+    listPending: (id) => listUnlandedPendingSubmissions(client, id),
     registerPending: (command, anchor) => registerPendingSubmission(client, command, anchor),
     settlePending: (id, commandId, outcome) =>
       settlePendingSubmission(client, id, commandId, outcome),

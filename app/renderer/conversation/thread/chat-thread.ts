@@ -14,7 +14,7 @@ import type { ConversationChange, ConversationWriteToken } from '../records/conv
 import type { TodoItem } from '../rows/timeline-block';
 import type { TranscriptRow } from '../rows/transcript-row';
 import type { ConversationBootstrap } from './conversation-bootstrap';
-import type { SubmissionOutcome } from './pending-submissions';
+import type { PendingSubmission, SubmissionOutcome } from './pending-submissions';
 import type { PreloadOptions } from './preload-conversation';
 
 /** One open conversation, and all that can happen to it. */
@@ -96,6 +96,8 @@ export interface ConversationBootstrapCache {
     token: ConversationWriteToken,
     options?: { authoritative?: boolean },
   ): boolean;
+  /** Prompts that were sent and that no checkpoint shows yet. */
+  listPending(conversationId: string): readonly PendingSubmission[];
   registerPending(command: ActorCommand, transcriptAnchorSequence?: number): void;
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;

@@ -1,0 +1,58 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
+import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
+import { record } from '../actor/actor-records-fixture';
+import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
+import { accountChanged } from './sending-page';
+
+/** What becomes of each attempt to send; the last one goes on. */
+export type Fate =
+  | 'accepted'
+  | 'lost before it arrived'
+  | 'lost after it arrived'
+  | 'refused'
+  | 'moved'
+  | 'signed out';
+
+const lost = () => Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' });
+
+/** The conversation's actor, which takes a command once, however often it comes. */
+export class StandInActor {
+  readonly held: ActorCommand[] = [];
+  attempts = 0;
+  canBeAsked = true;
+  forgotten: string[] = [];
+  constructor(private readonly fates: Fate[]) {}
+
+  send = async (sent: ActorCommand): Promise<AcceptedCommand> => {
+    const fate = this.fates[Math.min(this.attempts++, this.fates.length - 1)];
+    if (fate === 'lost before it arrived') throw lost();
+    if (fate === 'refused') throw Object.assign(new Error('Too long.'), { code: 'context_length' });
+    if (fate === 'moved') throw new RuntimeAdmissionError('This chat now runs elsewhere.', false);
+    if (fate === 'signed out') throw accountChanged();
+    if (!this.held.some(({ command_id }) => command_id === sent.command_id)) this.held.push(sent);
+    if (fate === 'lost after it arrived') throw lost();
+    return {
+      status: 'accepted',
+      command_id: sent.command_id,
+      actor_sequence: 1,
+      message_id: 'user-1',
+      assistant_message_id: 'answer-1',
+    };
+  };
+
+  probe = async (_: string, commandId: string): Promise<SubmissionProbeOutcome> => {
+    if (!this.canBeAsked) return { outcome: 'inconclusive' };
+    const found = this.held.find(({ command_id }) => command_id === commandId);
+    if (!found) return { outcome: 'absent' };
+    const { snapshot, ...stored } = record(commandId, { command: found });
+    return {
+      outcome: 'present',
+      acceptance: { duplicate: true, stored: { ...stored, latest_snapshot: snapshot } },
+    };
+  };
+
+  settlePromptSubmission = async (_: string, commandId: string) => {
+    this.forgotten.push(commandId);
+  };
+}

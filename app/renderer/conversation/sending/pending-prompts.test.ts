@@ -1,0 +1,172 @@
+import { QueryClient } from '@tanstack/react-query';
+import { beforeEach, describe, expect, it } from 'vitest';
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import { command } from '../actor/actor-records-fixture';
+import { bootstrapCacheOf } from '../thread/bootstrap-cache';
+import { createConversationThread } from '../thread/conversation-thread';
+import { type Fate, StandInActor } from './actor-fixture';
+import { PendingPrompts, type Presence, type PromptOrigin } from './pending-prompts';
+import type { SubmissionError } from './submission-error';
+
+const UNKNOWN =
+  'Vostrel lost its connection while sending. Your message is saved. Try again to check whether it was sent.';
+
+let presence: Presence;
+beforeEach(() => {
+  presence = 'here';
+});
+
+function open(...fates: Fate[]) {
+  const actor = new StandInActor(fates);
+  const cache = bootstrapCacheOf(new QueryClient());
+  const prompts = new PendingPrompts({
+    cache,
+    probe: actor.probe,
+    settlePromptSubmission: actor.settlePromptSubmission,
+  });
+  const thread = createConversationThread('c1', null, [], () => {});
+  const origin: PromptOrigin = { presence: () => presence, thread };
+  const deliver = (sent: ActorCommand, allowAutomaticReplay = true) =>
+    prompts.send(sent, { origin, send: actor.send, allowAutomaticReplay });
+  return {
+    actor,
+    cache,
+    prompts,
+    deliver,
+    send: (id = 'a') => deliver(command(id)).catch((error: SubmissionError) => error),
+    retry: (sendAgain = () => deliver(command('a'), false) as Promise<unknown>) =>
+      prompts.retry(command('a'), origin, sendAgain),
+    shown: (id = 'a') => thread.readState().commandsById.get(id),
+  };
+}
+
+describe('one prompt', () => {
+  it.each<[Fate[], { held: number; attempts: number; state: string; says?: string }]>([
+    [['accepted'], { held: 1, attempts: 1, state: 'pending' }],
+    [['lost after it arrived'], { held: 1, attempts: 1, state: 'pending' }],
+    [['lost before it arrived', 'accepted'], { held: 1, attempts: 2, state: 'pending' }],
+    [
+      ['lost before it arrived', 'lost after it arrived'],
+      { held: 1, attempts: 2, state: 'pending' },
+    ],
+    [
+      ['lost before it arrived'],
+      { held: 0, attempts: 2, state: 'submission_failed', says: UNKNOWN },
+    ],
+    [
+      ['refused'],
+      {
+        held: 0,
+        attempts: 1,
+        state: 'submission_failed',
+        says: 'Sorry, I encountered an error: This message is too large for the selected model.',
+      },
+    ],
+    [
+      ['moved'],
+      { held: 0, attempts: 1, state: 'submission_failed', says: 'This chat now runs elsewhere.' },
+    ],
+    [
+      ['signed out'],
+      {
+        held: 0,
+        attempts: 1,
+        state: 'submission_failed',
+        says: 'Your account changed. Please send again.',
+      },
+    ],
+  ])('%j', async (fates, { held, attempts, state, says }) => {
+    const chat = open(...fates);
+    await chat.send();
+    expect(chat.actor).toMatchObject({ attempts });
+    expect(chat.actor.held).toHaveLength(held);
+    const { submissionError, submissionFailure, ...entry } = chat.shown() ?? {};
+    expect(entry).toMatchObject({ state });
+    expect(submissionFailure?.message ?? submissionError ?? undefined).toBe(says);
+    expect(chat.prompts.isRecovering('c1')).toBe(false);
+  });
+});
+
+it('nothing is sent again while nobody can tell whether it arrived', async () => {
+  const chat = open('lost before it arrived');
+  chat.actor.canBeAsked = false;
+  const sent = chat.send();
+  await Promise.resolve();
+  await sent;
+  expect(chat.actor.attempts).toBe(1);
+  expect(chat.shown()?.submissionFailure).toMatchObject({
+    code: 'prompt_submission_ambiguous',
+    retryable: true,
+  });
+});
+
+describe('a retry', () => {
+  it('runs once, however often it is asked for', async () => {
+    const chat = open('lost before it arrived', 'lost before it arrived', 'accepted');
+    await chat.send();
+    await Promise.all([chat.retry(), chat.retry()]);
+    await chat.retry();
+    expect(chat.actor).toMatchObject({ attempts: 3, forgotten: ['a'] });
+    expect(chat.actor.held).toHaveLength(1);
+    expect(chat.shown()?.state).toBe('pending');
+  });
+
+  it('finds what has arrived after all', async () => {
+    const chat = open('lost after it arrived');
+    chat.actor.canBeAsked = false;
+    await chat.send();
+    chat.actor.canBeAsked = true;
+    await chat.retry();
+    expect(chat.actor.attempts).toBe(1);
+    expect(chat.shown()?.state).toBe('pending');
+  });
+
+  it('that cannot leave keeps the prompt as failed as it was, to be tried again', async () => {
+    const chat = open('lost before it arrived', 'lost before it arrived', 'accepted');
+    await chat.send();
+    const before = chat.shown();
+    const backup = new Error('A backup is under way.');
+    await expect(chat.retry(() => Promise.reject(backup))).rejects.toBe(backup);
+    expect(chat.shown()).toMatchObject({
+      state: 'submission_failed',
+      submissionError: before?.submissionError,
+      submissionFailure: before?.submissionFailure,
+    });
+    expect(chat.prompts.isRecovering('c1')).toBe(false);
+    await chat.retry();
+    expect(chat.shown()?.state).toBe('pending');
+  });
+
+  it('is refused for a prompt that would fail again', async () => {
+    const chat = open('moved', 'accepted');
+    await chat.send();
+    await chat.retry();
+    expect(chat.actor.attempts).toBe(1);
+  });
+});
+
+it('a prompt whose one repetition is used up fails, and can be tried again', async () => {
+  const chat = open(
+    'lost before it arrived',
+    'lost before it arrived',
+    'lost before it arrived',
+    'accepted',
+  );
+  await chat.send();
+  expect(await chat.send()).toMatchObject({ resolutionInProgress: false });
+  expect(chat.actor.attempts).toBe(3);
+  await chat.retry();
+  expect(chat.shown()?.state).toBe('pending');
+});
+
+it('a chat that the user has left stays untouched, and finds its prompt when it is opened', async () => {
+  const chat = open('lost before it arrived');
+  const sending = chat.send();
+  const before = chat.shown();
+  presence = 'elsewhere';
+  await sending;
+  expect(chat.shown()).toBe(before);
+  expect(chat.cache.listPending('c1')).toMatchObject([
+    { status: 'failed', failure: { message: UNKNOWN } },
+  ]);
+});

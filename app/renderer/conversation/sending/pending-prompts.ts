@@ -1,0 +1,289 @@
+import type { ActorCommand, CommandReceipt } from '../../services/cloud/actors/actor-records';
+import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
+import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
+import { maxExecutionSequence } from '../actor/actor-projection-reducer';
+import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
+import type { ConversationBootstrapCache, ConversationThreadStore } from '../thread/chat-thread';
+import type { SubmissionOutcome } from '../thread/pending-submissions';
+import { assistantErrorText, readSubmissionFailure, SubmissionError } from './submission-error';
+
+/** What has become of the account and the chat that a prompt came from. */
+export type Presence = 'here' | 'elsewhere' | 'signed-out';
+
+/** The chat page that a prompt came from, as it is at the moment of asking. */
+export interface PromptOrigin {
+  /** Asked after each wait; without a chat it tells of the account. */
+  presence(conversationId: string | null): Presence;
+  thread: Pick<
+    ConversationThreadStore,
+    | 'readState'
+    | 'localCommandSubmitted'
+    | 'submissionFailed'
+    | 'submissionReconciling'
+    | 'applyReceipt'
+  >;
+}
+
+interface Delivery {
+  origin: PromptOrigin;
+  /** The road to the conversation's actor; the same command may go it twice. */
+  send(command: ActorCommand): Promise<AcceptedCommand>;
+  /** False when the user has asked for this very attempt. */
+  allowAutomaticReplay: boolean;
+}
+
+type PromptCache = Pick<
+  ConversationBootstrapCache,
+  | 'get'
+  | 'listPending'
+  | 'registerPending'
+  | 'settlePending'
+  | 'claimReplay'
+  | 'claimUserRetry'
+  | 'hasRecoveryPending'
+  | 'invalidate'
+>;
+
+interface PromptServices {
+  cache: PromptCache;
+  /** Whether the actor holds the command. */
+  probe(conversationId: string, commandId: string): Promise<SubmissionProbeOutcome>;
+  /** Lets the agent runtime forget what it kept to send the command again. */
+  settlePromptSubmission(conversationId: string, commandId: string): Promise<unknown>;
+}
+
+interface Arrival {
+  answer: AcceptedCommand;
+  receipt: CommandReceipt | null;
+}
+
+const OUTCOME_UNKNOWN = { code: 'prompt_submission_ambiguous' };
+
+const isOutcomeUnknown = (error: unknown) =>
+  readSubmissionFailure(error, true).classification === 'submission_ambiguous';
+
+const keyOf = ({ conversation_id, command_id }: ActorCommand) =>
+  `${conversation_id}\0${command_id}`;
+
+/** What an answer says of the command; the conversation's projection will bring the rest. */
+function receiptOf(command: ActorCommand, answer: AcceptedCommand): CommandReceipt | null {
+  const { actor_sequence, message_id, assistant_message_id } = answer;
+  if (!actor_sequence || !message_id || !assistant_message_id) return null;
+  return {
+    duplicate: false,
+    stored: {
+      command,
+      actor_sequence,
+      execution_sequence: null,
+      state: 'pending',
+      user_message_id: message_id,
+      assistant_message_id,
+      interrupt_reserved: false,
+      latest_snapshot: null,
+    },
+  };
+}
+
+const answerOf = ({ stored }: CommandReceipt): AcceptedCommand => ({
+  status: 'accepted',
+  command_id: stored.command.command_id,
+  actor_sequence: stored.actor_sequence,
+  message_id: stored.user_message_id,
+  assistant_message_id: stored.assistant_message_id,
+});
+
+/**
+ * Every prompt of an account from its sending until somebody knows what became of it. A prompt whose
+ * fate is unknown is asked for, and sent once more when it certainly did not arrive; further attempts
+ * are the user's. All that is told of it to the thread and to the cache is told here.
+ */
+export class PendingPrompts {
+  private readonly settlements = new Map<string, Promise<Arrival>>();
+  private readonly retries = new Map<string, Promise<void>>();
+
+  constructor(private readonly services: PromptServices) {}
+
+  /** No other prompt may overtake one whose fate is unknown. */
+  isRecovering(conversationId: string): boolean {
+    return this.services.cache.hasRecoveryPending(conversationId);
+  }
+
+  /** The command as it was first sent. */
+  sentCommand(conversationId: string, commandId: string): ActorCommand | undefined {
+    const { cache } = this.services;
+    const landed = cache.get(conversationId)?.projection.commands ?? [];
+    return [...cache.listPending(conversationId), ...landed].find(
+      ({ command }) => command.command_id === commandId,
+    )?.command;
+  }
+
+  async send(command: ActorCommand, delivery: Delivery): Promise<AcceptedCommand> {
+    const { origin } = delivery;
+    this.begin(command, origin);
+    try {
+      const arrival = await this.deliver(command, delivery);
+      this.accept(command, arrival, origin);
+      return arrival.answer;
+    } catch (error) {
+      if (error instanceof SubmissionError && error.resolutionInProgress) throw error;
+      throw this.fail(command, error, origin);
+    }
+  }
+
+  /**
+   * Finds a failed prompt, or sends it again. It rejects when the prompt could not leave, which then
+   * is as failed as it was before.
+   */
+  async retry(
+    command: ActorCommand,
+    origin: PromptOrigin,
+    sendAgain: () => Promise<unknown>,
+  ): Promise<void> {
+    const key = keyOf(command);
+    const running = this.retries.get(key);
+    if (running) return running;
+    const { conversation_id, command_id } = command;
+    const before = origin.thread.readState().commandsById.get(command_id);
+    if (!this.services.cache.claimUserRetry(conversation_id, command_id)) return;
+
+    const stayFailed = () =>
+      this.tell(command, origin, {
+        error: before?.submissionError ?? '',
+        failure: before?.submissionFailure ?? undefined,
+      });
+    const retry = this.findOrSendAgain(command, origin, sendAgain, stayFailed);
+    this.retries.set(key, retry);
+    try {
+      await retry;
+    } finally {
+      this.retries.delete(key);
+    }
+  }
+
+  private async findOrSendAgain(
+    command: ActorCommand,
+    origin: PromptOrigin,
+    sendAgain: () => Promise<unknown>,
+    stayFailed: () => void,
+  ): Promise<void> {
+    const { conversation_id, command_id } = command;
+    this.reconcile(command, origin);
+    const found = await this.lookFor(command);
+    if (found === 'unknown') {
+      this.fail(command, OUTCOME_UNKNOWN, origin);
+      return;
+    }
+    if (found !== 'absent') {
+      this.accept(command, found, origin);
+      return;
+    }
+    try {
+      await this.services.settlePromptSubmission(conversation_id, command_id);
+      await sendAgain();
+    } catch (error) {
+      const hasLeft = error instanceof SubmissionError && !error.composerShouldRestore;
+      if (hasLeft) return;
+      stayFailed();
+      throw error;
+    }
+  }
+
+  private async deliver(command: ActorCommand, delivery: Delivery): Promise<Arrival> {
+    try {
+      return await this.attempt(command, delivery);
+    } catch (error) {
+      if (!isOutcomeUnknown(error)) throw error;
+      return this.settle(command, delivery, error);
+    }
+  }
+
+  private async attempt(command: ActorCommand, { send }: Delivery): Promise<Arrival> {
+    const answer = await send(command);
+    return { answer, receipt: receiptOf(command, answer) };
+  }
+
+  private settle(command: ActorCommand, delivery: Delivery, error: unknown): Promise<Arrival> {
+    this.reconcile(command, delivery.origin);
+    const key = keyOf(command);
+    const running = this.settlements.get(key);
+    if (running) return running;
+    const settlement = this.findOrReplay(command, delivery, error).finally(() => {
+      this.settlements.delete(key);
+    });
+    this.settlements.set(key, settlement);
+    return settlement;
+  }
+
+  private async findOrReplay(
+    command: ActorCommand,
+    delivery: Delivery,
+    firstError: unknown,
+  ): Promise<Arrival> {
+    const { conversation_id, command_id } = command;
+    const found = await this.lookFor(command);
+    if (typeof found === 'object') return found;
+    if (found === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
+    if (!this.services.cache.claimReplay(conversation_id, command_id)) {
+      // It was sent again before: unless the user's retry is at it, nobody will do more for it.
+      if (!this.retries.has(keyOf(command))) throw firstError;
+      const failure = readSubmissionFailure(firstError, true);
+      throw new SubmissionError(failure, { resolutionInProgress: true });
+    }
+    try {
+      return await this.attempt(command, delivery);
+    } catch (error) {
+      if (!isOutcomeUnknown(error)) throw error;
+      const foundLater = await this.lookFor(command);
+      if (typeof foundLater === 'object') return foundLater;
+      throw error;
+    }
+  }
+
+  private async lookFor(command: ActorCommand): Promise<Arrival | 'absent' | 'unknown'> {
+    const { conversation_id, command_id } = command;
+    const found = await this.services.probe(conversation_id, command_id);
+    if (found.outcome === 'inconclusive') return 'unknown';
+    if (found.outcome === 'absent') return 'absent';
+    this.services.settlePromptSubmission(conversation_id, command_id).catch(() => {});
+    return { answer: answerOf(found.acceptance), receipt: found.acceptance };
+  }
+
+  private begin(command: ActorCommand, origin: PromptOrigin): void {
+    const { conversation_id } = command;
+    const { cache } = this.services;
+    cache.registerPending(command, maxExecutionSequence(origin.thread.readState()));
+    cache.invalidate(conversation_id);
+    if (origin.presence(conversation_id) === 'here') origin.thread.localCommandSubmitted(command);
+  }
+
+  private reconcile(command: ActorCommand, origin: PromptOrigin): void {
+    this.tell(command, origin, { reconciling: true });
+  }
+
+  /** Without a receipt the projection brings the command. */
+  private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
+    if (receipt) this.tell(command, origin, { acceptance: receipt });
+  }
+
+  private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
+    const failure = readSubmissionFailure(error, true);
+    const isUnknown = failure.classification === 'submission_ambiguous';
+    // With a record the user reads its own sentence; the text alone would be read for a cause.
+    const record = isUnknown || isRuntimeAdmissionError(error);
+    this.tell(command, origin, {
+      error: assistantErrorText(failure),
+      ...(record && { failure: { ...failure, ...(isUnknown && OUTCOME_UNKNOWN) } }),
+    });
+    return new SubmissionError(failure, { cause: error });
+  }
+
+  private tell(command: ActorCommand, origin: PromptOrigin, outcome: SubmissionOutcome): void {
+    const { conversation_id, command_id } = command;
+    this.services.cache.settlePending(conversation_id, command_id, outcome);
+    if (origin.presence(conversation_id) !== 'here') return;
+    const { thread } = origin;
+    if ('acceptance' in outcome) thread.applyReceipt(outcome.acceptance);
+    else if ('reconciling' in outcome) thread.submissionReconciling(command_id);
+    else thread.submissionFailed(command_id, outcome.error, outcome.failure);
+  }
+}
