@@ -33,6 +33,13 @@ export interface FindViewport {
   revealRange(range: Range): void;
 }
 
+/** The prompt with which a new project's first chat begins by itself. */
+export interface SetupKickoff {
+  conversationId: string;
+  message: string;
+  clientMessageId: string;
+}
+
 export interface ChatPageProps {
   /** Names this page: another key is another page. */
   chatSessionKey: string;
@@ -53,6 +60,8 @@ export interface ChatPageProps {
   onNewConversation(): void;
   onBusyChange(isBusy: boolean): void;
   onNavigateToSettings(target?: SettingsSectionLink): void;
+  setupKickoff?: SetupKickoff | null;
+  onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
   /** The bar above the transcript. */
   headerSlot: ReactNode;
   /** Lies over the transcript. */

@@ -40,8 +40,11 @@ export function usePermissionChoice({
   return {
     selectedPermissionChoiceId:
       selected?.question === question ? (selected?.choiceId ?? null) : null,
-    handlePermissionChoice: async (choice: PermissionChoice) =>
-      prompt && answer(choice.choiceId, permissionDecisionFromChoice(prompt, choice)),
-    handlePermissionDeny: async () => prompt && answer(DENY_ID, permissionDenial(prompt)),
+    async handlePermissionChoice(choice: PermissionChoice) {
+      if (prompt) await answer(choice.choiceId, permissionDecisionFromChoice(prompt, choice));
+    },
+    async handlePermissionDeny() {
+      if (prompt) await answer(DENY_ID, permissionDenial(prompt));
+    },
   };
 }

@@ -1,0 +1,118 @@
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
+import { rememberPromptPreview } from '../prompt-preview';
+import type { ConversationChange } from '../records/conversation-metadata';
+import type { Presence } from './pending-prompts';
+import { accountChanged } from './sending-page';
+import { TurnPreparationCancelledError } from './submission-error';
+import type { SubmissionInputs } from './submission-inputs';
+
+/** The page whose prompts need a conversation, as it is at the moment of asking. */
+export interface OpeningPage {
+  projectId: string | null;
+  /** Of the page's address; null for a new chat. */
+  conversationId: string | null;
+  /** The one that this page made, which the address may not name yet. */
+  createdConversationId(): string | null;
+  heldConversation(id: string): Conversation | null;
+  inputs: SubmissionInputs;
+  presence(conversationId: string | null): Presence;
+  /** The page follows it from now on. */
+  adopt(conversation: Conversation): void;
+  activateConversation(conversationId: string): void;
+  setConversation(change: ConversationChange): void;
+  onConversationChanged(conversation: Conversation): void;
+  showError(message: string | null): void;
+}
+
+type IsCancelled = () => boolean;
+
+const NEVER: IsCancelled = () => false;
+
+/** Gives a page's prompts their conversation, and makes it when there is none yet. */
+export class ConversationOpener {
+  private opening: Promise<string> | null = null;
+
+  constructor(private readonly page: () => OpeningPage) {}
+
+  /** All that ask at once get the same one. */
+  ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
+    if (this.opening) {
+      const id = await this.opening;
+      if (promptText) rememberPromptPreview(id, promptText);
+      return id;
+    }
+    const opening = this.open(promptText, isCancelled);
+    this.opening = opening;
+    try {
+      return await opening;
+    } finally {
+      this.opening = null;
+    }
+  };
+
+  private async open(promptText: string | undefined, isCancelled: IsCancelled): Promise<string> {
+    const { conversationId, createdConversationId, heldConversation } = this.page();
+    const target = conversationId ?? createdConversationId();
+    if (!target) return this.create(promptText, isCancelled);
+    const conversation = heldConversation(target);
+    if (promptText && !conversation?.title) rememberPromptPreview(target, promptText);
+    if (conversation) await this.ensureWorkspace(conversation, isCancelled);
+    return target;
+  }
+
+  private async create(promptText: string | undefined, isCancelled: IsCancelled): Promise<string> {
+    const { inputs, projectId } = this.page();
+    const { checkout, model } = inputs;
+    const bindingId = checkout?.refresh ? await checkout.refresh() : checkout?.bindingId;
+    this.refuseWhenOver(isCancelled);
+    const conversation = await cloudApi.createConversation({
+      ...(projectId && { project_id: projectId }),
+      ...(bindingId && { checkout_binding_id: bindingId }),
+      model_selection: model.selection(),
+      default_coding_executor: model.codingAgent(),
+      permission_mode: model.permissionMode(),
+    });
+    const { id, title } = conversation;
+    this.page().adopt(conversation);
+    if (promptText && !title) rememberPromptPreview(id, promptText);
+    this.keep(conversation);
+    this.page().activateConversation(id);
+    await this.ensureWorkspace(conversation, NEVER);
+    return id;
+  }
+
+  /** A member's chat works on the host's computer, which first has to make room for it. */
+  private async ensureWorkspace(conversation: Conversation, isCancelled: IsCancelled) {
+    const { access_role, project_id, execution_binding_id } = conversation;
+    if (access_role !== 'collaborator' || !project_id || execution_binding_id) return;
+    const { inputs, showError } = this.page();
+    inputs.onWorkspaceProvisioningChange?.(true);
+    showError('Preparing workspace...');
+    try {
+      const result = await hostOperationClient.provisionOwnerHostedWorkspace(conversation.id);
+      this.refuseWhenOver(isCancelled);
+      if (!result.success) {
+        if (result.conversation) this.keep(result.conversation);
+        throw new Error(result.error || 'The host could not prepare the workspace.');
+      }
+      const provisioned = result.conversation ?? (await cloudApi.getConversation(conversation.id));
+      this.refuseWhenOver(isCancelled);
+      this.keep(provisioned);
+      showError(null);
+    } finally {
+      inputs.onWorkspaceProvisioningChange?.(false);
+    }
+  }
+
+  private refuseWhenOver(isCancelled: IsCancelled): void {
+    if (isCancelled()) throw new TurnPreparationCancelledError();
+    if (this.page().presence(null) === 'signed-out') throw accountChanged();
+  }
+
+  private keep(conversation: Conversation): void {
+    this.page().setConversation(conversation);
+    this.page().onConversationChanged(conversation);
+  }
+}

@@ -1,0 +1,147 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import type { PromptIntent } from '../../services/cloud/actors/collaborator-prompt';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
+import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
+import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
+import { attachmentNames, buildCommand, type PromptDraft } from './prompt-draft';
+import { accountChanged, type CurrentPage, type SendingPage } from './sending-page';
+import { SubmissionError } from './submission-error';
+import type { AutoChoice, PromptAttachment, RoutingRequest } from './submission-inputs';
+import type { TurnPreparation } from './turn-preparation';
+
+export interface CommandOptions {
+  targetConversationId?: string;
+  intent?: PromptIntent;
+  /** A running command whose model and coding agent go on. */
+  continueCommand?: ActorCommand;
+  /** The command that this one will wait behind. */
+  queuedBehind?: ActorCommand;
+  retryOfCommandId?: string;
+  /** Lets Auto routing choose the model. */
+  routeModelSelection?: boolean;
+}
+
+const SEND: PromptIntent = { mode: 'send', expectedActiveCommandId: null };
+
+const needsUpload = ({ _file, attachment_id }: PromptAttachment) => _file && !attachment_id;
+
+/** Whether all files are where the agent will find them. */
+async function checkAttachments(
+  conversationId: string,
+  attachments: PromptAttachment[],
+): Promise<void> {
+  const ids = attachments.flatMap(({ attachment_id }) => attachment_id ?? []);
+  if (ids.length < attachments.length) {
+    throw new Error('A selected attachment is unavailable. Remove it and attach the file again.');
+  }
+  const answer = await cloudApi.preflightAttachments(conversationId, ids).catch((error) => {
+    if (error instanceof ChatApiError) throw error;
+    throw new SubmissionError(
+      classifySubmissionError({
+        code: 'attachment_preflight_unavailable',
+        classification: 'transient_retryable',
+      }),
+      { cause: error },
+    );
+  });
+  if (!answer.allowed) {
+    throw new Error(
+      answer.message || 'Selected attachments cannot be sent. Remove a file and try again.',
+    );
+  }
+}
+
+function routingRequest(
+  conversationId: string,
+  draft: PromptDraft,
+  codingExecutor: string | null,
+  intent: PromptIntent,
+  queuedBehind: ActorCommand | undefined,
+): RoutingRequest {
+  const { mode } = intent;
+  if (mode !== 'send' && mode !== 'interrupt') {
+    throw new Error('Auto routes new send or interrupt prompts only.');
+  }
+  return {
+    conversationId,
+    content: draft.content,
+    mimeTypes: draft.attachments.map(({ mime_type }) => mime_type).filter(Boolean),
+    commandId: draft.commandId,
+    context: {
+      attachment_filenames: draft.attachmentFilenames,
+      context_pills: draft.contextPayloads,
+      default_coding_executor: codingExecutor,
+      command_kind: mode,
+      expected_active_command_id: intent.expectedActiveCommandId,
+      target_command_id: null,
+    },
+    queuedBehind: queuedBehind?.metadata.model_selection ?? null,
+  };
+}
+
+async function chooseModel(
+  { inputs }: SendingPage,
+  options: CommandOptions,
+  request: () => RoutingRequest,
+): Promise<AutoChoice | ModelSelection> {
+  const continued = options.continueCommand?.metadata.model_selection;
+  if (continued) return continued;
+  const { route, selection } = inputs.model;
+  return options.routeModelSelection && route ? route(request()) : selection();
+}
+
+/** Does all that has to be done before a prompt can leave; any step may refuse it. */
+export async function prepareCommand(
+  page: CurrentPage,
+  given: PromptDraft,
+  options: CommandOptions,
+  preparation: TurnPreparation | null,
+  showPreparing: (draft: PromptDraft) => void,
+): Promise<ActorCommand> {
+  const after = async <Result>(step: Promise<Result> | undefined) => {
+    const result = await (step && preparation ? preparation.during(step) : step);
+    if (page().presence(null) === 'signed-out') throw accountChanged();
+    return result as Result;
+  };
+  const isCancelled = preparation?.isCancelled ?? (() => false);
+  let draft = given;
+  const offerRows = () => {
+    if (!draft.attachments.some(needsUpload)) showPreparing(draft);
+  };
+
+  offerRows();
+  await after(page().inputs.beforeSend?.(draft.content));
+  const conversationId =
+    options.targetConversationId ??
+    (await after(page().ensureConversation(draft.content, isCancelled)));
+  const { attachments } = page().inputs;
+  if (attachments && draft.attachments.length > 0) {
+    const prepared = await after(attachments.prepare(conversationId, draft.attachments));
+    const ready = prepared.filter(({ status }) => status === 'ready');
+    if (ready.length < draft.attachments.length) {
+      throw new Error('Attachment upload did not finish');
+    }
+    draft = { ...draft, attachments: ready, attachmentFilenames: attachmentNames(ready) };
+    await after(checkAttachments(conversationId, ready));
+    attachments.onSubmitted?.(ready);
+    offerRows();
+  }
+
+  const intent = options.intent ?? SEND;
+  const codingExecutor =
+    options.continueCommand?.metadata.default_coding_executor ?? page().inputs.model.codingAgent();
+  const model = await after(
+    chooseModel(page(), options, () =>
+      routingRequest(conversationId, draft, codingExecutor, intent, options.queuedBehind),
+    ),
+  );
+  return buildCommand(draft, {
+    conversationId,
+    authorId: page().accountId,
+    intent,
+    model,
+    codingExecutor,
+    retryOfCommandId: options.retryOfCommandId,
+  });
+}

@@ -1,0 +1,41 @@
+import type { TranscriptRow } from '../rows/transcript-row';
+import type { PromptDraft } from './prompt-draft';
+
+/** A prompt and its beginning answer, as the transcript will show them once the command is there. */
+export function preparingRows(draft: PromptDraft, authorId: string): TranscriptRow[] {
+  const { commandId } = draft;
+  const createdAt = Date.parse(draft.createdAt);
+  const shared = { turnId: commandId, requestTurnId: null, messageId: null, createdAt };
+  return [
+    {
+      ...shared,
+      type: 'user',
+      rowId: `command:${commandId}:user`,
+      authorId,
+      clientMessageId: commandId,
+      content: draft.content,
+      attachmentFilenames: draft.attachmentFilenames,
+      contextPills: draft.pills,
+    },
+    {
+      ...shared,
+      type: 'ai',
+      rowId: `command:${commandId}:assistant`,
+      status: null,
+      isStreaming: true,
+      content: '',
+      streamingMessages: null,
+      timelineBlocks: null,
+      answerText: null,
+      artifactMetadata: null,
+      assistantError: null,
+      retryCommandId: null,
+      startedAt: createdAt,
+      completedAt: null,
+      routingDecision: null,
+      autoModelSelection: null,
+      nextActions: [],
+      hasPersistedNextActionsUnit: false,
+    },
+  ];
+}

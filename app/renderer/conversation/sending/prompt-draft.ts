@@ -1,0 +1,74 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import type { PromptIntent } from '../../services/cloud/actors/collaborator-prompt';
+import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
+import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
+import type { AutoChoice, PromptAttachment } from './submission-inputs';
+
+/** What the user wants to have sent, before anything was prepared for it. */
+export interface PromptDraft {
+  commandId: string;
+  content: string;
+  /** ISO 8601, as the user acted. */
+  createdAt: string;
+  /** A reading of `performance.now`. */
+  startedAt: number;
+  attachments: PromptAttachment[];
+  attachmentFilenames: string[];
+  pills: ContextPill[];
+  /** The pills as they are sent. */
+  contextPayloads: unknown[];
+}
+
+const FOR_PILLS_ALONE = 'Please address the attached annotations.';
+
+export const newCommandId = () => `cmsg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+
+/** The text to send; empty when there is nothing to send at all. */
+export function promptContent(text: string, pills: ContextPill[]): string {
+  if (text.trim()) return text;
+  return hasSubstantiveContextPill(pills) ? FOR_PILLS_ALONE : '';
+}
+
+export const attachmentNames = (attachments: readonly PromptAttachment[]): string[] =>
+  attachments.map(({ attachment_id, filename }) => attachment_id ?? filename);
+
+export const millisecondsSince = (startedAt: number): number =>
+  Math.max(0, Math.round(performance.now() - startedAt));
+
+interface PreparedFacts {
+  conversationId: string;
+  authorId: string;
+  intent: PromptIntent;
+  model: AutoChoice | ModelSelection;
+  codingExecutor: string | null;
+  retryOfCommandId?: string;
+}
+
+export function buildCommand(draft: PromptDraft, facts: PreparedFacts): ActorCommand {
+  const { intent, model, retryOfCommandId } = facts;
+  const choice = 'model_selection' in model ? model : null;
+  return {
+    command_id: draft.commandId,
+    conversation_id: facts.conversationId,
+    kind: intent.mode,
+    author_id: facts.authorId,
+    content: draft.content,
+    metadata: {
+      model_selection: { ...(choice ? choice.model_selection : (model as ModelSelection)) },
+      ...(retryOfCommandId && { retry_of_command_id: retryOfCommandId }),
+      ...(choice && { routing_expected_funding_kind: choice.funding_kind }),
+      ...(choice?.routing_classifier && { routing_classifier: choice.routing_classifier }),
+      ...(choice?.decision_id && { routing_parent_decision_id: choice.decision_id }),
+      ...(choice?.credential_provider && {
+        routing_expected_credential_provider: choice.credential_provider,
+      }),
+      default_coding_executor: choice?.coding_executor ?? facts.codingExecutor,
+      attachment_filenames: draft.attachmentFilenames,
+      context_pills: draft.contextPayloads,
+      preparation_elapsed_ms: millisecondsSince(draft.startedAt),
+    },
+    expected_active_command_id: intent.expectedActiveCommandId,
+    target_command_id: intent.targetCommandId ?? null,
+    created_at: draft.createdAt,
+  };
+}

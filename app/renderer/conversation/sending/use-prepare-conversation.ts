@@ -1,0 +1,26 @@
+import { useEffect } from 'react';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { isLocallyHostedConversation } from '../../services/placement/conversation-placement';
+
+const SETTLED_MS = 300;
+
+const gitUpdatedAt = (conversation: Conversation | null): string | null => {
+  const git = conversation?.metadata?.git as { updated_at?: unknown } | null | undefined;
+  return typeof git?.updated_at === 'string' ? git.updated_at : null;
+};
+
+/** Lets the agent runtime of this computer get ready for a chat that the user looks at. */
+export function usePrepareConversation(conversation: Conversation | null, accountId: string): void {
+  const conversationId = conversation?.id ?? null;
+  const updatedAt = gitUpdatedAt(conversation);
+  const isHostedHere = isLocallyHostedConversation(conversation, conversationId, accountId);
+  useEffect(() => {
+    const prepare = window.DesktopBridge?.sidecar?.prepareConversation;
+    if (!isHostedHere || !conversationId || !prepare) return;
+    const timer = setTimeout(
+      () => void prepare(conversationId, updatedAt).catch(() => {}),
+      SETTLED_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [conversationId, updatedAt, isHostedHere]);
+}

@@ -1,0 +1,297 @@
+import { QueryClient } from '@tanstack/react-query';
+import { renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { stubService } from '../../services/cloud/service-fixture';
+import type { PromptSubmission } from '../../services/realtime/prompt-submission';
+import { command, type control, projection, record } from '../actor/actor-records-fixture';
+import { bootstrapCacheOf } from '../thread/bootstrap-cache';
+import type { ConversationThreadStore } from '../thread/chat-thread';
+import { createConversationThread } from '../thread/conversation-thread';
+import { type Fate, StandInActor } from './actor-fixture';
+import { PendingPrompts, type Presence } from './pending-prompts';
+import type { SubmissionInputs } from './submission-inputs';
+import { type PromptSubmissionInputs, usePromptSubmission } from './use-prompt-submission';
+
+const MODEL = { provider: 'openai', model_id: 'some-model' };
+
+const conversation = (facts: Partial<Conversation> = {}): Conversation => ({
+  id: 'c1',
+  title: null,
+  project_id: 'p1',
+  status: 'active',
+  ...facts,
+});
+
+interface Setting {
+  fates?: Fate[];
+  inputs?: Partial<SubmissionInputs>;
+  /** None for a new chat. */
+  opened?: Conversation | null;
+}
+
+/** A chat page whose actor is played, with one draft to a scope. */
+function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }: Setting = {}) {
+  const actor = new StandInActor(fates);
+  const thread = createConversationThread(opened?.id ?? null, null, [], () => {});
+  const screen = {
+    drafts: { 'scope-1': 'Hello' } as Record<string, string>,
+    error: null as string | null,
+    shownId: opened?.id ?? null,
+    createdId: null as string | null,
+    presence: null as Presence | null,
+    sent: [] as PromptSubmission[],
+  };
+  const held = new Map([opened].flatMap((known) => (known ? [[known.id, known]] : [])));
+  const page: PromptSubmissionInputs = {
+    accountId: 'ada',
+    projectId: 'p1',
+    conversationId: opened?.id ?? null,
+    shownConversationId: () => screen.shownId,
+    createdConversationId: () => screen.createdId,
+    heldConversation: (id) => held.get(id) ?? null,
+    thread: thread as unknown as ConversationThreadStore,
+    prompts: new PendingPrompts({
+      cache: bootstrapCacheOf(new QueryClient()),
+      probe: actor.probe,
+      settlePromptSubmission: actor.settlePromptSubmission,
+    }),
+    inputs: {
+      model: {
+        selection: () => MODEL,
+        codingAgent: () => 'codex',
+        permissionMode: () => 'ask_first',
+      },
+      drafts: {
+        scopeKey: 'scope-1',
+        set: (text) => {
+          screen.drafts['scope-1'] = text;
+        },
+        restore: (scopeKey, text) => {
+          screen.drafts[scopeKey ?? ''] = text;
+        },
+      },
+      ...inputs,
+    },
+    presence: (id) => screen.presence ?? (id === screen.shownId ? 'here' : 'elsewhere'),
+    adopt({ id }) {
+      screen.shownId = id;
+      screen.createdId = id;
+    },
+    activateConversation: () => {},
+    async sendMessage(conversationId, prompt) {
+      screen.sent.push(prompt);
+      const { message, clientMessageId = '', intent } = prompt;
+      return actor.send(
+        command(clientMessageId, {
+          conversation_id: conversationId,
+          content: message,
+          kind: intent?.mode ?? 'send',
+        }),
+      );
+    },
+    cancelGeneration: async () => {},
+    setConversation: (change) => {
+      if (change && typeof change === 'object') held.set(change.id, change);
+    },
+    onConversationChanged: () => {},
+    showError: (message) => {
+      screen.error = message;
+    },
+    showPreparing: () => {},
+  };
+  const { result } = renderHook(() => usePromptSubmission(page));
+  const submit = (text = 'Hello') =>
+    result.current.handleSubmit(text).then(
+      () => 'sent',
+      () => 'refused',
+    );
+  return { actor, thread, screen, page, operations: result.current, submit };
+}
+
+let service: ReturnType<typeof stubService>;
+let created: Partial<Conversation>;
+beforeEach(() => {
+  created = {};
+  service = stubService(({ method, path }) =>
+    method === 'POST' && path === '/chat/conversations'
+      ? conversation({ id: 'new', ...created })
+      : {},
+  );
+});
+afterEach(() => vi.unstubAllGlobals());
+
+describe('a prompt that cannot leave', () => {
+  it.each<[string, Partial<SubmissionInputs>, string]>([
+    [
+      'a gate is closed',
+      { beforeSend: () => Promise.reject(new Error('A backup is under way.')) },
+      'A backup is under way.',
+    ],
+    [
+      'a file was not uploaded',
+      {
+        attachments: {
+          list: () => [
+            { _localId: '1', filename: 'a.txt', size: 1, mime_type: '', status: 'ready' },
+          ],
+          prepare: async () => [],
+          markSubmitted: () => {},
+          rollBack: () => {},
+          clear: () => {},
+        },
+      },
+      'Attachment upload did not finish',
+    ],
+  ])('is back in its field when %s', async (_, inputs, says) => {
+    const { actor, screen, thread, submit } = openPage({ inputs });
+    expect(await submit()).toBe('refused');
+    expect(actor.attempts).toBe(0);
+    expect(screen).toMatchObject({ error: says, drafts: { 'scope-1': 'Hello' } });
+    expect(thread.readState().commandsById.size).toBe(0);
+  });
+
+  it('is not sent in the name of the next account', async () => {
+    const { actor, screen, submit } = openPage({
+      opened: null,
+      inputs: {
+        beforeSend: async () => {
+          screen.presence = 'signed-out';
+        },
+      },
+    });
+    expect(await submit()).toBe('refused');
+    expect(actor.attempts).toBe(0);
+    expect(service.lines()).toEqual([]);
+    expect(screen.drafts['scope-1']).toBe('Hello');
+  });
+
+  it('can be stopped while its chat is being made', async () => {
+    const { actor, screen, operations, submit } = openPage({
+      opened: null,
+      inputs: { checkout: { bindingId: null, refresh: () => new Promise(() => {}) } },
+    });
+    const sending = submit();
+    await operations.handleCancel();
+    expect(await sending).toBe('refused');
+    expect(actor.attempts).toBe(0);
+    expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
+  });
+});
+
+it('prompts of a new chat that are sent at once share one conversation', async () => {
+  const { actor, submit, screen } = openPage({ opened: null });
+  await Promise.all([submit('One'), submit('Two')]);
+  expect(service.lines()).toEqual(['POST /chat/conversations']);
+  expect(service.sent[0]?.body).toEqual({
+    project_id: 'p1',
+    model_selection: MODEL,
+    default_coding_executor: 'codex',
+    permission_mode: 'ask_first',
+  });
+  expect(actor.held.map(({ conversation_id, content }) => [conversation_id, content])).toEqual([
+    ['new', 'One'],
+    ['new', 'Two'],
+  ]);
+  expect(screen.drafts['scope-1']).toBe('');
+});
+
+it('a chat that was opened meanwhile keeps its rows and its text', async () => {
+  const { actor, screen, thread, submit } = openPage({
+    fates: ['refused'],
+    inputs: {
+      beforeSend: async () => {
+        screen.shownId = 'c2';
+        screen.drafts['scope-2'] = 'Something else';
+      },
+    },
+  });
+  await submit();
+  expect(actor.attempts).toBe(1);
+  expect(thread.readState().commandsById.size).toBe(0);
+  expect(screen).toMatchObject({ error: null, drafts: { 'scope-2': 'Something else' } });
+});
+
+describe('into a running turn', () => {
+  const running = { phase: 'running', active_command_id: 'a' } as const;
+  const model_selection = { provider: 'anthropic', model_id: 'running-model' };
+  const withTurn = (facts: Parameters<typeof control>[1] = running) => {
+    const page = openPage();
+    const turn = record('a', { state: 'processing', command: { metadata: { model_selection } } });
+    page.thread.applyProjection(projection(1, [turn], { control: facts }));
+    return page;
+  };
+
+  it('a prompt is steered with the model of that turn', async () => {
+    const { screen, operations } = withTurn();
+    await operations.handleSteer('Faster');
+    expect(screen.sent).toMatchObject([
+      {
+        message: 'Faster',
+        modelSelection: model_selection,
+        intent: { mode: 'interrupt', expectedActiveCommandId: 'a' },
+      },
+    ]);
+  });
+
+  it.each([
+    ['is stopping', { ...running, phase: 'stopping' }],
+    ['has another one to take in', { ...running, reserved_interrupt_command_id: 'b' }],
+  ] as const)('nothing is steered while it %s, and the text comes back', async (_, facts) => {
+    const { actor, screen, operations } = withTurn(facts);
+    await expect(operations.handleSteer('Faster')).rejects.toThrow('not ready to steer');
+    expect(actor.attempts).toBe(0);
+    expect(screen.error).toBe('The active turn is not ready to steer yet.');
+  });
+});
+
+describe('again', () => {
+  const metadata = { attachment_filenames: ['file-1'], context_pills: [{ kind: 'some' }] };
+
+  it('an answer is asked for with all that its prompt took along', async () => {
+    const { screen, thread, operations } = openPage();
+    thread.applyProjection(
+      projection(1, [record('a', { state: 'failed', command: { metadata } })]),
+    );
+    await operations.handleRetryMessage('Prompt a', null, 'a');
+    expect(screen.sent).toMatchObject([
+      { attachmentFilenames: ['file-1'], contextPills: [{ kind: 'some' }] },
+    ]);
+    const retried = [...thread.readState().commandsById.values()].at(-1);
+    expect(retried?.command.metadata.retry_of_command_id).toBe('a');
+  });
+
+  it('a resumption is the same command, not a second one', async () => {
+    const { actor, screen, thread, operations } = openPage();
+    const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
+    await resume();
+    await resume();
+    expect(actor.held).toHaveLength(1);
+    expect(screen.sent[1]).toMatchObject({
+      timing: { preparationElapsedMs: screen.sent[0]?.timing?.preparationElapsedMs },
+    });
+    expect(thread.readState().degraded).toBeNull();
+  });
+
+  it('a retry that is held back leaves the prompt as failed as it was', async () => {
+    let isClosed = false;
+    const { screen, thread, operations, submit } = openPage({
+      fates: ['lost before it arrived', 'lost before it arrived', 'accepted'],
+      inputs: {
+        beforeSend: async () => {
+          if (isClosed) throw new Error('A backup is under way.');
+        },
+      },
+    });
+    await submit();
+    const [id = ''] = thread.readState().commandsById.keys();
+    const state = () => thread.readState().commandsById.get(id)?.state;
+    isClosed = true;
+    await operations.handleRetryMessage('Hello', id);
+    expect(state()).toBe('submission_failed');
+    expect(screen.error).toBe('A backup is under way.');
+    isClosed = false;
+    await operations.handleRetryMessage('Hello', id);
+    expect(state()).toBe('pending');
+  });
+});

@@ -1,0 +1,132 @@
+import { act, renderHook } from '@testing-library/react';
+import { useMemo, useSyncExternalStore } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { ActorCommandRecord } from '../../services/cloud/actors/actor-records';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import type { PromptSubmission } from '../../services/realtime/prompt-submission';
+import { projection, record } from '../actor/actor-records-fixture';
+import type { ConversationThreadStore, QueuedMessageView } from '../thread/chat-thread';
+import { createConversationThread } from '../thread/conversation-thread';
+import { useQueuedMessageActions } from './use-queued-message-actions';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const queued = (inputId: string) =>
+  ({
+    inputId,
+    conversationId: 'c1',
+    status: 'queued',
+    attachmentFilenames: [],
+    submittedContextPills: [],
+  }) as unknown as QueuedMessageView;
+
+/** Two prompts wait behind the turn "a". */
+const waiting = (revision: number, active = 'a', outcome?: ActorCommandRecord) =>
+  projection(
+    revision,
+    [
+      record('a', { state: 'processing' }),
+      outcome ?? record('b', { actor_sequence: 2 }),
+      record('c', { actor_sequence: 3 }),
+    ],
+    { control: { phase: 'running', active_command_id: active, pending_command_ids: ['b', 'c'] } },
+  );
+
+function openQueue(promotion_applied = true) {
+  const sent: PromptSubmission[] = [];
+  const errors: (string | null)[] = [];
+  const thread = createConversationThread('c1', waiting(1), [], () => {});
+  const { result, rerender } = renderHook(
+    ({ isReady }) => {
+      const state = useSyncExternalStore(thread.subscribe, thread.readState);
+      const threadStore = useMemo(
+        () => ({ ...thread, state }) as unknown as ConversationThreadStore,
+        [state],
+      );
+      const actions = useQueuedMessageActions({
+        accountId: 'ada',
+        thread: threadStore,
+        isActiveTurnReadyToSteer: isReady,
+        modelSelection: () => ({ provider: 'openai', model_id: 'some-model' }),
+        async sendMessage(_, prompt) {
+          sent.push(prompt);
+          return { promotion_applied } as never;
+        },
+        showError: (message) => errors.push(message),
+      });
+      return { threadStore, ...actions };
+    },
+    { initialProps: { isReady: true } },
+  );
+  const entry = (id: string) => result.current.threadStore.readState().commandsById.get(id);
+  return { result, rerender, sent, errors, entry };
+}
+
+it('one waiting prompt after the other goes into the running turn', async () => {
+  const { result, sent } = openQueue();
+  await act(async () => {
+    result.current.handleQueuedSteer(queued('b'));
+    result.current.handleQueuedSteer(queued('c'));
+  });
+  expect(sent).toMatchObject([
+    {
+      message: 'Prompt b',
+      intent: { mode: 'promote_interrupt', expectedActiveCommandId: 'a', targetCommandId: 'b' },
+    },
+  ]);
+  const taken = record('b', { actor_sequence: 2, interrupt_reserved: true });
+  await act(async () => result.current.threadStore.applyProjection(waiting(2, 'a', taken)));
+  expect(sent.map(({ message }) => message)).toEqual(['Prompt b', 'Prompt c']);
+});
+
+it('a prompt that was meant for an earlier turn waits again, and so does a refused one', async () => {
+  const late = openQueue();
+  late.rerender({ isReady: false });
+  await act(async () => late.result.current.handleQueuedSteer(queued('b')));
+  await act(async () => late.result.current.threadStore.applyProjection(waiting(2, 'other')));
+  expect(late.sent).toEqual([]);
+  expect(late.entry('b')?.queueMutation).toBeNull();
+
+  const refused = openQueue(false);
+  await act(async () => refused.result.current.handleQueuedSteer(queued('b')));
+  expect(refused.entry('b')?.queueMutation).toBeNull();
+});
+
+it.each<[string, ActorCommandRecord['state'] | null, string, string | undefined]>([
+  ['cancelled', 'canceled', 'canceled', undefined],
+  [
+    'already running',
+    'processing',
+    'not_canceled',
+    'The queued message started running before it could be recalled.',
+  ],
+  [
+    'still waiting',
+    'pending',
+    'inconclusive',
+    'Cancellation is still pending. Press Up again to retry recall.',
+  ],
+  [
+    'unknown to the actor',
+    null,
+    'inconclusive',
+    'Cancellation is still pending. Press Up again to retry recall.',
+  ],
+])('a recalled prompt that is %s', async (_, state, answer, says) => {
+  stubService(({ path }) => {
+    if (path.endsWith('/revision')) return { revision: 1 };
+    return projection(1, state ? [record('b', { state })] : []);
+  });
+  const { result, errors, entry } = openQueue();
+  expect(await act(() => result.current.cancelQueuedForRecall(queued('b')))).toBe(answer);
+  expect(errors[0]).toBe(says);
+  expect(entry('b')?.queueMutation).toBe(says ? null : 'deleting');
+});
+
+it('a prompt whose removal failed is there again', async () => {
+  stubService(() => reply({}, 500));
+  const { result, errors, entry } = openQueue();
+  expect(await act(() => result.current.handleQueuedDelete(queued('b')))).toBe(false);
+  expect(errors).toEqual(['The queued message could not be removed. Try again.']);
+  expect(entry('b')?.queueMutation).toBeNull();
+});

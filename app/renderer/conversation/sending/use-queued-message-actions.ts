@@ -1,0 +1,154 @@
+import { useEffect, useMemo } from 'react';
+import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
+import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
+import type { PromptSubmission } from '../../services/realtime/prompt-submission';
+import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
+import { probeSubmissionOutcome } from '../actor/probe-submission-outcome';
+import type { ChatController } from '../chat-controller';
+import type { ConversationThreadStore, QueuedMessageView } from '../thread/chat-thread';
+import { useLatest } from './use-latest';
+
+export interface QueuedMessageInputs {
+  accountId: string;
+  thread: ConversationThreadStore;
+  isActiveTurnReadyToSteer: boolean;
+  modelSelection(): ModelSelection;
+  sendMessage(conversationId: string, prompt: PromptSubmission): Promise<AcceptedCommand>;
+  showError(message: string | null): void;
+  cancelAnnotations?(): Promise<void>;
+}
+
+type QueuedMessageActions = Pick<
+  ChatController,
+  'handleQueuedSteer' | 'handleQueuedDelete' | 'cancelQueuedForRecall' | 'getQueuedCommandState'
+>;
+
+type Steer = 'restore' | 'dispatch' | 'wait';
+
+const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
+  queueMutation === 'steering' && steeringIntent !== null;
+
+/** Which waiting prompt goes into the running turn next: one at a time, and into no later turn. */
+export function nextSteer(
+  { commandsById, control }: ConversationActorState,
+  isActiveTurnReadyToSteer: boolean,
+): { step: Steer; entry: ActorCommandEntry } | null {
+  const steered = [...commandsById.values()].filter(isSteered);
+  const entry = steered[0];
+  if (!entry || steered.some(({ steeringIntent }) => steeringIntent?.dispatched)) return null;
+  const active = control?.active_command_id;
+  const intended = entry.steeringIntent?.activeCommandId;
+  if (intended && active && active !== intended) return { step: 'restore', entry };
+  const isReady = entry.state === 'pending' && isActiveTurnReadyToSteer && active;
+  return { step: isReady ? 'dispatch' : 'wait', entry };
+}
+
+async function promote(entry: ActorCommandEntry, latest: () => QueuedMessageInputs) {
+  const { thread, modelSelection, cancelAnnotations } = latest();
+  const { command, steeringIntent } = entry;
+  const activeCommandId = thread.readState().control?.active_command_id ?? null;
+  thread.markQueuedSteerDispatched(command.command_id);
+  try {
+    await cancelAnnotations?.();
+    const answer = await latest().sendMessage(command.conversation_id, {
+      message: command.content,
+      modelSelection: modelSelection(),
+      clientMessageId: steeringIntent?.requestId,
+      intent: {
+        mode: 'promote_interrupt',
+        expectedActiveCommandId: activeCommandId,
+        targetCommandId: command.command_id,
+      },
+    });
+    if (answer.promotion_applied === false) thread.restoreQueuedCommand(command.command_id);
+  } catch (error) {
+    thread.restoreQueuedCommand(command.command_id);
+    latest().showError(classifySubmissionError(error, true).message);
+  }
+}
+
+/** What the user can do with prompts that wait for their turn. The actor always has the last word. */
+export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMessageActions {
+  const latest = useLatest(inputs);
+  const { thread, isActiveTurnReadyToSteer } = inputs;
+
+  useEffect(() => {
+    const next = nextSteer(thread.state, isActiveTurnReadyToSteer);
+    if (next?.step === 'restore') thread.restoreQueuedCommand(next.entry.command.command_id);
+    if (next?.step !== 'dispatch') return;
+    // Whatever changes before this update is done is looked at anew.
+    let isCurrent = true;
+    queueMicrotask(() => {
+      if (isCurrent) void promote(next.entry, latest);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [thread, isActiveTurnReadyToSteer, latest]);
+
+  return useMemo(() => {
+    async function getQueuedCommandState({ conversationId, inputId }: QueuedMessageView) {
+      const found = await probeSubmissionOutcome(conversationId, inputId);
+      if (found.outcome === 'inconclusive') {
+        throw new Error('Could not confirm queued-message cancellation.');
+      }
+      return found.outcome === 'present' ? found.acceptance.stored.state : null;
+    }
+
+    async function handleQueuedDelete(queued: QueuedMessageView): Promise<boolean> {
+      if (queued.status !== 'queued') return false;
+      const { conversationId, inputId } = queued;
+      const { thread, accountId } = latest();
+      thread.markQueuedCommandDeleting(inputId);
+      try {
+        await cloudApi.cancelConversationActor(conversationId, accountId, inputId);
+        return true;
+      } catch {
+        thread.restoreQueuedCommand(inputId);
+        latest().showError('The queued message could not be removed. Try again.');
+        return false;
+      }
+    }
+
+    return {
+      handleQueuedSteer(queued) {
+        if (queued.status === 'steering') return;
+        if (queued.attachmentFilenames.length > 0) {
+          latest().showError(
+            'Queued messages with attachments cannot be steered yet; they remain queued.',
+          );
+          return;
+        }
+        const { submittedContextPills } = queued;
+        if (submittedContextPills.some(({ kind }) => kind === 'browser_annotation')) return;
+        latest().thread.markQueuedCommandSteering(queued.inputId);
+      },
+      handleQueuedDelete,
+      getQueuedCommandState,
+      async cancelQueuedForRecall(queued) {
+        if (!(await handleQueuedDelete(queued))) return 'inconclusive';
+        const keepQueued = (reason: string) => {
+          latest().thread.restoreQueuedCommand(queued.inputId);
+          latest().showError(reason);
+        };
+        const state = await getQueuedCommandState(queued).catch(() => 'unknown' as const);
+        switch (state) {
+          case 'canceled':
+            return 'canceled';
+          case 'unknown':
+            keepQueued('Could not confirm cancellation. Press Up again to retry recall.');
+            return 'inconclusive';
+          case 'pending':
+          case null:
+            keepQueued('Cancellation is still pending. Press Up again to retry recall.');
+            return 'inconclusive';
+          default:
+            keepQueued('The queued message started running before it could be recalled.');
+            return 'not_canceled';
+        }
+      },
+    };
+  }, [latest]);
+}

@@ -1,0 +1,38 @@
+import { useEffect, useRef } from 'react';
+import type { ActorControl } from '../../services/cloud/actors/actor-records';
+import { logSteeringLifecycle } from '../../services/realtime/steering-log';
+
+interface CommandTiming {
+  /** A reading of `performance.now`. */
+  commandStartedAt(commandId: string): number | undefined;
+  clearCommandTiming(commandId: string): void;
+}
+
+/** Tells the log how long it took from sending a prompt until its turn could be steered. */
+export function useSteeringEnabledTelemetry(
+  conversationId: string | null,
+  control: ActorControl | null,
+  isReady: boolean,
+  { commandStartedAt, clearCommandTiming }: CommandTiming,
+): void {
+  const commandId = control?.active_command_id ?? null;
+  const previous = useRef({ conversationId, isReady, commandId });
+  useEffect(() => {
+    const before = previous.current;
+    previous.current = { conversationId, isReady, commandId };
+    const isNews = isReady && (!before.isReady || before.commandId !== commandId);
+    if (!isNews || before.conversationId !== conversationId) return;
+    if (!commandId || control?.conversation_id !== conversationId) return;
+    const startedAt = commandStartedAt(commandId);
+    if (startedAt === undefined) return;
+    logSteeringLifecycle({
+      stage: 'steering_enabled',
+      conversationId,
+      commandId,
+      revision: control.revision,
+      startedAt,
+      durationScope: 'ui_send_to_steering_enabled',
+    });
+    clearCommandTiming(commandId);
+  }, [conversationId, control, isReady, commandId, commandStartedAt, clearCommandTiming]);
+}

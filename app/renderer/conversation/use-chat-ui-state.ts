@@ -1,0 +1,61 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { TranscriptRow } from './rows/transcript-row';
+
+interface ChatUiState {
+  error: string | null;
+  /** Rows that stand in for a prompt until its conversation has it. */
+  preparingMessages: TranscriptRow[];
+}
+
+interface ChatUiInputs {
+  conversationId: string | null;
+  conversation: Conversation | null;
+  isActorActive: boolean;
+  onConversationUpdated(conversation: Conversation): void;
+  onBusyChange(isBusy: boolean): void;
+}
+
+const EMPTY: ChatUiState = { error: null, preparingMessages: [] };
+
+const SHOWN_ELSEWHERE = ['title', 'permission_mode', 'metadata'] as const;
+
+/** What a chat page says for itself, and what it tells its surroundings. */
+export function useChatUiState({
+  conversationId,
+  conversation,
+  isActorActive,
+  onConversationUpdated,
+  onBusyChange,
+}: ChatUiInputs) {
+  const [uiState, setUIState] = useState(EMPTY);
+  const [dismissedError, setDismissedError] = useState<string | null>(null);
+  const [shownId, setShownId] = useState(conversationId);
+  if (shownId !== conversationId) {
+    setShownId(conversationId);
+    // A new chat has just received its id.
+    const isSameChat = shownId === null;
+    setUIState(isSameChat ? { ...uiState, error: null } : EMPTY);
+  }
+
+  useEffect(() => onBusyChange(isActorActive), [isActorActive, onBusyChange]);
+
+  const known = useRef(conversation);
+  useEffect(() => {
+    const before = known.current;
+    known.current = conversation;
+    if (!conversation || before?.id !== conversation.id) return;
+    const isChanged = SHOWN_ELSEWHERE.some((field) => before[field] !== conversation[field]);
+    if (isChanged) onConversationUpdated(conversation);
+  }, [conversation, onConversationUpdated]);
+
+  return {
+    uiState,
+    setUIState: useCallback(
+      (change: Partial<ChatUiState>) => setUIState((state) => ({ ...state, ...change })),
+      [],
+    ),
+    dismissedError,
+    setDismissedError,
+  };
+}
