@@ -182,6 +182,8 @@ export class TestApplication {
     const file = join(this.home, 'opened');
     return vi.waitFor(async () => {
       const address = (await readFile(file, 'utf8')).trim();
+      // The file is there a moment before its text.
+      expect(address).not.toBe('');
       await rm(file);
       return address;
     }, WAIT);

@@ -84,7 +84,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   app.use(receiveBody);
   if (options.faults) {
     app.use(faults.strike);
-    faults.routes(app);
+    faults.routes(app, context.publish);
   }
   app.get('/health', (c) =>
     c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),

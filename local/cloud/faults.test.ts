@@ -48,14 +48,16 @@ describe('faults on demand', () => {
     expect((await renewed.request('GET', '/auth/me')).status).toBe(200);
   });
 
-  it('lose a message', async () => {
+  it('lose a message, or tell one that nothing caused', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
-    const { heard, close } = await listen(service, host, `chat:conversation:${id}`);
+    const channel = `chat:conversation:${id}`;
+    const { heard, close } = await listen(service, host, channel);
     const rename = (title: string) => host.json('PATCH', `/chat/conversations/${id}`, { title });
-    await cause({ kind: 'skip-frame', channel: `chat:conversation:${id}` });
+    await cause({ kind: 'skip-frame', channel });
     await rename('lost');
     await rename('heard');
-    await eventually(() => expect(heard.map(({ title }) => title)).toEqual(['heard']));
+    await cause({ kind: 'publish', channel, data: { title: 'made up' } });
+    await eventually(() => expect(heard.map(({ title }) => title)).toEqual(['heard', 'made up']));
     close();
   });
 });

@@ -1,7 +1,7 @@
 import type { Hono, MiddlewareHandler } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { z } from 'zod';
-import type { CloudEnvironment } from './area';
+import type { CloudContext, CloudEnvironment } from './area';
 import { readBody } from './request-body';
 
 const requestFault = {
@@ -30,6 +30,12 @@ const faultSchema = z.discriminatedUnion('kind', [
     type: z.string().optional(),
     times: z.number().int().positive().default(1),
   }),
+  /** Says something on a channel that nothing which happened here would say, or not at this time. */
+  z.object({
+    kind: z.literal('publish'),
+    channel: z.string(),
+    data: z.record(z.string(), z.unknown()),
+  }),
   /** Every access token issued so far counts as expired; refresh tokens stay good. */
   z.object({ kind: z.literal('expire-tokens') }),
 ]);
@@ -45,7 +51,7 @@ function matches(pattern: string, path: string): boolean {
 
 export interface Faults {
   /** POST /test/faults adds one, DELETE clears all. */
-  routes(app: Hono<CloudEnvironment>): void;
+  routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
   strike: MiddlewareHandler<CloudEnvironment>;
   skipsFrame(channel: string, data: Record<string, unknown>): boolean;
   /** Tokens issued before this time (milliseconds since the epoch) have expired. */
@@ -64,10 +70,11 @@ export function createFaults(now: () => number): Faults {
   }
 
   return {
-    routes(app) {
+    routes(app, publish) {
       app.post('/test/faults', (c) => {
         const fault = readBody(c, faultSchema);
         if (fault.kind === 'expire-tokens') expiredBefore = now();
+        else if (fault.kind === 'publish') publish(fault.channel, fault.data);
         else active.push(fault);
         return c.json({ active: active.length });
       });
