@@ -1,0 +1,101 @@
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  type DesktopSetupPhase,
+  type DesktopSetupStatus,
+  desktopSetupChannels,
+} from '../../../shared/channels/desktop-setup';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import { DesktopSetupGate, useDesktopSetupStatus } from './desktop-setup-gate';
+import { desktopSetupPercent } from './desktop-setup-percent';
+
+const download = (received: number, total: number) => ({
+  phase: 'Downloading' as const,
+  received,
+  total,
+});
+
+it.each<[string, DesktopSetupPhase, DesktopSetupStatus['providers'], number | null]>([
+  ['both', 'downloading', { claude: download(100, 100), codex: download(50, 300) }, 37],
+  [
+    'more than there is',
+    'downloading',
+    { claude: download(500, 400), codex: download(0, 400) },
+    50,
+  ],
+  ['one alone', 'downloading', { claude: download(1, 2) }, null],
+  ['an unknown size', 'downloading', { claude: download(1, 2), codex: download(0, 0) }, null],
+  ['a broken download', 'retrying', { claude: download(1, 2), codex: download(1, 2) }, null],
+  ['nothing more to do', 'ready', {}, 100],
+])('counts %s', (_, phase, providers, percent) => {
+  expect(desktopSetupPercent({ phase, providers })).toBe(percent);
+});
+
+let service: ReturnType<typeof stubService>;
+let answers: { projects: unknown; total: number };
+
+beforeEach(() => {
+  answers = { projects: [], total: 0 };
+  service = stubService(({ path }) =>
+    path.startsWith('/projects') ? answers.projects : { conversations: [], total: answers.total },
+  );
+  service.bridge.answer(desktopSetupChannels.getStatus, () => status('downloading'));
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const status = (phase: DesktopSetupPhase): DesktopSetupStatus => ({ phase, providers: {} });
+const tell = (phase: DesktopSetupPhase) =>
+  act(async () => service.bridge.emit(desktopSetupChannels.onStatus, status(phase)));
+
+function Application() {
+  return <p>Application, {useDesktopSetupStatus()?.phase}</p>;
+}
+const open = () =>
+  act(async () => {
+    render(
+      <DesktopSetupGate>
+        <Application />
+      </DesktopSetupGate>,
+    );
+  });
+const shown = () => screen.queryByText(/^Application/)?.textContent ?? null;
+
+it('keeps a new account waiting until its computer is ready, and never sends it out again', async () => {
+  await open();
+  expect(screen.getByRole('progressbar').hasAttribute('aria-valuenow')).toBe(false);
+  answers.projects = [{ id: 'made elsewhere' }];
+  await tell('starting');
+  expect(shown()).toBeNull();
+  await tell('ready');
+  expect(shown()).toBe('Application, ready');
+  await tell('error');
+  expect(shown()).toBe('Application, error');
+});
+
+it.each([
+  ['has a project', [{ id: 'p' }], 0],
+  ['has a chat', [], 1],
+  ['cannot be looked at', reply({}, 500), 0],
+])('lets an account in that %s', async (_, projects, total) => {
+  answers = { projects, total };
+  await open();
+  expect(shown()).toBe('Application, downloading');
+});
+
+it('takes what it was told over the answer to what it asked before', async () => {
+  let answer = (_status: DesktopSetupStatus) => {};
+  service.bridge.answer(
+    desktopSetupChannels.getStatus,
+    () =>
+      new Promise<DesktopSetupStatus>((resolve) => {
+        answer = resolve;
+      }),
+  );
+  await open();
+  await tell('ready');
+  await act(async () => answer(status('error')));
+  expect(shown()).toBe('Application, ready');
+});

@@ -1,0 +1,73 @@
+import { useEffect, useState } from 'react';
+import type { DesktopSetupPhase, DesktopSetupStatus } from '../../../shared/channels/desktop-setup';
+import { Button, classNames } from '../../kit';
+import { desktopSetupPercent } from './desktop-setup-percent';
+import './desktop-setup.css';
+
+const setupPhaseMessages: Record<DesktopSetupPhase, string[]> = {
+  checking: ['Checking the files your workspace needs', 'Looking for files already on this device'],
+  downloading: ['Downloading files for your workspace', 'Saving the files your workspace needs'],
+  installing: ['Preparing the downloaded files', 'Setting up your workspace'],
+  retrying: ['Download interrupted. Trying again', 'Waiting a moment before retrying'],
+  starting: ['Starting your workspace', 'Finishing setup'],
+  ready: ['Your workspace is ready'],
+  error: ['Setup couldn’t finish. Restart Vostrel to try again.'],
+};
+const MESSAGE_MS = 4000;
+
+function PhaseMessage({ phase }: { phase: DesktopSetupPhase }) {
+  const [index, setIndex] = useState(0);
+  const messages = setupPhaseMessages[phase];
+  useEffect(() => {
+    if (messages.length < 2) return;
+    const timer = setInterval(() => setIndex((shown) => shown + 1), MESSAGE_MS);
+    return () => clearInterval(timer);
+  }, [messages]);
+  return (
+    <p aria-live="off" className="desktop-setup__message">
+      {messages[index % messages.length]}
+    </p>
+  );
+}
+
+export function DesktopSetupProgress({
+  status,
+  compact = false,
+}: {
+  status: DesktopSetupStatus;
+  compact?: boolean;
+}) {
+  const { phase } = status;
+  const hasFailed = phase === 'error';
+  const percent = desktopSetupPercent(status);
+  const Heading = compact ? 'h2' : 'h1';
+  const restart = window.DesktopBridge?.restartApp;
+  return (
+    <div className={classNames('desktop-setup', compact && 'desktop-setup--compact')}>
+      <Heading role="status" aria-live="polite" className="desktop-setup__heading">
+        {hasFailed ? 'Setup needs a restart' : 'Getting your workspace ready'}
+      </Heading>
+      {!hasFailed && (
+        <div
+          role="progressbar"
+          aria-label="Workspace setup progress"
+          aria-valuemin={0}
+          aria-valuemax={100}
+          aria-valuenow={percent ?? undefined}
+          className={classNames(
+            'desktop-setup__bar',
+            percent === null && 'desktop-setup__bar--indeterminate',
+          )}
+        >
+          <div style={{ width: percent === null ? undefined : `${percent}%` }} />
+        </div>
+      )}
+      <PhaseMessage key={phase} phase={phase} />
+      {hasFailed && restart && (
+        <Button size={compact ? 'sm' : undefined} onClick={() => void restart()}>
+          Restart Vostrel
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
+import { reply, stubService } from '../services/cloud/service-fixture';
+import { useProviderConfig } from './use-provider-config';
+
+const readiness = (discovery: string) => ({
+  providers: [{ provider: 'openai', configured: true, validation_status: 'valid' }],
+  machine: { codex: { model_discovery_status: discovery } },
+  default_model_selection: { provider: 'openai', model_id: 'gpt' },
+  model_catalog: [],
+});
+let answer: unknown;
+let reads: () => number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  answer = readiness('cached');
+  const { lines } = stubService(() => answer);
+  reads = () => lines().filter((line) => line.endsWith('/readiness')).length;
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+it('reads again what may have changed, and keeps what it knows when that fails', async () => {
+  const { result } = renderHook(useProviderConfig, {
+    wrapper: ({ children }) => (
+      <AccountQueryClientProvider accountId={null}>{children}</AccountQueryClientProvider>
+    ),
+  });
+  expect(result.current).toMatchObject({ providersLoaded: false, readiness: null });
+  await pass(100);
+  const { availableProviders } = result.current;
+  expect(availableProviders).toMatchObject({ openai: true, anthropic: false });
+
+  answer = readiness('success');
+  await pass(15_000);
+  expect([reads(), result.current.availableProviders]).toEqual([2, availableProviders]);
+  expect(result.current.availableProviders).toBe(availableProviders);
+  await pass(15_000);
+  expect(reads()).toBe(2);
+
+  answer = reply({}, 500);
+  window.dispatchEvent(new Event('focus'));
+  await pass(100);
+  expect([reads(), result.current.providersLoaded]).toEqual([3, true]);
+  await act(async () => expect(await result.current.refreshCredentialState()).toBeNull());
+  expect(result.current.availableProviders).toBe(availableProviders);
+});

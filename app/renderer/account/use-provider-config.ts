@@ -1,0 +1,68 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { cloudApi } from '../services/cloud/cloud-api';
+import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
+import {
+  type CredentialReadiness,
+  providerAvailabilityFromConfig,
+} from '../services/cloud/credentials/provider-configuration';
+
+interface ProviderConfig {
+  readiness: CredentialReadiness;
+  availableProviders: ProviderAvailability;
+}
+
+const QUERY_KEY = ['provider-config'];
+const CHECK_MS = 60_000;
+/** While the list of a subscription's models is missing, or an old one. */
+const SOON_MS = 15_000;
+
+const UNKNOWN: ProviderAvailability = {
+  anthropic: false,
+  openai: false,
+  google: false,
+  default_model_selection: { provider: 'openai', model_id: 'openai_gpt_6_1_sol' },
+  model_catalog: [],
+};
+
+async function readProviderConfig(): Promise<ProviderConfig> {
+  const readiness = await cloudApi.getReadiness();
+  return { readiness, availableProviders: providerAvailabilityFromConfig(readiness) };
+}
+
+function nextCheck(config: ProviderConfig | undefined): number {
+  const status = config?.readiness.machine?.codex?.model_discovery_status;
+  return status === 'failed' || status === 'cached' ? SOON_MS : CHECK_MS;
+}
+
+/** With which providers and models the user can work. */
+export function useProviderConfig() {
+  const client = useQueryClient();
+  const { data, refetch } = useQuery({
+    queryKey: QUERY_KEY,
+    queryFn: readProviderConfig,
+    refetchInterval: ({ state }) => nextCheck(state.data),
+  });
+  useEffect(() => {
+    const read = () => void refetch();
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, [refetch]);
+
+  return {
+    /** Null until it is loaded. */
+    readiness: data?.readiness ?? null,
+    availableProviders: data?.availableProviders ?? UNKNOWN,
+    providersLoaded: data !== undefined,
+    /** Shows what the user has just changed; the next load confirms it. */
+    setAvailableProviders: (availableProviders: ProviderAvailability) =>
+      client.setQueryData<ProviderConfig>(
+        QUERY_KEY,
+        (held) => held && { ...held, availableProviders },
+      ),
+    async refreshCredentialState(): Promise<CredentialReadiness | null> {
+      const { data: read, isError } = await refetch();
+      return isError ? null : (read?.readiness ?? null);
+    },
+  };
+}
