@@ -34,7 +34,10 @@ async function signIn(profile: 'host' | 'collaborator'): Promise<Page> {
 }
 
 const expectUser = (page: Page, profile: string) =>
-  page.getByText(new RegExp(`Signed in as ${profile}`, 'i')).waitFor(WAIT);
+  page
+    .getByRole('complementary')
+    .getByText(new RegExp(`^${profile}$`, 'i'))
+    .waitFor(WAIT);
 
 async function signOut(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Sign out' }).click();

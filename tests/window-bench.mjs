@@ -76,7 +76,7 @@ async function openList() {
 }
 
 async function scrollThrough() {
-  const list = page.locator('.signed-in__conversations .signed-in__scroller');
+  const list = page.locator('.plain-sidebar__scroller');
   for (let step = 1; step <= 50; step++) {
     await list.evaluate(
       (element, part) => {

@@ -53,7 +53,7 @@ beforeEach(async () => {
     route.connectToServer();
   });
   await window.open();
-  await page.getByText('Signed in as').waitFor();
+  await page.getByRole('button', { name: 'Sign out' }).waitFor();
   await loadClients(page);
   await page.evaluate(`
     globalThis.heard = [];

@@ -59,7 +59,8 @@ export interface ChatPageProps {
   onProjectUpdated(project: Project): void;
   onNewConversation(): void;
   onBusyChange(isBusy: boolean): void;
-  onNavigateToSettings(target?: SettingsSectionLink): void;
+  /** Absent while there are no settings: then nothing leads there. */
+  onNavigateToSettings?(target?: SettingsSectionLink): void;
   setupKickoff?: SetupKickoff | null;
   onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
   /** The bar above the transcript. */

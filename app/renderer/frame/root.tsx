@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react';
+import { DesktopSetupGate } from '../account/desktop-setup/desktop-setup-gate';
 import { ReadinessGate } from '../account/readiness-gate';
 import { ThemeRoot } from '../kit';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
+import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
-import { SignedInPage } from './signed-in-page';
+import { App } from './app';
 
 function AccountScope({ children }: { children: ReactNode }) {
   const { user } = useAuth();
@@ -18,11 +20,15 @@ export function Root() {
     <ThemeRoot>
       <AuthProvider>
         <AccountScope>
-          <AuthGate>
-            <ReadinessGate>
-              <SignedInPage />
-            </ReadinessGate>
-          </AuthGate>
+          <PlatformProvider>
+            <AuthGate>
+              <ReadinessGate>
+                <DesktopSetupGate>
+                  <App />
+                </DesktopSetupGate>
+              </ReadinessGate>
+            </AuthGate>
+          </PlatformProvider>
         </AccountScope>
       </AuthProvider>
     </ThemeRoot>

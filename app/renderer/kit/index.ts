@@ -18,7 +18,6 @@ export {
   ProviderLogo,
 } from './brand-logos';
 export { Button } from './button';
-export { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card';
 export { classNames } from './class-names';
 export { closeTabScopeOf, tabInstanceIdOf } from './close-tab-scope';
 export { ConfirmDialog, splitConfirmTitle } from './confirm-dialog';
@@ -45,13 +44,12 @@ export {
 export { formatElapsed, useElapsedTime } from './elapsed-time';
 export { EmptyState, EmptyStateIllustration } from './empty-state';
 export { ErrorBanner } from './error-banner';
-export { Field } from './field';
-export { GlideMenu } from './glide-menu';
 export { Icon, type IconGlyph, iconSizes } from './icon';
 export { IconButton } from './icon-button';
 export { Input } from './input';
 export { useMotionPresence } from './motion-presence';
 export { OverflowTooltip } from './overflow-tooltip';
+export { type PanelResize, usePanelResize } from './panel-resize';
 export { PanelSkeleton } from './panel-skeleton';
 export { PickerItem } from './picker-item';
 export { PickerPanel } from './picker-panel';
@@ -64,8 +62,6 @@ export {
   PopoverContent,
   PopoverTrigger,
 } from './popover';
-export { ProgressBar } from './progress-bar';
-export { RadioGroup, RadioGroupItem } from './radio-group';
 export { RightRailTabStrip } from './right-rail-tab-strip';
 export {
   ScrollArea,
@@ -73,15 +69,12 @@ export {
   ScrollAreaScrollbar,
   ScrollAreaViewport,
 } from './scroll-area';
-export { SearchInput } from './search-input';
 export { Separator } from './separator';
 export { ShortcutTooltip } from './shortcut-tooltip';
 export { Skeleton } from './skeleton';
-export { Slider } from './slider';
 export { Switch } from './switch';
 export { TabIndicator } from './tab-indicator';
 export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs';
-export { Textarea } from './textarea';
 export { type ThemeMode, ThemeRoot, useTheme } from './theme';
 export { Toaster, toast } from './toaster';
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';

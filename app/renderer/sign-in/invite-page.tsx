@@ -1,6 +1,6 @@
 import { CircleAlert, MessagesSquare } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { Button, ErrorBanner, Icon, WindowControls, WorkingIndicator } from '../kit';
+import { Button, ErrorBanner, Icon, WorkingIndicator } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { InvitePreview } from '../services/cloud/conversations/sharing-requests';
 import { failureText, isUnanswered } from '../services/cloud/errors/failure-text';
@@ -120,9 +120,6 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
 
   return (
     <main className="invite window-drag-region">
-      <div className="invite__controls">
-        <WindowControls />
-      </div>
       <div className="invite__content">
         <span className="invite__icon" data-unavailable={isUnavailable || undefined}>
           <Icon icon={isUnavailable ? CircleAlert : MessagesSquare} size={24} />

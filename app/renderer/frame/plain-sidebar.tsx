@@ -1,28 +1,22 @@
-import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query';
+import { type UseQueryResult, useQueries, useQueryClient } from '@tanstack/react-query';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { Folder } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import { Button, DotMatrixSpinner, EmptyState, ErrorBanner, Icon, Skeleton } from '../kit';
+import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-gate';
+import { DesktopSetupProgress } from '../account/desktop-setup/desktop-setup-progress';
+import { PersonAvatar } from '../identity/person-avatar';
+import { projectIconFor } from '../identity/project-icon';
+import { Button, classNames, DotMatrixSpinner, ErrorBanner, Icon, Skeleton } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
-import {
-  navigateTo,
-  routeInviteToken,
-  subscribeToNavigation,
-} from '../services/navigation/route-history';
 import { LiveRecords } from '../services/realtime/live-records';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { useAuth } from '../services/session/auth-provider';
-import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
-import { InviteJoinPage } from '../sign-in/invite-page';
-import './signed-in-page.css';
+import './plain-sidebar.css';
 
 const PAGE_SIZE = 100;
-const ROW_HEIGHT = 52;
-/** However much is told at once, the page draws it in steps that far apart. */
-const STEP_MS = 100;
+const ROW_HEIGHT = 44;
 
 interface ConversationPage {
   /** When the read began, counted with what the channel told. */
@@ -32,50 +26,24 @@ interface ConversationPage {
   total: number;
 }
 
-/** With the ids that the shown lists hold. */
-class LiveConversations extends LiveRecords<{ title: string | null; running: boolean }> {
-  readonly listed = new Set<string>();
-}
+type LiveConversations = LiveRecords<{ title: string | null; running: boolean }>;
 
-/** Follows the user's channel, and reads the lists again when it cannot tell the whole change. */
-function useLiveConversations(userId: string): LiveConversations {
-  const queries = useQueryClient();
-  const [live] = useState(() => new LiveConversations());
+/** What the user's channel tells of single chats, and when. */
+function useLiveConversations(): LiveConversations {
+  const [live] = useState<LiveConversations>(() => new LiveRecords());
   useSyncExternalStore(live.subscribe, live.lastDrawn);
-
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const readAgain = () => {
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        void queries.invalidateQueries();
-      }, STEP_MS);
-    };
-    const updated = (change: { conversationId: string; title: string | null }) => {
+    const updated = (change: { conversationId: string; title: string | null }) =>
       live.tell(change.conversationId, 'title', change.title);
-      if (!live.listed.has(change.conversationId)) readAgain();
-    };
     const activityChanged = (change: { conversationId: string; running: boolean }) =>
       live.tell(change.conversationId, 'running', change.running);
-
-    const rereadOn = [
-      'conversationAccessChanged',
-      'projectAccessChanged',
-      'reconcileRequired',
-    ] as const;
-    for (const event of rereadOn) userRealtimeChannel.on(event, readAgain);
     userRealtimeChannel.on('conversationUpdated', updated);
     userRealtimeChannel.on('conversationActivityChanged', activityChanged);
-    void userRealtimeChannel.connect(userId);
     return () => {
-      clearTimeout(timer);
-      for (const event of rereadOn) userRealtimeChannel.off(event, readAgain);
       userRealtimeChannel.off('conversationUpdated', updated);
       userRealtimeChannel.off('conversationActivityChanged', activityChanged);
-      userRealtimeChannel.disconnect();
     };
-  }, [live, queries, userId]);
-  useOnAuthRecovered(() => void userRealtimeChannel.connect(userId));
+  }, [live]);
   return live;
 }
 
@@ -87,7 +55,6 @@ async function readPage(index: number, live: LiveConversations): Promise<Convers
     offset: index * PAGE_SIZE,
   });
   const ids = conversations.map(({ id }) => id);
-  for (const id of ids) live.listed.add(id);
   // Without the service the list itself may still come from this computer.
   const statuses = await cloudApi.getActorStatuses(ids).catch(() => ({}));
   const running = Object.entries(statuses).filter(([, status]) => status.running);
@@ -104,8 +71,28 @@ function whenOf(time: string | undefined): string {
   return (isToday ? shortTime : shortDate).format(date);
 }
 
-function ConversationList({ userId, projects }: { userId: string; projects: Project[] }) {
-  const live = useLiveConversations(userId);
+interface ConversationListProps {
+  refreshKey: number;
+  projects: readonly Project[];
+  activeConversationId: string | null;
+  isActiveConversationBusy: boolean;
+  onSelectConversation(conversation: Conversation): void;
+  prefetchConversation: ((id: string) => void) | null;
+}
+
+function ConversationList({
+  refreshKey,
+  projects,
+  activeConversationId,
+  isActiveConversationBusy,
+  onSelectConversation,
+  prefetchConversation,
+}: ConversationListProps) {
+  const live = useLiveConversations();
+  const client = useQueryClient();
+  useEffect(() => {
+    if (refreshKey > 0) void client.invalidateQueries({ queryKey: ['conversations'] });
+  }, [client, refreshKey]);
   const scroller = useRef<HTMLDivElement>(null);
   const [total, setTotal] = useState(0);
   const rows = useVirtualizer({
@@ -131,7 +118,7 @@ function ConversationList({ userId, projects }: { userId: string; projects: Proj
   const failed = pages.find(({ error, data }) => error && !data);
 
   return (
-    <section className="signed-in__conversations" aria-labelledby="conversations-title">
+    <section className="plain-sidebar__conversations" aria-labelledby="conversations-title">
       <h2 id="conversations-title">
         Conversations <span>{newest?.total.toLocaleString()}</span>
       </h2>
@@ -141,30 +128,36 @@ function ConversationList({ userId, projects }: { userId: string; projects: Proj
           action={{ label: 'Retry', onClick: () => void failed.refetch() }}
         />
       )}
-      {newest?.total === 0 && <EmptyState kind="subagents" title="No conversations yet" />}
+      {newest?.total === 0 && <p>No conversations yet</p>}
       {!newest && !failed && <LoadingRows />}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-      <div ref={scroller} className="signed-in__scroller" tabIndex={0}>
+      <div ref={scroller} className="plain-sidebar__scroller">
         <ul style={{ height: total * ROW_HEIGHT }}>
           {rows.map(({ index, start }) => {
             const page = pageAt.get(Math.floor(index / PAGE_SIZE));
             const conversation = page?.conversations[index % PAGE_SIZE];
+            const isActive = conversation?.id === activeConversationId;
             return (
-              <li key={index} style={{ transform: `translateY(${start}px)`, height: ROW_HEIGHT }}>
+              <li key={index} style={{ transform: `translateY(${start}px)` }}>
                 {page && conversation ? (
                   <ConversationRow
                     title={live.latest(conversation.id, 'title', conversation.title, page.readAt)}
-                    isRunning={live.latest(
-                      conversation.id,
-                      'running',
-                      page.running.has(conversation.id),
-                      page.readAt,
-                    )}
+                    isRunning={
+                      (isActive && isActiveConversationBusy) ||
+                      live.latest(
+                        conversation.id,
+                        'running',
+                        page.running.has(conversation.id),
+                        page.readAt,
+                      )
+                    }
+                    isActive={isActive}
                     project={projects.find(({ id }) => id === conversation.project_id)}
                     updatedAt={conversation.updated_at}
+                    onSelect={() => onSelectConversation(conversation)}
+                    onApproach={() => prefetchConversation?.(conversation.id)}
                   />
                 ) : (
-                  <Skeleton className="signed-in__placeholder" />
+                  <Skeleton className="plain-sidebar__placeholder" />
                 )}
               </li>
             );
@@ -177,55 +170,80 @@ function ConversationList({ userId, projects }: { userId: string; projects: Proj
 
 function LoadingRows() {
   return (
-    <ul className="signed-in__loading" aria-label="Loading">
+    <ul aria-label="Loading">
       {[0, 1, 2].map((row) => (
         <li key={row}>
-          <Skeleton className="signed-in__placeholder" />
+          <Skeleton className="plain-sidebar__placeholder" />
         </li>
       ))}
     </ul>
   );
 }
 
+interface ConversationRowProps {
+  title: string | null;
+  isRunning: boolean;
+  isActive: boolean;
+  project: Project | undefined;
+  updatedAt: string | undefined;
+  onSelect(): void;
+  onApproach(): void;
+}
+
 function ConversationRow({
   title,
   isRunning,
+  isActive,
   project,
   updatedAt,
-}: {
-  title: string | null;
-  isRunning: boolean;
-  project: Project | undefined;
-  updatedAt: string | undefined;
-}) {
+  onSelect,
+  onApproach,
+}: ConversationRowProps) {
   return (
-    <>
-      <div className="signed-in__text">
-        <strong>{title || 'New conversation'}</strong>
-        <span>{project?.name ?? 'No project'}</span>
-      </div>
+    <button
+      type="button"
+      aria-current={isActive ? 'page' : undefined}
+      className={classNames('u-nav-row u-nav-row--chat', isActive && 'is-active')}
+      onClick={onSelect}
+      onPointerEnter={onApproach}
+      onFocus={onApproach}
+    >
+      <span className="u-nav-row__title">{title || 'New conversation'}</span>
       {isRunning ? (
-        <span className="signed-in__running">
-          <DotMatrixSpinner size={14} /> Working
-        </span>
+        <DotMatrixSpinner size={14} />
       ) : (
         <time dateTime={updatedAt}>{whenOf(updatedAt)}</time>
       )}
-    </>
+      <span className="u-nav-row__preview">
+        {isRunning ? 'Working' : (project?.name ?? 'No project')}
+      </span>
+    </button>
   );
 }
 
-function ProjectList({ projects }: { projects: Project[] }) {
+function ProjectList({
+  projects,
+  activeProjectId,
+  onOpenProject,
+}: {
+  projects: readonly Project[];
+  activeProjectId: string | undefined;
+  onOpenProject(project: Project): void;
+}) {
   return (
-    <ul className="signed-in__scroller">
-      {projects.map(({ id, name, path, conversation_count = 0 }) => (
-        <li key={id}>
-          <Icon icon={Folder} />
-          <div className="signed-in__text">
-            <strong>{name}</strong>
-            <span title={path ?? undefined}>{path ?? 'Not on this computer'}</span>
-          </div>
-          <span>{conversation_count}</span>
+    <ul className="plain-sidebar__projects">
+      {projects.map((project) => (
+        <li key={project.id}>
+          <button
+            type="button"
+            aria-current={project.id === activeProjectId ? 'true' : undefined}
+            className={classNames('u-nav-row', project.id === activeProjectId && 'is-active')}
+            onClick={() => onOpenProject(project)}
+          >
+            <Icon icon={projectIconFor(project.icon)} />
+            <span className="u-nav-row__text">{project.name}</span>
+            <span>{project.conversation_count ?? 0}</span>
+          </button>
         </li>
       ))}
     </ul>
@@ -251,47 +269,44 @@ function SignOutButton() {
   return (
     <>
       {error && <ErrorBanner title={error} />}
-      <Button variant="outline" disabled={isSigningOut} onClick={() => void signOut()}>
+      <Button variant="ghost" size="xs" disabled={isSigningOut} onClick={() => void signOut()}>
         {isSigningOut ? 'Signing out…' : 'Sign out'}
       </Button>
     </>
   );
 }
 
-export function SignedInPage() {
+function Footer() {
   const { user } = useAuth();
-  const inviteToken = useSyncExternalStore(subscribeToNavigation, routeInviteToken);
-  const {
-    data: projects,
-    error,
-    refetch,
-  } = useQuery({
-    queryKey: ['projects'],
-    queryFn: cloudApi.listProjects,
-  });
-  if (inviteToken) {
-    return (
-      <>
-        <Button variant="ghost" className="signed-in__back" onClick={() => navigateTo('/')}>
-          All conversations
-        </Button>
-        <InviteJoinPage
-          token={inviteToken}
-          onJoined={(id) => navigateTo(`/chat/${encodeURIComponent(id)}`)}
-        />
-      </>
-    );
-  }
-  if (!user) return null;
+  const setup = useDesktopSetupStatus();
+  const name = user?.display_name || user?.primary_email || 'You';
   return (
-    <main className="signed-in">
-      <header className="signed-in__header window-drag-region">
-        <div className="signed-in__text">
-          <h1>Vostrel</h1>
-          <span>Signed in as {user.display_name || user.primary_email || 'you'}</span>
-        </div>
+    <footer className="plain-sidebar__footer">
+      {setup && setup.phase !== 'ready' && <DesktopSetupProgress status={setup} compact />}
+      <div className="plain-sidebar__account">
+        <PersonAvatar size="sm" name={name} seed={user?.primary_email ?? name} />
+        <span className="u-nav-row__text">{name}</span>
         <SignOutButton />
-      </header>
+      </div>
+    </footer>
+  );
+}
+
+export interface PlainSidebarProps extends Omit<ConversationListProps, 'projects'> {
+  projectsQuery: UseQueryResult<Project[]>;
+  activeProjectId: string | undefined;
+  onOpenProject(project: Project): void;
+}
+
+/** All projects and chats, as plain lists. */
+export function PlainSidebar({
+  projectsQuery: { data: projects, error, refetch },
+  activeProjectId,
+  onOpenProject,
+  ...conversationList
+}: PlainSidebarProps) {
+  return (
+    <div className="plain-sidebar">
       <section aria-labelledby="projects-title">
         <h2 id="projects-title">
           Projects <span>{projects?.length}</span>
@@ -302,11 +317,18 @@ export function SignedInPage() {
             action={{ label: 'Retry', onClick: () => void refetch() }}
           />
         )}
-        {projects?.length === 0 && <EmptyState kind="files" title="No projects yet" />}
+        {projects?.length === 0 && <p>No projects yet</p>}
         {!projects && !error && <LoadingRows />}
-        {projects && <ProjectList projects={projects} />}
+        {projects && (
+          <ProjectList
+            projects={projects}
+            activeProjectId={activeProjectId}
+            onOpenProject={onOpenProject}
+          />
+        )}
       </section>
-      <ConversationList userId={user.id} projects={projects ?? []} />
-    </main>
+      <ConversationList {...conversationList} projects={projects ?? []} />
+      <Footer />
+    </div>
   );
 }

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { Toaster, toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { scheduleUndoableAction } from '../services/action-snackbar';
+import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { ActionSnackbar } from './action-snackbar';
 
 const window_ = (

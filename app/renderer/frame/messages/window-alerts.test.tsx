@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
-import { showAlert } from '../services/show-alert';
+import { showAlert } from '../../services/show-alert';
 import { WindowAlerts } from './window-alerts';
 
 afterEach(cleanup);

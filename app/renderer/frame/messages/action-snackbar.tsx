@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { toast } from 'sonner';
-import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../services/action-snackbar';
+import { toast } from '../../kit';
+import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 
 async function undo({ onUndo }: ActionSnackbarDetail): Promise<void> {
   try {

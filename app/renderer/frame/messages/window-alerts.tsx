@@ -1,6 +1,7 @@
-import { useEffect, useId, useState, useSyncExternalStore } from 'react';
-import { AppModal, Button, splitConfirmTitle } from '../kit';
-import { waitingAlerts } from '../services/show-alert';
+import { useEffect, useId, useSyncExternalStore } from 'react';
+import { AppModal, Button, splitConfirmTitle } from '../../kit';
+import { waitingAlerts } from '../../services/show-alert';
+import { useLastShown } from './use-last-shown';
 
 const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));
 
@@ -9,10 +10,7 @@ export function WindowAlerts() {
   const headingId = useId();
   const textId = useId();
   const [first] = useSyncExternalStore(waitingAlerts.subscribe, waitingAlerts.getSnapshot);
-  // The dialog keeps its words while it leaves.
-  const [message, setMessage] = useState('');
-  if (first !== undefined && first !== message) setMessage(first);
-  const { heading, rest } = splitConfirmTitle(message);
+  const { heading, rest } = splitConfirmTitle(useLastShown(first) ?? '');
 
   // The next account has nothing to read of this one's.
   useEffect(() => () => waitingAlerts.publish([]), []);

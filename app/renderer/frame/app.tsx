@@ -1,0 +1,188 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useProviderConfig } from '../account/use-provider-config';
+import { useConversationMetadata } from '../conversation/records/use-conversation-metadata';
+import type { LatestUserTurn } from '../regions';
+import { cloudApi } from '../services/cloud/cloud-api';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { Project } from '../services/cloud/projects/project';
+import { projectTabId } from '../services/navigation/workspace-tabs';
+import { writeProjectQuery } from '../services/placement/project-query';
+import { useAuth } from '../services/session/auth-provider';
+import { showAlert } from '../services/show-alert';
+import { createSnapshotStore } from '../services/snapshot-store';
+import { HomePage } from './home-page';
+import { AppLayout } from './layout/app-layout';
+import { createConfirmation } from './messages/confirmation';
+import { regions } from './region-components';
+import { followProject, openConversation, type Selection } from './selection/selection';
+import { useAccessReconciliation } from './selection/use-access-reconciliation';
+import { useActiveProjectSurface } from './selection/use-active-project-surface';
+import { useAppRouting } from './selection/use-app-routing';
+import { useConversationActions } from './selection/use-conversation-actions';
+import { useWorkspaceTabs } from './selection/use-workspace-tabs';
+import { useAppShortcuts } from './use-app-shortcuts';
+import { useFindInChat } from './use-find-in-chat';
+import { useSidebarRefresh } from './use-sidebar-refresh';
+
+const usePrefetchConversation = regions.usePrefetchConversation ?? (() => null);
+
+/** A chat that has no title yet is called after its first prompt. */
+export function chatTitle(
+  { conversationId, sessionKey }: Selection,
+  conversation: Conversation | null,
+  latestTurn: LatestUserTurn | null,
+): { conversationTitle: string; isConversationTitleTemporary: boolean } {
+  if (conversation?.title) {
+    return { conversationTitle: conversation.title, isConversationTitleTemporary: false };
+  }
+  const prompted = latestTurn?.chatSessionKey === sessionKey ? latestTurn.title : null;
+  if (prompted) return { conversationTitle: prompted, isConversationTitleTemporary: true };
+  const isLoading = conversationId !== null && !conversation;
+  return { conversationTitle: isLoading ? '' : 'New chat', isConversationTitleTemporary: false };
+}
+
+/** The window of a signed-in user: holds where they are, and gives each screen what it needs. */
+export function App() {
+  const client = useQueryClient();
+  const userId = useAuth().user?.id ?? null;
+  const [confirmation] = useState(createConfirmation);
+  const [latestTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
+  const latestTurn = useSyncExternalStore(
+    latestTurnChannel.subscribe,
+    latestTurnChannel.getSnapshot,
+  );
+  const [isConversationBusy, setIsConversationBusy] = useState(false);
+  const { refreshKey, invalidateSidebar } = useSidebarRefresh();
+  const [collaboratorRefreshKey, setCollaboratorRefreshKey] = useState(0);
+
+  const routing = useAppRouting(userId);
+  const { owner, selection, historyControls } = routing;
+  const { conversationId } = selection;
+  const actions = useConversationActions(owner, {
+    confirm: confirmation.confirm,
+    alert: showAlert,
+    invalidateSidebar,
+  });
+  const metadata = useConversationMetadata(conversationId);
+  const surface = useActiveProjectSurface(selection, metadata.conversation);
+  const { activeProject, loadedActiveConversation: conversation } = surface;
+  const { tabs, activeTabId, tabsOwner } = useWorkspaceTabs(routing, actions, conversation);
+
+  const projectsQuery = useQuery({ queryKey: ['projects'], queryFn: cloudApi.listProjects });
+  const { data: projects = null, refetch: readProjects } = projectsQuery;
+  useEffect(() => {
+    if (refreshKey > 0) void readProjects();
+  }, [readProjects, refreshKey]);
+  useAccessReconciliation(
+    owner,
+    { invalidateSidebar, refreshCollaborators: () => setCollaboratorRefreshKey((key) => key + 1) },
+    { userId, conversationId, metadata, availableProjects: projects },
+  );
+
+  useEffect(() => {
+    if (activeProject && activeProject.id === conversation?.project_id) {
+      owner.take((current) => followProject(current, activeProject));
+    }
+  }, [owner, activeProject, conversation?.project_id]);
+
+  const { availableProviders, providersLoaded } = useProviderConfig();
+  const prefetchConversation = usePrefetchConversation();
+  const { viewportChannel, findBarProps, openFindBar } = useFindInChat(
+    selection.project?.id ?? null,
+  );
+  const startConversation = () => actions.startConversation(activeProject);
+  const isHome = selection.page !== 'invite';
+  useAppShortcuts({
+    n: startConversation,
+    ...(regions.FindInChatBar && isHome && { f: openFindBar }),
+  });
+
+  const projectUpdated = (project: Project) => {
+    tabsOwner.updateProject(project);
+    void writeProjectQuery(client, project);
+    if (owner.current.project?.id === project.id) {
+      owner.take((current) => followProject(current, project));
+    }
+  };
+  const isWaitingForProject = !conversationId && !activeProject && projects?.length !== 0;
+
+  return (
+    <AppLayout
+      activePage={selection.page}
+      collaboratorRefreshKey={collaboratorRefreshKey}
+      confirmation={confirmation}
+      historyControls={historyControls}
+      sidebarProps={{
+        projectsQuery,
+        refreshKey,
+        activeProjectId: activeProject?.id,
+        activeConversationId: conversationId,
+        isActiveConversationBusy: isConversationBusy,
+        onSelectConversation: actions.selectConversation,
+        onOpenProject: (project) => {
+          tabsOwner.openProjectTab(project);
+          tabsOwner.selectTab(projectTabId(project.id));
+        },
+        prefetchConversation:
+          prefetchConversation &&
+          ((id) => prefetchConversation(id, () => owner.current.conversationId)),
+      }}
+      tabsProps={{
+        workspaceTabs: tabs,
+        activeWorkspaceTabId: activeTabId,
+        onSelectWorkspaceTab: tabsOwner.selectTab,
+        onCloseWorkspaceTab: tabsOwner.closeTab,
+        onCreateWorkspaceTab: tabsOwner.openProjectTab,
+        onReorderWorkspaceTabs: tabsOwner.reorderTabs,
+      }}
+      topBarProps={{
+        ...chatTitle(selection, conversation, latestTurn),
+        conversation,
+        onNewConversation: startConversation,
+        onRenameSubmit: (title) => void actions.renameActiveConversation(title),
+        onArchiveConversation: () => void actions.archiveActiveConversation(),
+        onDeleteConversation: () => void actions.deleteActiveConversation(),
+        onOpenSearch: regions.FindInChatBar ? openFindBar : undefined,
+      }}
+      inviteJoinProps={{
+        token: selection.inviteToken ?? '',
+        onJoined: (id) => {
+          owner.take((current) => openConversation(current, id));
+          invalidateSidebar();
+        },
+      }}
+      home={(header) => (
+        <HomePage
+          header={header}
+          findBarProps={findBarProps}
+          retryProjects={
+            isWaitingForProject && projectsQuery.isError ? () => void readProjects() : null
+          }
+          chatProps={
+            isWaitingForProject
+              ? null
+              : {
+                  chatSessionKey: selection.sessionKey,
+                  conversationId,
+                  activeProject,
+                  checkoutBindingId: activeProject?.checkout_binding_id ?? null,
+                  projectSurface: surface.projectSurface,
+                  isProjectFetching: surface.isProjectFetching,
+                  retryProjectLoad: surface.retryProjectLoad,
+                  availableProviders,
+                  providersLoaded,
+                  latestUserTurnChannel: latestTurnChannel,
+                  findViewportChannel: viewportChannel,
+                  onConversationCreated: actions.conversationCreated,
+                  onConversationUpdated: invalidateSidebar,
+                  onProjectUpdated: projectUpdated,
+                  onNewConversation: startConversation,
+                  onBusyChange: setIsConversationBusy,
+                }
+          }
+        />
+      )}
+    />
+  );
+}

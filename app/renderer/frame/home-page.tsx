@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react';
+import { ErrorBanner } from '../kit';
+import type { ChatPageProps, FindBarProps } from '../regions';
+import { regions } from './region-components';
+
+interface HomePageProps {
+  header: ReactNode;
+  /** Null until the user's projects say in which one a new chat begins. */
+  chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
+  findBarProps: FindBarProps;
+  /** Given when the projects could not be read. */
+  retryProjects: (() => void) | null;
+}
+
+export function HomePage({ header, chatProps, findBarProps, retryProjects }: HomePageProps) {
+  const { ChatPage, FindInChatBar } = regions;
+  return (
+    <main className="sheet">
+      {ChatPage && chatProps ? (
+        <ChatPage
+          key={chatProps.chatSessionKey}
+          {...chatProps}
+          headerSlot={header}
+          chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
+        />
+      ) : (
+        header
+      )}
+      {retryProjects && (
+        <ErrorBanner
+          title="Chats are unavailable right now."
+          action={{ label: 'Retry', onClick: retryProjects }}
+        />
+      )}
+    </main>
+  );
+}

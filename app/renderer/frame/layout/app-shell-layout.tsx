@@ -1,0 +1,132 @@
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { classNames, usePanelResize } from '../../kit';
+import { usePlatform } from '../../services/platform/platform-provider';
+import './app-shell-layout.css';
+import {
+  clampSidebarWidth,
+  readSidebarCollapsed,
+  readSidebarWidth,
+  SIDEBAR_WIDTH,
+  writeSidebarCollapsed,
+  writeSidebarWidth,
+} from './sidebar-geometry';
+
+const WIDTH_PROPERTY = '--app-sidebar-width';
+/** One press of an arrow key on the sidebar's edge. */
+const KEY_STEP = 16;
+
+export interface ShellContext {
+  collapsed: boolean;
+  toggleCollapsed(): void;
+}
+
+type Slot = (shell: ShellContext) => ReactNode;
+
+/** Styles tell by it where the window's material shows through the page. */
+function usePlatformMark(): void {
+  const platform = usePlatform();
+  useLayoutEffect(() => {
+    const { dataset } = document.documentElement;
+    const before = dataset.platform;
+    dataset.platform = platform.isMac() ? 'mac' : 'other';
+    return () => {
+      if (before === undefined) delete dataset.platform;
+      else dataset.platform = before;
+    };
+  }, [platform]);
+}
+
+function useCollapsed(): ShellContext {
+  const [collapsed, setCollapsed] = useState(readSidebarCollapsed);
+  const toggleCollapsed = () => {
+    setCollapsed(!collapsed);
+    writeSidebarCollapsed(!collapsed);
+  };
+  const toggleByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    const isShortcut = (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'b';
+    // An editor takes it for bold text.
+    if (!isShortcut || event.defaultPrevented) return;
+    event.preventDefault();
+    toggleCollapsed();
+  });
+  useEffect(() => {
+    const listen = (event: globalThis.KeyboardEvent) => toggleByKey(event);
+    document.addEventListener('keydown', listen);
+    return () => document.removeEventListener('keydown', listen);
+  }, []);
+  return { collapsed, toggleCollapsed };
+}
+
+/** The window's sidebar and main column; the user drags the edge between them. */
+export function AppShellLayout({
+  sidebarHeader,
+  sidebar,
+  topBar,
+  children,
+}: {
+  sidebarHeader: Slot;
+  sidebar: ReactNode;
+  /** A row over the page; there is none when it yields nothing. */
+  topBar: Slot;
+  children: Slot;
+}) {
+  usePlatformMark();
+  const shell = useCollapsed();
+  const { collapsed } = shell;
+  const element = useRef<HTMLElement>(null);
+  const [width, setWidth] = useState(readSidebarWidth);
+  useEffect(() => writeSidebarWidth(width), [width]);
+
+  const { isResizing, onPointerDown } = usePanelResize({
+    ...SIDEBAR_WIDTH,
+    width,
+    side: 'left',
+    onResize: setWidth,
+    // The page is drawn anew only once, at the end.
+    onResizePreview: (next) => element.current?.style.setProperty(WIDTH_PROPERTY, `${next}px`),
+  });
+  const resizeByKey = ({ key }: KeyboardEvent) => {
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    if (direction) setWidth(clampSidebarWidth(width + direction * KEY_STEP));
+  };
+  const topBarRow = topBar(shell);
+
+  return (
+    <div className={classNames('app-shell', isResizing && 'is-resizing')}>
+      <aside
+        ref={element}
+        aria-label="Sidebar"
+        className="sidebar"
+        data-collapsed={collapsed}
+        aria-hidden={collapsed}
+        inert={collapsed}
+        style={{ [WIDTH_PROPERTY]: `${width}px` } as CSSProperties}
+      >
+        <header className="sidebar__header window-drag-region">{sidebarHeader(shell)}</header>
+        <div className="sidebar__body">{sidebar}</div>
+      </aside>
+      <button
+        type="button"
+        aria-label="Resize sidebar"
+        title="Resize sidebar"
+        className="sidebar__grip"
+        hidden={collapsed}
+        onPointerDown={onPointerDown}
+        onKeyDown={resizeByKey}
+      />
+      <div className="app-main">
+        {topBarRow && <div className="topbar window-drag-region">{topBarRow}</div>}
+        {children(shell)}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,28 @@
+import { AppChromeControls, WindowControls } from '../../kit';
+import type { HistoryControls } from '../../services/navigation/route-history';
+import type { ShellContext } from './app-shell-layout';
+
+const back = () => window.history.back();
+const forward = () => window.history.forward();
+
+/** What leads the window, wherever its first bar is. */
+export function ChromeCluster({
+  shell,
+  historyControls,
+}: {
+  shell: ShellContext;
+  historyControls: HistoryControls;
+}) {
+  return (
+    <div className="chrome-cluster">
+      <WindowControls />
+      <AppChromeControls
+        {...shell}
+        onToggleCollapsed={shell.toggleCollapsed}
+        {...historyControls}
+        onNavigateBack={back}
+        onNavigateForward={forward}
+      />
+    </div>
+  );
+}

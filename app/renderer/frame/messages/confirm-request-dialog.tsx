@@ -1,0 +1,27 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { ConfirmDialog } from '../../kit';
+import type { Confirmation } from './confirmation';
+import { useLastShown } from './use-last-shown';
+
+export function ConfirmRequestDialog({ confirmation }: { confirmation: Confirmation }) {
+  const { request, settle } = confirmation;
+  const open = useSyncExternalStore(request.subscribe, request.getSnapshot);
+  const shown = useLastShown(open);
+  // Whoever signs in next is not asked.
+  useEffect(() => () => settle(), [settle]);
+  if (!shown) return null;
+  const { message, answer, onSecondaryAction, ...texts } = shown;
+  return (
+    <ConfirmDialog
+      open={open !== null}
+      title={message}
+      {...texts}
+      onConfirm={() => answer(true)}
+      onCancel={() => answer(false)}
+      onSecondaryAction={() => {
+        onSecondaryAction?.();
+        answer(false);
+      }}
+    />
+  );
+}

@@ -1,0 +1,181 @@
+import { Archive, Ellipsis, PenLine, Search, SquarePen, Trash2 } from 'lucide-react';
+import { type ReactNode, useRef, useState } from 'react';
+import {
+  Button,
+  classNames,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+  Icon,
+  type IconGlyph,
+  OverflowTooltip,
+  ShortcutTooltip,
+} from '../../kit';
+import {
+  type Conversation,
+  isSubagentConversation,
+} from '../../services/cloud/conversations/conversation';
+import { ChatTitleField } from './chat-title-field';
+import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
+import './app-top-bar.css';
+
+export interface AppTopBarProps {
+  /** Empty until it is known. */
+  conversationTitle: string;
+  /** The chat is being made, and may still get another title. */
+  isConversationTitleTemporary: boolean;
+  /** Null for a new chat, and until it is loaded. */
+  conversation: Conversation | null;
+  leadingSlot?: ReactNode;
+  onNewConversation(): void;
+  onRenameSubmit(title: string): void;
+  onArchiveConversation(): void;
+  onDeleteConversation(): void;
+  /** Opens find in chat, where there is one. */
+  onOpenSearch?(): void;
+}
+
+interface ChatAction {
+  label: string;
+  icon: IconGlyph;
+  run(): void;
+  isFinal?: boolean;
+}
+
+const canManageChat = (conversation: Conversation | null): boolean =>
+  conversation !== null &&
+  conversation.access_role !== 'collaborator' &&
+  !isSubagentConversation(conversation);
+
+/** The bar over a chat: its title, what can be done with it, and who takes part. */
+export function AppTopBar({
+  conversationTitle,
+  isConversationTitleTemporary,
+  conversation,
+  leadingSlot,
+  onOpenSearch,
+  ...actions
+}: AppTopBarProps) {
+  return (
+    <header className="chat-header window-drag-region">
+      {leadingSlot}
+      <Breadcrumb
+        title={conversationTitle}
+        isTemporary={isConversationTitleTemporary}
+        conversation={conversation}
+        {...actions}
+      />
+      <div className="chat-header__actions">
+        <CollaboratorAvatarStack conversation={conversation} />
+        {onOpenSearch && (
+          <ShortcutTooltip label="Find in chat" shortcut="⌘F">
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              aria-label="Find in chat"
+              className="icon-button"
+              onClick={onOpenSearch}
+            >
+              <Icon icon={Search} />
+            </Button>
+          </ShortcutTooltip>
+        )}
+      </div>
+    </header>
+  );
+}
+
+interface BreadcrumbProps
+  extends Pick<
+    AppTopBarProps,
+    | 'conversation'
+    | 'onNewConversation'
+    | 'onRenameSubmit'
+    | 'onArchiveConversation'
+    | 'onDeleteConversation'
+  > {
+  title: string;
+  isTemporary: boolean;
+}
+
+function Breadcrumb({
+  title,
+  isTemporary,
+  conversation,
+  onNewConversation,
+  onRenameSubmit,
+  onArchiveConversation,
+  onDeleteConversation,
+}: BreadcrumbProps) {
+  const subject = JSON.stringify([conversation?.id, title]);
+  const [renamed, setRenamed] = useState<string | null>(null);
+  // Another chat, or another title from elsewhere, ends it.
+  if (renamed !== null && renamed !== subject) setRenamed(null);
+  const menuButton = useRef<HTMLButtonElement>(null);
+  const rename = () => setRenamed(subject);
+
+  const chatActions: ChatAction[] = [
+    { label: 'New chat', icon: SquarePen, run: onNewConversation },
+  ];
+  const isManageable = canManageChat(conversation);
+  if (isManageable) {
+    chatActions.push(
+      { label: 'Rename chat', icon: PenLine, run: rename },
+      { label: 'Archive chat', icon: Archive, run: onArchiveConversation },
+      { label: 'Remove chat', icon: Trash2, run: onDeleteConversation, isFinal: true },
+    );
+  }
+
+  return (
+    <nav aria-label="Breadcrumb" className="breadcrumb">
+      {renamed === null ? (
+        <h1
+          aria-current="page"
+          className={classNames('breadcrumb__current', isTemporary && 'is-temporary')}
+          onDoubleClick={isManageable ? rename : undefined}
+        >
+          <OverflowTooltip label={title} className="breadcrumb__label">
+            {title}
+          </OverflowTooltip>
+        </h1>
+      ) : (
+        <ChatTitleField
+          title={conversation?.title ?? ''}
+          onRename={onRenameSubmit}
+          onEnd={(byKeyboard) => {
+            setRenamed(null);
+            if (byKeyboard) menuButton.current?.focus();
+          }}
+        />
+      )}
+      <DropdownMenu>
+        <ShortcutTooltip label="Chat actions">
+          <DropdownMenuTrigger asChild>
+            <Button
+              ref={menuButton}
+              variant="ghost"
+              size="icon-sm"
+              aria-label="Chat actions"
+              className="icon-button"
+            >
+              <Icon icon={Ellipsis} />
+            </Button>
+          </DropdownMenuTrigger>
+        </ShortcutTooltip>
+        <DropdownMenuContent align="start">
+          {chatActions.map(({ label: name, icon, run, isFinal }) => (
+            <DropdownMenuItem
+              key={name}
+              variant={isFinal ? 'destructive' : 'default'}
+              onSelect={run}
+            >
+              <Icon icon={icon} />
+              {name}
+            </DropdownMenuItem>
+          ))}
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </nav>
+  );
+}

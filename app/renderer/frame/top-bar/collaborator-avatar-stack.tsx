@@ -1,0 +1,42 @@
+import { PersonAvatar } from '../../identity/person-avatar';
+import { ShortcutTooltip } from '../../kit';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import {
+  type RosterMember,
+  useConversationRoster,
+} from '../../services/placement/use-conversation-roster';
+
+const SHOWN = 3;
+
+/** Who takes part in a chat that is shared. */
+export function CollaboratorAvatarStack({ conversation }: { conversation: Conversation | null }) {
+  const participants = useConversationRoster(conversation);
+  if (participants.length < 2) return null;
+  const nameOf = ({ userId, label }: RosterMember) =>
+    userId === conversation?.user_id ? `${label} (Host)` : label;
+  const others = participants.slice(SHOWN);
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    <div role="group" aria-label={`${participants.length} participants`} className="avatar-stack">
+      {participants.slice(0, SHOWN).map((participant) => (
+        <ShortcutTooltip key={participant.userId} label={nameOf(participant)}>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: its tooltip says who it is */}
+          <span role="img" tabIndex={0} aria-label={nameOf(participant)}>
+            <PersonAvatar name={participant.label} seed={participant.email} />
+          </span>
+        </ShortcutTooltip>
+      ))}
+      {others.length > 0 && (
+        <ShortcutTooltip label={others.map(nameOf).join(', ')}>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: its tooltip says who they are */}
+          <span role="img" tabIndex={0} aria-label={`${others.length} more participants`}>
+            <span aria-hidden="true" className="avatar">
+              +{others.length}
+            </span>
+          </span>
+        </ShortcutTooltip>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,122 @@
+import { Search, X } from 'lucide-react';
+import { useEffect, useId, useRef, useState } from 'react';
+import { AppModal, Button, Icon, Input, iconSizes } from '../../kit';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Project } from '../../services/cloud/projects/project';
+import './project-tab-picker.css';
+
+/** The modal takes the focus first. */
+const FOCUS_AFTER_MS = 40;
+
+export function matchingProjects<Named extends { name: string }>(
+  projects: readonly Named[],
+  query: string,
+): readonly Named[] {
+  const wanted = query.trim().toLowerCase();
+  return projects.filter(({ name }) => name.toLowerCase().includes(wanted));
+}
+
+type Loaded = readonly Project[] | 'loading' | 'failed';
+
+function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Project): void }) {
+  const [projects, setProjects] = useState<Loaded>('loading');
+  const [query, setQuery] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    let isOpen = true;
+    const show = (answer: Loaded) => {
+      if (isOpen) setProjects(answer);
+    };
+    cloudApi.listProjects().then(show, () => show('failed'));
+    const timer = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
+    return () => {
+      isOpen = false;
+      clearTimeout(timer);
+    };
+  }, []);
+
+  const found = typeof projects === 'string' ? [] : matchingProjects(projects, query);
+  const notice =
+    projects === 'loading'
+      ? 'Loading projects…'
+      : projects === 'failed'
+        ? 'Could not load projects.'
+        : found.length === 0 && 'No projects found.';
+  return (
+    <>
+      <div className="project-tab-picker__search">
+        <Icon icon={Search} size={iconSizes.sm} />
+        <Input
+          ref={field}
+          placeholder="Select a project for a new tab"
+          aria-label="Select a project for a new tab"
+          value={query}
+          onChange={({ target }) => setQuery(target.value)}
+        />
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          className="icon-button"
+          aria-label="Close project picker"
+          onClick={onClose}
+        >
+          <Icon icon={X} size={iconSizes.sm} />
+        </Button>
+      </div>
+      <div className="project-tab-picker__results">
+        <h3>Projects</h3>
+        {notice && (
+          <p
+            role={projects === 'failed' ? 'alert' : 'status'}
+            className="project-tab-picker__notice"
+          >
+            {notice}
+          </p>
+        )}
+        <ul>
+          {found.map((project) => (
+            <li key={project.id}>
+              <button
+                type="button"
+                className="project-tab-picker__project"
+                onClick={() => {
+                  onChoose(project);
+                  onClose();
+                }}
+              >
+                <b>{project.name}</b>
+                <span>Open this project in a new tab</span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      </div>
+    </>
+  );
+}
+
+export function ProjectTabPicker({
+  open,
+  ...picker
+}: {
+  open: boolean;
+  onClose(): void;
+  onChoose(project: Project): void;
+}) {
+  const headingId = useId();
+  return (
+    <AppModal
+      open={open}
+      size="lg"
+      className="project-tab-picker"
+      labelledBy={headingId}
+      closeOnOverlayClick
+      onClose={picker.onClose}
+    >
+      <h2 id={headingId} className="visually-hidden">
+        Open a new tab
+      </h2>
+      <Picker {...picker} />
+    </AppModal>
+  );
+}

@@ -1,0 +1,98 @@
+import { Folder, FolderOpen, Plus, X } from 'lucide-react';
+import { useState } from 'react';
+import {
+  Button,
+  Icon,
+  iconSizes,
+  OverflowTooltip,
+  RightRailTabStrip,
+  ShortcutTooltip,
+} from '../../kit';
+import type { Project } from '../../services/cloud/projects/project';
+import { ProjectTabPicker } from './project-tab-picker';
+
+export interface WorkspaceTabStripProps {
+  workspaceTabs: readonly { id: string; label: string }[];
+  activeWorkspaceTabId: string | null;
+  onSelectWorkspaceTab(id: string): void;
+  onCloseWorkspaceTab(id: string): void;
+  onCreateWorkspaceTab(project: Project): void;
+  /** Gets all ids in their new order. */
+  onReorderWorkspaceTabs(ids: string[]): void;
+}
+
+/** The projects that are open over the window. */
+export function WorkspaceTabStrip({
+  workspaceTabs,
+  activeWorkspaceTabId,
+  onSelectWorkspaceTab,
+  onCloseWorkspaceTab,
+  onCreateWorkspaceTab,
+  onReorderWorkspaceTabs,
+}: WorkspaceTabStripProps) {
+  const [isPicking, setIsPicking] = useState(false);
+  return (
+    <div className="workspace-tabs" data-close-tab-scope="workspace">
+      <RightRailTabStrip
+        ariaLabel="Open workspace tabs"
+        scrollControlsPosition="end"
+        activeInstanceId={activeWorkspaceTabId}
+        onReorderInstances={onReorderWorkspaceTabs}
+        trailing={
+          <ShortcutTooltip label="Open a new tab">
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              aria-label="Open a new tab"
+              className="icon-button"
+              aria-haspopup="dialog"
+              onClick={() => setIsPicking(true)}
+            >
+              <Icon icon={Plus} size={iconSizes.sm} />
+            </Button>
+          </ShortcutTooltip>
+        }
+      >
+        {workspaceTabs.map(({ id, label }) => {
+          const isActive = id === activeWorkspaceTabId;
+          return (
+            <button
+              key={id}
+              type="button"
+              role="tab"
+              aria-selected={isActive}
+              aria-keyshortcuts="Delete"
+              data-side-panel-tab-instance-id={id}
+              onClick={() => onSelectWorkspaceTab(id)}
+              onKeyDown={({ key }) => {
+                if (key === 'Delete') onCloseWorkspaceTab(id);
+              }}
+            >
+              <Icon icon={isActive ? FolderOpen : Folder} />
+              <OverflowTooltip label={label} className="workspace-tabs__label">
+                {label}
+              </OverflowTooltip>
+              {/* The pointer's way alone: a tab holds no further stop for the keyboard. */}
+              <span
+                aria-hidden="true"
+                title={`Close ${label}`}
+                className="right-rail-panel__tab-close"
+                onClick={(event) => {
+                  event.stopPropagation();
+                  onCloseWorkspaceTab(id);
+                }}
+              >
+                <Icon icon={X} size={12} />
+              </span>
+            </button>
+          );
+        })}
+      </RightRailTabStrip>
+      <ProjectTabPicker
+        open={isPicking}
+        onClose={() => setIsPicking(false)}
+        onChoose={onCreateWorkspaceTab}
+      />
+    </div>
+  );
+}
