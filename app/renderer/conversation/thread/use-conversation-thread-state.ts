@@ -12,7 +12,7 @@ export function useConversationThreadState(
   initialProjection: ActorProjection | null,
   initialPending: readonly PendingSubmission[],
   { onLocalCommand }: { onLocalCommand(conversationId: string): void },
-): ConversationThreadStore & ConversationThread {
+): { thread: ConversationThread; threadStore: ConversationThreadStore } {
   const [thread] = useState(() =>
     createConversationThread(conversationId, initialProjection, initialPending, onLocalCommand),
   );
@@ -24,7 +24,7 @@ export function useConversationThreadState(
     return thread.subscribe(follow);
   }, [thread]);
 
-  return useMemo(
+  const threadStore = useMemo(
     () => ({
       ...thread,
       state,
@@ -33,4 +33,5 @@ export function useConversationThreadState(
     }),
     [thread, state],
   );
+  return { thread, threadStore };
 }

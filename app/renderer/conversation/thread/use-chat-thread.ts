@@ -1,0 +1,141 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+import type { ActorProjection } from '../../services/cloud/actors/actor-records';
+import { setSearchTarget } from '../../services/navigation/search-target';
+import { isTerminalCommandState, requestTurnIdOf } from '../actor/actor-command';
+import { hasAnswerText } from '../rows/apply-answer-preview';
+import { useAnswerPreview } from '../rows/use-answer-preview';
+import { useAuthorResolver, type Viewer } from './author-of-prompt';
+import { useConversationBootstrapCache } from './bootstrap-cache';
+import type { ChatThread } from './chat-thread';
+import type { ConversationThread } from './conversation-thread';
+import { type PendingSubmission, usePendingSubmissions } from './pending-submissions';
+import { listQueuedMessageViews } from './queued-message';
+import { resolveStoppableCommandId } from './stoppable-command';
+import { extractTodoPlan, planRevisionKeys } from './todo-plan';
+import { useConversationLoader } from './use-conversation-loader';
+import { useConversationThreadState } from './use-conversation-thread-state';
+
+interface ChatThreadInputs {
+  conversationId: string | null;
+  /** Changes when the page begins a new chat. */
+  chatSessionKey: string;
+  /** The conversation that this page has made, until its address follows. */
+  locallyCreatedConversationIdRef: RefObject<string | null>;
+  viewer: Viewer;
+}
+
+/** Shows what was sent earlier, and has not been seen by the actor yet. */
+function restorePending(thread: ConversationThread, pending: readonly PendingSubmission[]): void {
+  for (const { command, acceptance, error, failure } of pending) {
+    thread.restorePendingCommand(command);
+    const held = thread.readState().commandsById.get(command.command_id);
+    if (acceptance) thread.applyReceipt(acceptance);
+    else if (error && held?.state === 'submitting') {
+      thread.submissionFailed(command.command_id, error, failure);
+    }
+  }
+}
+
+/** Where each revision of a plan was first seen; begins anew with each new chat. */
+function usePlanProvenance(chatSessionKey: string, opened: ActorProjection | undefined) {
+  const begin = () => ({
+    chatSessionKey,
+    plans: new Map<string, 'history' | 'live'>(
+      opened && planRevisionKeys(opened).map((key) => [key, 'history']),
+    ),
+  });
+  const [held, setHeld] = useState(begin);
+  if (held.chatSessionKey !== chatSessionKey) setHeld(begin());
+  return held.plans;
+}
+
+/** Everything that a chat page shows of its conversation, and what it does with its news. */
+export function useChatThread({
+  conversationId,
+  chatSessionKey,
+  locallyCreatedConversationIdRef,
+  viewer,
+}: ChatThreadInputs): ChatThread {
+  const bootstrapCache = useConversationBootstrapCache();
+  const [bootstrap] = useState(() => bootstrapCache.get(conversationId));
+  const pending = usePendingSubmissions(conversationId);
+  const { thread, threadStore } = useConversationThreadState(
+    conversationId,
+    bootstrap?.projection ?? null,
+    pending,
+    { onLocalCommand: (id) => setSearchTarget(id, null) },
+  );
+  const { state, messages } = threadStore;
+  const { preview, suppressed, settleAnswer, clearAnswerPreview, ...answer } =
+    useAnswerPreview(conversationId);
+  const planProvenance = usePlanProvenance(chatSessionKey, bootstrap?.projection);
+  const loaded = useConversationLoader(
+    conversationId,
+    { thread, state },
+    bootstrapCache,
+    (projection, source) => {
+      answer.onOpeningProjection(projection);
+      for (const key of planRevisionKeys(projection)) {
+        if (!planProvenance.has(key)) planProvenance.set(key, source);
+      }
+    },
+  );
+  // After the loader, which may have begun the thread anew; and before the page is painted.
+  useLayoutEffect(() => restorePending(thread, pending), [thread, pending]);
+  const { isShared, resolveAuthor } = useAuthorResolver(loaded.conversation, viewer);
+
+  const previewConversationId = conversationId ?? locallyCreatedConversationIdRef.current;
+  useEffect(() => {
+    for (const message of [preview, suppressed]) {
+      if (!message) continue;
+      if (message.conversationId !== previewConversationId) {
+        clearAnswerPreview();
+        return;
+      }
+      const row = messages.find((shown) => shown.messageId === message.messageId);
+      if (row?.type === 'ai' && (!row.isStreaming || hasAnswerText(row))) settleAnswer(message);
+    }
+  }, [messages, preview, suppressed, previewConversationId, settleAnswer, clearAnswerPreview]);
+
+  const { control } = state;
+  const active = state.commandsById.get(control?.active_command_id ?? '');
+  const activeAssistantMessageId = active?.assistantMessageId || null;
+  const stoppableCommandId = resolveStoppableCommandId(state, messages);
+
+  return {
+    ...loaded,
+    bootstrapCache,
+    hasCachedConversation: bootstrap !== null,
+    threadStore,
+    messages,
+    queuedMessages: listQueuedMessageViews(threadStore.queuedCommands, state),
+    plan: extractTodoPlan(messages, active ? requestTurnIdOf(active) : null),
+    planProvenance,
+    actorControl: control,
+    activeAssistantMessageId,
+    stoppableCommandId,
+    isActorBusy:
+      control !== null &&
+      (['running', 'stopping', 'blocked'].includes(control.phase) ||
+        control.pending_command_ids.length > 0),
+    isActorActive: stoppableCommandId !== null,
+    previewConversationId,
+    answerPreview: preview,
+    onAnswerDelta: answer.onAnswerDelta,
+    onAnswerReplace: answer.onAnswerReplace,
+    onAnswerReset(id) {
+      if (id === previewConversationId) answer.onAnswerReset(id, activeAssistantMessageId);
+    },
+    onLocalCommand: answer.onLocalCommand,
+    receiveLiveProjection(projection) {
+      const shown = [preview?.messageId, suppressed?.messageId];
+      for (const { assistant_message_id: messageId, state: reached } of projection.commands) {
+        if (!shown.includes(messageId) || !isTerminalCommandState(reached)) continue;
+        settleAnswer({ conversationId: projection.conversation_id, messageId });
+      }
+      loaded.receiveProjection(projection);
+    },
+    isSharedChat: isShared,
+    resolveQueuedAuthor: resolveAuthor,
+  };
+}
