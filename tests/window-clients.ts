@@ -3,16 +3,19 @@ import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 
 const EXPORTS = `
-  export { cloudApi } from './cloud/cloud-api';
-  export { hostOperationClient } from './cloud/host-operations/host-operation-client';
-  export { conversationTransportPool } from './realtime/conversation-transport-pool';
-  export { userRealtimeChannel } from './realtime/user-realtime-channel';
+  export { cloudApi } from './services/cloud/cloud-api';
+  export { hostOperationClient } from './services/cloud/host-operations/host-operation-client';
+  export { conversationTransportPool } from './services/realtime/conversation-transport-pool';
+  export { userRealtimeChannel } from './services/realtime/user-realtime-channel';
+  export { openChat, rowsOfRecord, shown } from './conversation/thread/chat-page-fixture';
 `;
 
 /** Puts the window's clients into a page as `clients`, for what no screen shows yet. */
 export async function loadClients(page: Page): Promise<void> {
   const { outputFiles } = await build({
-    stdin: { contents: EXPORTS, resolveDir: join(import.meta.dirname, '../app/renderer/services') },
+    stdin: { contents: EXPORTS, resolveDir: join(import.meta.dirname, '../app/renderer') },
+    define: { 'process.env.NODE_ENV': '"production"' },
+    jsx: 'automatic',
     bundle: true,
     write: false,
     format: 'iife',

@@ -8,6 +8,8 @@ import type { Page } from 'playwright-core';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../app/shared/window-settings';
 import { SETTING } from '../base/common/setting-names';
 import { startCloudService } from '../local/cloud/cloud-service';
+import { linkRuntime } from '../local/cloud/test-clients';
+import type { OpenTurn } from '../local/runtime-link';
 import { openBrowser } from './browser';
 
 type Profile = 'host' | 'collaborator';
@@ -64,6 +66,8 @@ export interface WindowPage {
   call: Call;
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
+  /** Connects an agent runtime of the host, played by the test. */
+  linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof linkRuntime>;
   close(): Promise<void>;
 }
 
@@ -112,6 +116,8 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
     async open(path = '/') {
       await page.goto(window.origin + path);
     },
+    linkRuntime: (originRuntimeId, running) =>
+      linkRuntime(address, access_token, originRuntimeId, running),
     async restartService() {
       await service.close();
       service = await startService();

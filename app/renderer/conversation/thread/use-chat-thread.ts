@@ -92,7 +92,9 @@ export function useChatThread({
         clearAnswerPreview();
         return;
       }
-      const row = messages.find((shown) => shown.messageId === message.messageId);
+      const row = messages.find(
+        (shown) => shown.type === 'ai' && shown.messageId === message.messageId,
+      );
       if (row?.type === 'ai' && (!row.isStreaming || hasAnswerText(row))) settleAnswer(message);
     }
   }, [messages, preview, suppressed, previewConversationId, settleAnswer, clearAnswerPreview]);

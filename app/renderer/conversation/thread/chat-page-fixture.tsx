@@ -1,0 +1,75 @@
+import { useRef } from 'react';
+import { createRoot } from 'react-dom/client';
+import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import { AuthProvider, useAuth } from '../../services/session/auth-provider';
+import {
+  actorProjectionReducer,
+  createConversationActorState,
+} from '../actor/actor-projection-reducer';
+import { buildTranscriptRows } from '../rows/build-transcript-rows';
+import type { ChatThread } from './chat-thread';
+import { useChatThread } from './use-chat-thread';
+import { useChatWebSocket } from './use-chat-web-socket';
+
+/** A chat page without looks, for tests that drive it in a real browser against the real service. */
+
+export const shown: { thread?: ChatThread; connection?: ReturnType<typeof useChatWebSocket> } = {};
+
+const ignore = () => {};
+
+function ChatPage({ conversationId, userId }: { conversationId: string; userId: string }) {
+  const thread = useChatThread({
+    conversationId,
+    chatSessionKey: 'page',
+    locallyCreatedConversationIdRef: useRef(null),
+    viewer: { id: userId, displayName: null, email: null },
+  });
+  shown.thread = thread;
+  shown.connection = useChatWebSocket({
+    conversationId,
+    sessionId: null,
+    sessionKey: 'page',
+    handlers: {
+      onAnswerDelta: thread.onAnswerDelta,
+      onAnswerReplace: thread.onAnswerReplace,
+      onAnswerReset: thread.onAnswerReset,
+      onActorProjection: thread.receiveLiveProjection,
+      onActorProjectionSignal: thread.requestProjectionSync,
+      onConversationUpdated: ignore,
+      onDocumentEvent: ignore,
+      onContextUsage: ignore,
+      onError: ignore,
+    },
+  });
+  return null;
+}
+
+function AccountPage({ conversationId }: { conversationId: string }) {
+  const userId = useAuth().user?.id;
+  return (
+    <AccountQueryClientProvider accountId={userId ?? null}>
+      {userId && <ChatPage conversationId={conversationId} userId={userId} />}
+    </AccountQueryClientProvider>
+  );
+}
+
+/** Answers how to leave the page again. */
+export function openChat(conversationId: string): () => void {
+  const root = createRoot(document.createElement('div'));
+  root.render(
+    <AuthProvider>
+      <AccountPage conversationId={conversationId} />
+    </AuthProvider>,
+  );
+  return () => root.unmount();
+}
+
+/** The rows that the service's own record of the conversation makes. */
+export async function rowsOfRecord(conversationId: string) {
+  const projection = await cloudApi.getActorConversationProjection(conversationId, { limit: 200 });
+  const state = createConversationActorState(conversationId);
+  return buildTranscriptRows(
+    actorProjectionReducer(state, { type: 'projection_applied', projection }),
+  );
+}

@@ -1,0 +1,133 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { backendChannels } from '../../../shared/channels/backend';
+import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
+import { stubBridge } from '../../services/session/session-fixture';
+import { projection } from '../actor/actor-records-fixture';
+import { useChatWebSocket } from './use-chat-web-socket';
+
+/** One page has one connection: all tests share the bridge that it was made with. */
+const fake = stubBridge();
+let told: unknown[];
+
+function renderPage(initialProps: { conversationId: string | null; sessionId?: string }) {
+  const note = (name: string) => (detail: unknown) => told.push([name, detail]);
+  return renderHook(
+    ({
+      conversationId,
+      sessionId = null,
+    }: {
+      conversationId: string | null;
+      sessionId?: string | null;
+    }) =>
+      useChatWebSocket({
+        conversationId,
+        sessionId,
+        sessionKey: 'new-chat',
+        handlers: {
+          onAnswerReset: note('reset'),
+          onActorProjection: ({ control }) => told.push(['projection', control.revision]),
+          onActorProjectionSignal: ({ reason }) => told.push(['signal', reason]),
+          onConversationUpdated: note('updated'),
+          onDocumentEvent: note('document'),
+          onContextUsage: note('usage'),
+          onError: note('error'),
+        },
+      }),
+    { initialProps },
+  );
+}
+
+const emit = (...event: Parameters<ReturnType<typeof pool.get>['emit']>) =>
+  act(() => {
+    pool.get('c1').emit(...event);
+  });
+const push = (revision: number) =>
+  emit('actorProjection', { conversationId: 'c1', projection: projection(revision, []) });
+const heard = () => told.splice(0);
+
+beforeEach(() => {
+  vi.stubGlobal('DesktopBridge', fake.bridge);
+  // There is no service: a channel is asked for and never confirmed.
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  for (const level of ['info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockReturnValue();
+  told = [];
+});
+afterEach(() => {
+  cleanup();
+  pool.reset();
+  vi.restoreAllMocks();
+});
+
+it('hears a conversation that was just made once, before and after the page shows it', () => {
+  const page = renderPage({ conversationId: null });
+  act(() => page.result.current.activateConversation('c1'));
+  push(1);
+  expect(heard()).toEqual([['projection', 1]]);
+  page.rerender({ conversationId: 'c1' });
+  push(2);
+  expect(heard()).toEqual([['projection', 2]]);
+  act(() => page.result.current.activateConversation('c1'));
+  push(3);
+  expect(heard()).toEqual([['projection', 3]]);
+});
+
+it('says how the connection stands, and once for each that there is something to catch up with', () => {
+  const { result } = renderPage({ conversationId: 'c1' });
+  expect(result.current).toMatchObject({
+    connectionStatus: 'disconnected',
+    hasConnectedOnce: false,
+  });
+  emit('connect');
+  emit('connect');
+  expect([result.current.connectionStatus, heard()]).toEqual([
+    'connected',
+    [['signal', 'subscription_started']],
+  ]);
+  emit('reconnecting', { attempt: 1 });
+  expect(result.current.connectionStatus).toBe('reconnecting');
+  emit('reconnectFailed');
+  expect(result.current).toMatchObject({
+    connectionStatus: 'disconnected',
+    hasConnectedOnce: true,
+  });
+  expect(heard()).toEqual([
+    ['reset', 'c1'],
+    ['reset', 'c1'],
+  ]);
+  emit('connect');
+  emit('actorProjectionSignal', { conversationId: 'c1', reason: 'stream_recovered' });
+  expect(heard()).toEqual([
+    ['signal', 'subscription_started'],
+    ['reset', 'c1'],
+    ['signal', 'stream_recovered'],
+  ]);
+});
+
+it('goes on with a new connection when all were given up', () => {
+  renderPage({ conversationId: 'c1' });
+  const before = pool.get('c1');
+  act(() => pool.reset());
+  expect(pool.get('c1')).not.toBe(before);
+  push(1);
+  expect(heard()).toEqual([['projection', 1]]);
+});
+
+it('sends with the session of the agent runtime, however late that is known', () => {
+  const page = renderPage({ conversationId: 'c1' });
+  vi.spyOn(pool.get('c1'), 'isConnected').mockReturnValue(true);
+  const connect = vi.spyOn(pool.get('c1'), 'connect');
+  page.rerender({ conversationId: 'c1', sessionId: 'runtime-1' });
+  expect([pool.get('c1').getSessionId(), connect.mock.calls]).toEqual(['runtime-1', []]);
+});
+
+it('tells the main process whose tool calls they are', () => {
+  const register = vi.fn(() => ({ success: true as const }));
+  fake.answer(backendChannels.registerToolCallOwner, register);
+  renderPage({ conversationId: 'c1' });
+  const block = { messageId: 'm', op: 'add', blockId: 'b', block: null, group: null };
+  emit('timelineBlock', { ...block, toolCall: { tool_call_id: 'call-1' } });
+  emit('timelineBlock', { ...block, toolCall: null });
+  expect(register.mock.calls).toEqual([['call-1', 'c1']]);
+});

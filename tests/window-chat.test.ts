@@ -1,0 +1,124 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { TurnReport } from '../local/runtime-link';
+import { eventually } from './eventually';
+import { loadClients } from './window-clients';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+const DESK = 'desk-runtime';
+const FATES = ['lost', 'repeated', 'late', 'brought', 'brought'];
+
+interface Row {
+  type: string;
+  content: string;
+  isStreaming?: boolean;
+  status?: string;
+}
+
+let window: WindowPage;
+let runtime: Awaited<ReturnType<WindowPage['linkRuntime']>>;
+let conversationId: string;
+/** What becomes of a message from the service, on its way into the page. */
+let onTheWay: (message: string, deliver: (message: string) => void) => void;
+
+const run = <Result>(script: string) => window.page.evaluate<Result>(script);
+const shownRows = () => run<Row[]>('clients.shown.thread.messages');
+const rowsOfRecord = () => run<Row[]>(`clients.rowsOfRecord('${conversationId}')`);
+const prompt = (id: string) =>
+  window.call('POST', `/agents/conversation-actors/${conversationId}/commands`, {
+    command: { command_id: id, kind: 'send', content: `Prompt ${id}` },
+  });
+const report = (id: string, revision: number, status: TurnReport['status'], text: string) =>
+  runtime.report(conversationId, id, revision, status, text);
+
+/** The page has come to rest, and shows what the service has. */
+const expectTheRecord = () =>
+  eventually(async () => {
+    const rows = await rowsOfRecord();
+    expect(await shownRows()).toEqual(rows);
+    return rows;
+  });
+
+beforeEach(async () => {
+  window = await prepareWindowPage();
+  onTheWay = (message, deliver) => deliver(message);
+  const { page, call } = window;
+  await page.routeWebSocket(/connection\/websocket/, (socket) => {
+    socket
+      .connectToServer()
+      .onMessage((message) => onTheWay(String(message), (text) => socket.send(text)));
+  });
+  const project = await call<{ id: string; checkout_binding_id: string }>('POST', '/projects', {
+    name: 'Shop',
+    checkout: {
+      device_id: 'desk',
+      local_path: '/shop',
+      realpath_key: 'path:/shop',
+      git_remote_fingerprint: 'none',
+      git_root_fingerprint: 'none',
+      checkout_kind: 'primary',
+      origin_runtime_id: DESK,
+    },
+  });
+  ({ id: conversationId } = await call<{ id: string }>('POST', '/chat/conversations', {
+    project_id: project.id,
+    checkout_binding_id: project.checkout_binding_id,
+  }));
+  runtime = await window.linkRuntime(DESK);
+  await window.open();
+  await page.getByText('Signed in as').waitFor();
+  await loadClients(page);
+  await run(`clients.openChat('${conversationId}')`);
+  await eventually(async () =>
+    expect(await run('clients.shown.connection?.connectionStatus')).toBe('connected'),
+  );
+});
+
+afterEach(async () => {
+  runtime.close();
+  await window.close();
+});
+
+it('shows the service’s record, whatever becomes of the frames on their way', async () => {
+  let frames = 0;
+  onTheWay = (message, deliver) => {
+    const fate = message.includes('actor_projection') ? FATES[frames++ % FATES.length] : 'brought';
+    if (fate === 'late') setTimeout(() => deliver(message), 50);
+    else if (fate !== 'lost') deliver(message);
+    if (fate === 'repeated') deliver(message);
+  };
+  for (const id of ['a', 'b', 'c']) {
+    await prompt(id);
+    for (let revision = 1; revision <= 20; revision++) {
+      // Some are larger than what the channel carries.
+      const text = `${id} ${'word '.repeat(revision % 7 === 0 ? 60_000 : revision)}`;
+      report(id, revision, revision === 20 ? 'completed' : 'streaming', text);
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }
+  }
+  expect(frames).toBeGreaterThan(20);
+  onTheWay = (message, deliver) => deliver(message);
+  await prompt('last');
+  report('last', 1, 'completed', 'The end');
+  const rows = await expectTheRecord();
+  expect(rows.map(({ type }) => type)).toEqual(
+    ['a', 'b', 'c', 'last'].flatMap(() => ['user', 'ai']),
+  );
+});
+
+it('goes on with an answer in which the service was restarted', async () => {
+  await prompt('a');
+  report('a', 1, 'streaming', 'It begins');
+  await eventually(async () => expect((await shownRows())[1]?.content).toBe('It begins'));
+  await window.restartService();
+  runtime = await window.linkRuntime(DESK, [{ conversation_id: conversationId, command_id: 'a' }]);
+  report('a', 2, 'streaming', 'It begins and goes on');
+  await eventually(async () =>
+    expect((await shownRows())[1]).toMatchObject({
+      content: 'It begins and goes on',
+      isStreaming: true,
+    }),
+  );
+  report('a', 3, 'completed', 'It begins and ends');
+  const rows = await expectTheRecord();
+  expect(rows[1]).toMatchObject({ content: 'It begins and ends', status: 'completed' });
+});
