@@ -185,3 +185,28 @@ it('shows tooltips on their side, the full text only where it is cut off', async
   await page.getByText('app/checkout/legacy/discount-code-validation.test.ts').hover();
   await tooltip.waitFor();
 });
+
+it('moves the highlight of a glide menu with pointer and focus, and past what is disabled', async () => {
+  const highlight = page.locator('.u-glide-menu__highlight');
+  const isBehind = async (name: string) => {
+    const [mark, row] = [await highlight.boundingBox(), await button(name).boundingBox()];
+    return mark !== null && mark.y === row?.y && mark.height === row.height;
+  };
+  await button('Allow once').hover();
+  await expect.poll(() => isBehind('Allow once')).toBe(true);
+  await button('Allow in this chat').hover();
+  await expect.poll(() => isBehind('Allow in this chat')).toBe(true);
+  await page.mouse.move(0, 0);
+  await highlight.waitFor({ state: 'detached' });
+
+  await button('Allow in this chat').focus();
+  await page.keyboard.press('Tab');
+  await expect.poll(() => isBehind("Don't allow")).toBe(true);
+});
+
+it('gives the focus back to what opened a popover', async () => {
+  await button('Annotation, plain').click();
+  await expect.poll(focused).toBe('Remove annotation');
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Annotation, plain');
+});

@@ -18,6 +18,7 @@ export {
   ProviderLogo,
 } from './brand-logos';
 export { Button } from './button';
+export { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card';
 export { classNames } from './class-names';
 export { closeTabScopeOf, tabInstanceIdOf } from './close-tab-scope';
 export { ConfirmDialog, splitConfirmTitle } from './confirm-dialog';
@@ -44,6 +45,8 @@ export {
 export { formatElapsed, useElapsedTime } from './elapsed-time';
 export { EmptyState, EmptyStateIllustration } from './empty-state';
 export { ErrorBanner } from './error-banner';
+export { Field } from './field';
+export { GlideMenu } from './glide-menu';
 export { Icon, type IconGlyph, iconSizes } from './icon';
 export { IconButton } from './icon-button';
 export { Input } from './input';
@@ -62,6 +65,8 @@ export {
   PopoverContent,
   PopoverTrigger,
 } from './popover';
+export { ProgressBar } from './progress-bar';
+export { RadioGroup, RadioGroupItem } from './radio-group';
 export { RightRailTabStrip } from './right-rail-tab-strip';
 export {
   ScrollArea,
@@ -69,12 +74,15 @@ export {
   ScrollAreaScrollbar,
   ScrollAreaViewport,
 } from './scroll-area';
+export { SearchInput } from './search-input';
 export { Separator } from './separator';
 export { ShortcutTooltip } from './shortcut-tooltip';
 export { Skeleton } from './skeleton';
+export { Slider } from './slider';
 export { Switch } from './switch';
 export { TabIndicator } from './tab-indicator';
 export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs';
+export { Textarea } from './textarea';
 export { type ThemeMode, ThemeRoot, useTheme } from './theme';
 export { Toaster, toast } from './toaster';
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';

@@ -1,17 +1,14 @@
 import { GitBranch, Pencil, Plus, RefreshCw, Settings, Trash2 } from 'lucide-react';
-import { useState } from 'react';
 import {
   Button,
   DiffStat,
   Icon,
   IconButton,
-  Input,
   ScrollArea,
   ScrollAreaCorner,
   ScrollAreaScrollbar,
   ScrollAreaViewport,
   Separator,
-  Switch,
 } from '..';
 import { Specimen, State } from './specimen';
 
@@ -25,7 +22,6 @@ const buildLog = Array.from(
 ).join('\n');
 
 export function Controls() {
-  const [notify, setNotify] = useState(true);
   return (
     <>
       <Specimen name="Button" note="One strong button for each place; the others stay quiet.">
@@ -76,34 +72,6 @@ export function Controls() {
         </State>
         <State label="with a reason">
           <IconButton icon={Trash2} title="Delete branch" disabled disabledReason={reason} />
-        </State>
-      </Specimen>
-      <Specimen name="Input">
-        <State label="empty">
-          <Input aria-label="Project name" placeholder="Project name" />
-        </State>
-        <State label="filled">
-          <Input aria-label="Branch" defaultValue="feature/checkout-flow" />
-        </State>
-        <State label="invalid">
-          <Input aria-label="E-mail" aria-invalid defaultValue="ada@example" />
-        </State>
-        <State label="disabled">
-          <Input aria-label="Workspace" disabled defaultValue="Personal" />
-        </State>
-      </Specimen>
-      <Specimen name="Switch">
-        <State label="on and off">
-          <Switch aria-label="Notify me" checked={notify} onCheckedChange={setNotify} />
-          <Switch aria-label="Do not notify me" checked={!notify} onCheckedChange={setNotify} />
-        </State>
-        <State label="small">
-          <Switch aria-label="Small, on" size="sm" defaultChecked />
-          <Switch aria-label="Small, off" size="sm" />
-        </State>
-        <State label="disabled">
-          <Switch aria-label="Disabled, on" disabled defaultChecked />
-          <Switch aria-label="Disabled, off" disabled />
         </State>
       </Specimen>
       <Specimen name="DiffStat" note="Columns line up, also where a count is missing.">

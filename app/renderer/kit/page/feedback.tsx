@@ -1,6 +1,16 @@
 import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
-import { Button, EmptyState, ErrorBanner, Icon, toast } from '..';
+import {
+  Button,
+  Card,
+  CardDescription,
+  CardHeader,
+  CardTitle,
+  EmptyState,
+  ErrorBanner,
+  Icon,
+  toast,
+} from '..';
 import type { EmptyStateKind, emptyStateArtwork } from '../empty-state-artwork';
 import { Specimen } from './specimen';
 
@@ -100,6 +110,16 @@ export function Feedback() {
             onDismiss={ignore}
           />
         ))}
+      </Specimen>
+      <Specimen name="Card">
+        <div className="cards">
+          <Card>
+            <CardHeader>
+              <CardTitle>Release checklist</CardTitle>
+              <CardDescription>Markdown · 4 kB</CardDescription>
+            </CardHeader>
+          </Card>
+        </div>
       </Specimen>
       <Specimen name="EmptyState">
         <div className="empty-states">

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { AppLoader, DotMatrixSpinner, PanelSkeleton, WorkingIndicator } from '..';
+import { AppLoader, DotMatrixSpinner, PanelSkeleton, ProgressBar, WorkingIndicator } from '..';
 import { Specimen, State } from './specimen';
 
 const skeletons = ['list', 'detail', 'text', 'transcript', 'board'] as const;
@@ -22,6 +22,18 @@ export function Loading() {
         </State>
         <State label="counting">
           <WorkingIndicator label="Reconnecting…" variant="orbit" startedAt={startedAt} />
+        </State>
+      </Specimen>
+      <Specimen name="ProgressBar">
+        <State label="64 %">
+          <div className="stretched">
+            <ProgressBar aria-label="Workspace setup progress" value={64} />
+          </div>
+        </State>
+        <State label="without a measure">
+          <div className="stretched">
+            <ProgressBar aria-label="Creating the project" />
+          </div>
         </State>
       </Specimen>
       <Specimen name="PanelSkeleton" note="Shows its shapes after 150 ms.">

@@ -1,21 +1,12 @@
 import { useState } from 'react';
-import appIcon from '../../../../build/icon.svg';
-import { PersonAvatar } from '../../identity/person-avatar';
-import { projectGradientIds, projectGradientStyle } from '../../identity/project-gradient';
-import { projectIcons } from '../../identity/project-icon';
 import {
   AppChromeControls,
-  Avatar,
-  AvatarFallback,
-  AvatarImage,
-  Badge,
   Button,
   ClaudeLogo,
   CopyIcon,
   GeminiLogo,
   GitHubLogo,
   GoogleLogo,
-  Icon,
   OpenAILogo,
   OpenRouterLogo,
   useAnimatedIconHover,
@@ -35,8 +26,6 @@ function CopyButton() {
     </Button>
   );
 }
-
-const people = ['Eva', 'Dan', 'abc', 'Cleo', 'Hana', 'Bo', 'Ada Lovelace', 'Sam'];
 
 const history = ['Home', 'Checkout', 'Billing'];
 
@@ -62,49 +51,6 @@ export function Marks() {
   const [disableMaximize, setDisableMaximize] = useState(false);
   return (
     <>
-      <Specimen name="Avatar">
-        {(['sm', 'default', 'lg'] as const).map((size) => (
-          <State key={size} label={size}>
-            <Avatar size={size}>
-              <AvatarImage src={appIcon} />
-              <AvatarFallback>VO</AvatarFallback>
-            </Avatar>
-            <Avatar size={size}>
-              <AvatarImage src="data:image/png;base64," />
-              <AvatarFallback>AL</AvatarFallback>
-            </Avatar>
-          </State>
-        ))}
-      </Specimen>
-      <Specimen name="PersonAvatar" note="Each person has one of eight colours.">
-        <State label="people">
-          {people.map((name) => (
-            <PersonAvatar key={name} name={name} />
-          ))}
-        </State>
-      </Specimen>
-      <Specimen name="Projects" note="One of six gradients, one of 24 icons.">
-        <div className="projects">
-          {projectIcons.map(({ id, label, icon }, index) => (
-            <span
-              key={id}
-              className="project-mark"
-              style={projectGradientStyle((index % projectGradientIds.length) + 1)}
-            >
-              <Icon icon={icon} color="var(--project-icon-color)" />
-              {label}
-            </span>
-          ))}
-        </div>
-      </Specimen>
-      <Specimen name="Badge">
-        <State label="secondary">
-          <Badge>draft</Badge>
-        </State>
-        <State label="outline">
-          <Badge variant="outline">ada-lovelace</Badge>
-        </State>
-      </Specimen>
       <Specimen name="Logos">
         {Object.entries(logos).map(([name, Logo]) => (
           <State key={name} label={name}>

@@ -7,6 +7,7 @@ import {
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
+  GlideMenu,
   Icon,
   IconButton,
   OverflowTooltip,
@@ -19,6 +20,8 @@ import {
   PopoverContent,
   PopoverTrigger,
   ShortcutTooltip,
+  Slider,
+  Textarea,
   Tooltip,
   TooltipContent,
   TooltipProvider,
@@ -125,6 +128,7 @@ function ChatMenu({ placement }: { placement?: string }) {
 }
 
 function EffortPicker() {
+  const [effort, setEffort] = useState(3);
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [open, setOpen] = useState(false);
   return (
@@ -147,8 +151,8 @@ function EffortPicker() {
         autoFocusOnOpen
       >
         <div className="effort-form">
-          <input type="range" aria-label="Effort" min={1} max={5} defaultValue={3} />
-          <textarea className="input" aria-label="Notes" defaultValue={'Be brief.\nAsk first.'} />
+          <Slider aria-label="Effort" max={4} value={effort} onValueChange={setEffort} />
+          <Textarea aria-label="Notes" defaultValue={'Be brief.\nAsk first.'} />
         </div>
         <PickerItem role="button" onClick={() => setOpen(false)}>
           Use for every chat
@@ -199,6 +203,16 @@ export function Menus() {
             </DropdownMenuContent>
           </DropdownMenu>
         </State>
+      </Specimen>
+      <Specimen name="GlideMenu" note="One highlight glides to the row under pointer or focus.">
+        <GlideMenu rowSelector="button" className="permission-choices">
+          <button type="button">Allow once</button>
+          <button type="button">Allow in this chat</button>
+          <button type="button" disabled>
+            Allow in this project
+          </button>
+          <button type="button">Don't allow</button>
+        </GlideMenu>
       </Specimen>
       <Specimen name="Popover" note="For what is neither a menu nor a choice.">
         {['plain', 'with an arrow'].map((label) => (

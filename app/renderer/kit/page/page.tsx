@@ -4,22 +4,26 @@ import { type ThemeMode, ThemeRoot, Toaster, useTheme } from '..';
 import '../../styles/index.css';
 import { Controls } from './controls';
 import { Feedback } from './feedback';
+import { Forms } from './forms';
 import { Loading } from './loading';
 import { Marks } from './marks';
 import { Menus } from './menus';
 import { Overlays } from './overlays';
 import './page.css';
+import { People } from './people';
 import { TabRows } from './tab-rows';
 import { Tokens } from './tokens';
 
 const chapters = {
   Tokens,
   Controls,
+  Forms,
   Menus,
   Overlays,
   Tabs: TabRows,
   Feedback,
   Loading,
+  People,
   Marks,
 };
 

@@ -101,7 +101,7 @@ export function TabRows() {
       <Specimen name="RightRailTabStrip" note="Drag a tab to move it; Delete closes it." stacked>
         <ProjectTabs />
       </Specimen>
-      <Specimen name="TabIndicator" stacked>
+      <Specimen name="TabsList" note="A narrow one scrolls; a line marks the active tab." stacked>
         <PullRequestTabs />
       </Specimen>
     </>
