@@ -2,8 +2,9 @@ import { cleanup, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
+import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import { stubService } from '../../services/cloud/service-fixture';
-import { CollaboratorRefreshKeyContext } from '../../services/placement/conversation-roster';
+import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { snapshotOf } from '../../services/session/session-fixture';
 import { authorOfPrompt, useAuthorResolver } from './author-of-prompt';
@@ -32,9 +33,7 @@ afterEach(() => {
 });
 
 describe('the author of a prompt', () => {
-  const roster = {
-    byUserId: new Map([['bob', { userId: 'bob', email: 'bob@till.example', label: 'Bob' }]]),
-  };
+  const roster = [{ userId: 'bob', email: 'bob@till.example', label: 'Bob' }];
   it.each([
     [null, 'ada@till.example', 'ada@till.example', true],
     ['ada', 'ada@till.example', 'ada@till.example', true],
@@ -59,7 +58,9 @@ it('follows who takes part: another project, or a change of access', async () =>
   let refreshKey = 0;
   const wrapper = ({ children }: { children: ReactNode }) => (
     <AuthProvider>
-      <CollaboratorRefreshKeyContext value={refreshKey}>{children}</CollaboratorRefreshKeyContext>
+      <AccountQueryClientProvider accountId={null}>
+        <CollaboratorRefreshKeyContext value={refreshKey}>{children}</CollaboratorRefreshKeyContext>
+      </AccountQueryClientProvider>
     </AuthProvider>
   );
   const { result, rerender } = renderHook(

@@ -1,8 +1,8 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import {
-  type ConversationRoster,
+  type RosterMember,
   useConversationRoster,
-} from '../../services/placement/conversation-roster';
+} from '../../services/placement/use-conversation-roster';
 import type { ResolvedAuthor } from './chat-thread';
 
 export interface Viewer {
@@ -14,7 +14,7 @@ export interface Viewer {
 export function authorOfPrompt(
   authorId: string | null,
   viewer: Viewer,
-  roster: ConversationRoster,
+  roster: readonly RosterMember[],
   ownerId: string | undefined,
 ): ResolvedAuthor {
   if (!authorId || authorId === viewer.id) {
@@ -25,7 +25,7 @@ export function authorOfPrompt(
       isSelf: true,
     };
   }
-  const member = roster.byUserId.get(authorId);
+  const member = roster.find(({ userId }) => userId === authorId);
   if (member) return { label: member.label, seed: member.email || member.label, isSelf: false };
   return { label: authorId === ownerId ? 'Host' : 'Collaborator', seed: authorId, isSelf: false };
 }
@@ -37,7 +37,7 @@ const isMarkedShared = (conversation: Conversation | null) =>
 /** Names the people of a conversation, and tells whether there are others than the viewer. */
 export function useAuthorResolver(conversation: Conversation | null, viewer: Viewer) {
   const roster = useConversationRoster(conversation);
-  const hasOthers = [...roster.byUserId.keys()].some((userId) => userId !== viewer.id);
+  const hasOthers = roster.some(({ userId }) => userId !== viewer.id);
   return {
     isShared: isMarkedShared(conversation) || hasOthers,
     resolveAuthor: (authorId: string | null) =>
