@@ -80,7 +80,9 @@ export class ConversationLoader {
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
     this.trouble = new LoadTrouble(
-      () => thread.readState().projectionSync ?? this.refresh(),
+      () => {
+        if (!thread.readState().projectionSync) this.refresh();
+      },
       (error) => onStatus({ error }),
     );
     this.readLatest = createLatestProjectionReader(conversationId, signal);
