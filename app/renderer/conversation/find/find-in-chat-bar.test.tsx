@@ -1,0 +1,48 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { FindInChatBar } from './find-in-chat-bar';
+
+const onClose = vi.fn();
+const revealed: string[] = [];
+const viewport = {
+  revealRange: (range: Range) => {
+    revealed.push(`${range.startContainer.parentElement?.id}`);
+  },
+};
+const count = () => screen.getByRole('status').textContent;
+
+beforeEach(() => {
+  document.body.innerHTML =
+    '<div class="chat-thread-scroll"><p id="a">a word</p><p id="b">word</p><p id="c">word</p></div>';
+  revealed.length = 0;
+  render(<FindInChatBar isOpen onClose={onClose} viewport={viewport} />);
+});
+afterEach(cleanup);
+
+it('steps through the matches, from the first key on', async () => {
+  const user = userEvent.setup();
+  const input = screen.getByLabelText('Find in chat', { selector: 'input' });
+  await vi.waitFor(() => expect(document.activeElement).toBe(input));
+  await user.keyboard('word{Enter}{Enter}');
+  expect(count()).toBe('3 / 3');
+  await user.keyboard('{ArrowDown}');
+  expect(count()).toBe('1 / 3');
+  await user.click(screen.getByRole('button', { name: 'Previous match' }));
+  expect(document.activeElement).toBe(input);
+  expect(revealed.slice(-4)).toEqual(['b', 'c', 'a', 'c']);
+  await user.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+it('finds what was typed after a pause, and says when there is nothing', async () => {
+  const user = userEvent.setup();
+  const input = screen.getByLabelText('Find in chat', { selector: 'input' });
+  await user.type(input, 'word');
+  await vi.waitFor(() => expect(count()).toBe('1 / 3'));
+  await user.type(input, 's');
+  await vi.waitFor(() => expect(count()).toBe('No matches'));
+  expect(screen.getByRole('button', { name: 'Next match' })).toHaveProperty('disabled', true);
+  await user.clear(input);
+  await vi.waitFor(() => expect(count()).toBe(''));
+});
