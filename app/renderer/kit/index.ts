@@ -47,6 +47,7 @@ export { EmptyState, EmptyStateIllustration } from './empty-state';
 export { ErrorBanner } from './error-banner';
 export { Field } from './field';
 export { GlideMenu } from './glide-menu';
+export { HighlightedCode } from './highlighted-code';
 export { Icon, type IconGlyph, iconSizes } from './icon';
 export { IconButton } from './icon-button';
 export { Input } from './input';

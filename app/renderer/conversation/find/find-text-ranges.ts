@@ -1,10 +1,17 @@
 /** Text finds its match across the elements that draw it, as its reader sees it. */
 
-const BLOCKS =
-  'address, article, aside, blockquote, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2, ' +
-  'h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, table, tbody, td, tfoot, th, ' +
-  'thead, tr, ul';
-const UNREAD = 'script, style, .chat-find-bar';
+/** A word ends where one of these does. */
+const BLOCKS: ReadonlySet<string> = new Set(
+  (
+    'ADDRESS ARTICLE ASIDE BLOCKQUOTE DD DIV DL DT FIGCAPTION FIGURE FOOTER FORM H1 H2 H3 H4 H5 H6 ' +
+    'HEADER HR LI MAIN NAV OL P PRE SECTION TABLE TBODY TD TFOOT TH THEAD TR UL'
+  ).split(' '),
+);
+
+const isUnread = (element: Element) =>
+  element.tagName === 'SCRIPT' ||
+  element.tagName === 'STYLE' ||
+  element.classList.contains('chat-find-bar');
 
 /** Characters that stand side by side, in the page as in the text that is searched. */
 interface Run {
@@ -20,33 +27,23 @@ interface ReadText {
 
 const WORDS_OR_BLANKS = /\S+(?: \S+)*|\s+/g;
 
-const blockOf = (node: Node, root: Element) => {
-  const block = node.parentElement?.closest(BLOCKS);
-  return block && root.contains(block) ? block : root;
-};
-
-/** Its text nodes, and whether a line or a block ends before each. */
-function* textNodes(root: Element): Generator<{ node: Text; beginsLine: boolean }> {
-  const accept = (node: Node) =>
-    node instanceof Element && node.matches(UNREAD)
-      ? NodeFilter.FILTER_REJECT
-      : NodeFilter.FILTER_ACCEPT;
-  const walker = document.createTreeWalker(
-    root,
-    NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT,
-    accept,
-  );
-  let block: Element | null = null;
+/** Tells of its text nodes in their order, and whether a line or a block ends before each. */
+function readTextNodes(root: Element, read: (node: Text, beginsLine: boolean) => void): void {
+  let lastBlock: Element | null = null;
   let isBroken = false;
-  while (walker.nextNode()) {
-    const node = walker.currentNode;
-    if (node.nodeName === 'BR') isBroken = true;
-    if (!(node instanceof Text) || !node.data) continue;
-    const itsBlock = blockOf(node, root);
-    yield { node, beginsLine: block !== null && (isBroken || itsBlock !== block) };
-    block = itsBlock;
-    isBroken = false;
-  }
+  const visit = (element: Element, block: Element) => {
+    for (let node = element.firstChild; node; node = node.nextSibling) {
+      if (node instanceof Element) {
+        if (node.tagName === 'BR') isBroken = true;
+        if (!isUnread(node)) visit(node, BLOCKS.has(node.tagName) ? node : block);
+      } else if (node instanceof Text && node.data) {
+        read(node, lastBlock !== null && (isBroken || lastBlock !== block));
+        lastBlock = block;
+        isBroken = false;
+      }
+    }
+  };
+  visit(root, root);
 }
 
 function readText(root: Element): ReadText {
@@ -60,7 +57,7 @@ function readText(root: Element): ReadText {
     length += piece.length;
   };
   let last: Text | null = null;
-  for (const { node, beginsLine } of textNodes(root)) {
+  readTextNodes(root, (node, beginsLine) => {
     if (last && beginsLine) add(' ', last, last.length);
     last = node;
     for (const { 0: words, index } of node.data.matchAll(WORDS_OR_BLANKS)) {
@@ -68,7 +65,7 @@ function readText(root: Element): ReadText {
       if (read === ' ' || read.length === words.length) add(read, node, index);
       else addLetters(words, (letter, offset) => add(letter, node, index + offset));
     }
-  }
+  });
   return { text: pieces.join(''), runs };
 }
 

@@ -1,6 +1,6 @@
 import { Check, Hand, X } from 'lucide-react';
 import type { HTMLAttributes, ReactNode } from 'react';
-import { Button, classNames, Icon } from '../../kit';
+import { Button, classNames, HighlightedCode, Icon } from '../../kit';
 import './permission-request-card.css';
 
 export interface CardAction {
@@ -67,7 +67,9 @@ export function PermissionRequestCard({
           // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
           <div key={index} className="permission-request-card__line">
             <span aria-hidden="true">{index + 1}</span>
-            <code>{line || ' '}</code>
+            <code>
+              <HighlightedCode code={line || ' '} language="bash" />
+            </code>
           </div>
         ))}
       </div>

@@ -73,7 +73,9 @@ describe('the card', () => {
     const label = 'Allow all commands in this project';
     const { container } = draw({ command: '', choices: [choice({ label })] });
     expect(container.querySelector('.permission-request-card__actions--vertical')).not.toBeNull();
-    expect(screen.getAllByText('Run a command')).toHaveLength(2);
+    const command = container.querySelector('.permission-request-card__command');
+    expect(command?.textContent).toBe('1Run a command');
+    expect(screen.getByText('Run a command')).toBeDefined();
   });
 });
 
