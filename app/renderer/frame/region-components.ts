@@ -1,3 +1,4 @@
+import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import { PermissionPromptOverlay } from '../conversation/permissions/permission-prompt-overlay';
 import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
 import type { Regions } from '../regions';
@@ -5,7 +6,7 @@ import type { Regions } from '../regions';
 /** The screens that the frame holds. */
 export const regions: Regions = {
   ChatPage: null,
-  FindInChatBar: null,
+  FindInChatBar,
   PermissionPromptOverlay,
   usePrefetchConversation,
 };

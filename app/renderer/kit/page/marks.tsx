@@ -7,6 +7,7 @@ import {
   GeminiLogo,
   GitHubLogo,
   GoogleLogo,
+  HighlightedCode,
   OpenAILogo,
   OpenRouterLogo,
   useAnimatedIconHover,
@@ -82,6 +83,14 @@ export function Marks() {
             onNavigateForward={() => {}}
           />
         </State>
+      </Specimen>
+      <Specimen name="HighlightedCode">
+        <code className="code-sample">
+          <HighlightedCode
+            code={'for f in *.log; do grep -c "12 errors" $f; done # Count them'}
+            language="bash"
+          />
+        </code>
       </Specimen>
       <Specimen name="WindowControls" note="Drawn on macOS alone.">
         <State label={disableMaximize ? 'at the sign-in' : 'normal'}>
