@@ -1,0 +1,370 @@
+import { ArrowUp, CornerDownRight, X } from 'lucide-react';
+import { type KeyboardEvent, memo, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { PersonAvatar } from '../identity/person-avatar';
+import { Button, ErrorBanner, Icon, Skeleton, WorkingIndicator } from '../kit';
+import type { ChatPageProps } from '../regions';
+import { usableModelSelection } from '../services/cloud/credentials/model-selection';
+import { composerDraftScopeKey } from '../services/navigation/composer-drafts';
+import { useAccountPreferences } from '../services/readiness/account-preferences';
+import { useAuth } from '../services/session/auth-provider';
+import { useSessionId } from '../services/session/use-session-id';
+import type { ChatController } from './chat-controller';
+import { restoreDraft, setDraft, useDraft } from './chat-drafts';
+import { PermissionPromptCard } from './permissions/permission-prompt-card';
+import { applyAnswerPreview } from './rows/apply-answer-preview';
+import type { TimelineBlock } from './rows/timeline-block';
+import type { AssistantTranscriptRow, UserTranscriptRow } from './rows/transcript-row';
+import type { SubmissionInputs } from './sending/submission-inputs';
+import { useLatest } from './sending/use-latest';
+import type { QueuedMessageView, ResolvedAuthor } from './thread/chat-thread';
+import { useChatThread } from './thread/use-chat-thread';
+import { useChatController } from './use-chat-controller';
+import { useChatUiState } from './use-chat-ui-state';
+import { useLatestUserTurn } from './use-latest-user-turn';
+import './chat-page.css';
+
+type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
+
+/** What a turn did on its way, one line for each step. */
+function stepsOf(blocks: readonly TimelineBlock[] | null): string[] {
+  return (blocks ?? []).flatMap(({ kind, scope, groups, data }) => {
+    if (kind === 'assistant_trace') {
+      return (groups ?? []).flatMap(({ narration, tool_calls }) => [
+        narration ?? '',
+        ...(tool_calls ?? []).map(
+          ({ action_description, display_verb, display_target, tool_name }) =>
+            action_description ||
+            [display_verb || tool_name, display_target].filter(Boolean).join(' '),
+        ),
+      ]);
+    }
+    return scope === 'final' ? [] : [data?.content ?? ''];
+  });
+}
+
+const Prompt = memo(function Prompt({
+  row,
+  label,
+  seed,
+}: {
+  row: UserTranscriptRow;
+} & Pick<ResolvedAuthor, 'label' | 'seed'>) {
+  return (
+    <article className="chat-message-row chat-message-row--user" aria-label={label}>
+      <PersonAvatar name={label} seed={seed} size="sm" />
+      <p className="chat-user-message">{row.content}</p>
+    </article>
+  );
+});
+
+const Answer = memo(function Answer({
+  row,
+  onRetry,
+}: {
+  row: AssistantTranscriptRow;
+  onRetry(row: AssistantTranscriptRow): void;
+}) {
+  const steps = stepsOf(row.timelineBlocks).filter((step) => step.trim());
+  const isFailed = row.status === 'failed';
+  return (
+    <article className="chat-message-row chat-message-row--ai" aria-label="Answer">
+      {steps.length > 0 && (
+        <ul className="chat-page__steps">
+          {steps.map((step, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: steps are only ever added
+            <li key={index}>{step}</li>
+          ))}
+        </ul>
+      )}
+      {row.answerText?.text && <p className="chat-page__text">{row.answerText.text}</p>}
+      {row.content && <p className="chat-page__text">{row.content}</p>}
+      {row.assistantError && <p className="chat-page__failure">{row.assistantError.message}</p>}
+      {row.status === 'canceled' && <p className="chat-page__note">Stopped</p>}
+      {isFailed && (
+        <Button variant="outline" size="sm" onClick={() => onRetry(row)}>
+          Retry
+        </Button>
+      )}
+      {row.isStreaming && <WorkingIndicator startedAt={row.startedAt} />}
+    </article>
+  );
+});
+
+function Queue({
+  messages,
+  chat,
+}: {
+  messages: QueuedMessageView[];
+  chat: Pick<
+    ChatController,
+    'handleQueuedSteer' | 'handleQueuedDelete' | 'isActiveTurnReadyToSteer'
+  >;
+}) {
+  if (messages.length === 0) return null;
+  return (
+    <ul className="chat-page__queue" aria-label="Queued messages">
+      {messages.map((queued) => (
+        <li key={queued.inputId}>
+          <span className="chat-page__queued">
+            {queued.content} <small>{queued.queueLabel}</small>
+          </span>
+          <Button
+            variant="ghost"
+            size="xs"
+            disabled={queued.status !== 'queued' || !chat.isActiveTurnReadyToSteer}
+            onClick={() => chat.handleQueuedSteer(queued)}
+          >
+            <Icon icon={CornerDownRight} />
+            {queued.status === 'steering' ? 'Steering' : 'Steer'}
+          </Button>
+          <Button
+            variant="ghost"
+            size="icon-xs"
+            aria-label="Remove queued message"
+            disabled={queued.status !== 'queued'}
+            onClick={() => void chat.handleQueuedDelete(queued)}
+          >
+            <Icon icon={X} />
+          </Button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function PromptField({
+  draft,
+  onChange,
+  isRunning,
+  chat,
+}: {
+  draft: string;
+  onChange(text: string): void;
+  isRunning: boolean;
+  chat: Pick<
+    ChatController,
+    'handleSubmit' | 'handleSteer' | 'handleCancel' | 'isActorStopping' | 'isActiveTurnReadyToSteer'
+  >;
+}) {
+  const isEmpty = !draft.trim();
+  const canSteer = chat.isActiveTurnReadyToSteer && !isEmpty;
+  // What goes wrong is told above the field, and the text is back in it.
+  const send = () => void chat.handleSubmit(draft, performance.now()).catch(() => {});
+  const steer = () => void chat.handleSteer(draft).catch(() => {});
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (isEmpty) return;
+    if (isRunning && (event.metaKey || event.ctrlKey)) steer();
+    else send();
+  };
+
+  return (
+    <div className="u-prompt-frame">
+      <textarea
+        className="u-prompt__editor"
+        aria-label="Message"
+        rows={1}
+        value={draft}
+        placeholder={
+          isRunning ? 'Enter to queue • Cmd/Ctrl+Enter to steer' : 'How can I help you today?'
+        }
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+      <div className="u-prompt__foot">
+        {isRunning && (
+          <Button
+            variant={isEmpty ? 'default' : 'outline'}
+            size="sm"
+            disabled={chat.isActorStopping}
+            onClick={() => void chat.handleCancel()}
+          >
+            {chat.isActorStopping ? 'Stopping…' : 'Stop'}
+          </Button>
+        )}
+        {isRunning && !isEmpty && (
+          <Button variant="outline" size="sm" disabled={!canSteer} onClick={steer}>
+            Steer
+          </Button>
+        )}
+        {(!isRunning || !isEmpty) && (
+          <Button size="sm" disabled={isEmpty} onClick={send}>
+            <Icon icon={ArrowUp} />
+            {isRunning ? 'Queue' : 'Send'}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
+  const { conversationId, chatSessionKey, activeProject, availableProviders } = props;
+  const activeConversationIdRef = useRef(conversationId);
+  const locallyCreatedConversationIdRef = useRef<string | null>(null);
+  useLayoutEffect(() => {
+    activeConversationIdRef.current = conversationId;
+    locallyCreatedConversationIdRef.current = null;
+  }, [conversationId]);
+
+  const thread = useChatThread({
+    conversationId,
+    chatSessionKey,
+    locallyCreatedConversationIdRef,
+    viewer: {
+      id: viewer.id,
+      displayName: viewer.display_name ?? null,
+      email: viewer.primary_email ?? null,
+    },
+  });
+  const { conversation } = thread;
+  const { uiState, setUIState } = useChatUiState({
+    conversationId,
+    conversation,
+    isActorActive: thread.isActorBusy,
+    onConversationUpdated: props.onConversationUpdated,
+    onBusyChange: props.onBusyChange,
+  });
+  const { preferences, isUsingFallback } = useAccountPreferences();
+
+  const projectId = conversation ? conversation.project_id : (activeProject?.id ?? null);
+  const scopeKey = composerDraftScopeKey(projectId, conversationId);
+  const draft = useDraft(scopeKey);
+  const scroller = useRef<HTMLDivElement>(null);
+  const submission: SubmissionInputs = {
+    model: {
+      selection: () =>
+        conversation?.model_selection ??
+        usableModelSelection(
+          preferences.default_model_selection ?? availableProviders.default_model_selection,
+          availableProviders,
+        ),
+      codingAgent: () =>
+        conversation?.default_coding_executor ?? preferences.default_coding_agent ?? null,
+      permissionMode: () => 'ask_first',
+    },
+    drafts: {
+      scopeKey,
+      set: (text) => setDraft(scopeKey, text),
+      // A new chat may have got its conversation since then.
+      restore: (key, text) => {
+        const created = conversationId ? null : activeConversationIdRef.current;
+        restoreDraft(created ? composerDraftScopeKey(projectId, created) : (key ?? scopeKey), text);
+      },
+    },
+    checkout: { bindingId: props.checkoutBindingId },
+    followLatest: () => scroller.current?.scrollTo({ top: 0 }),
+  };
+  const chat = useChatController({
+    accountId: viewer.id,
+    chatSessionKey,
+    conversationId,
+    projectId,
+    sessionId: useSessionId(),
+    activeConversationIdRef,
+    locallyCreatedConversationIdRef,
+    thread,
+    arePreferencesResolved: !isUsingFallback,
+    submission,
+    setUIState,
+    onConversationCreated: props.onConversationCreated,
+    setupKickoff: props.setupKickoff,
+    setupKickoffReady: !isUsingFallback && conversation?.id === conversationId,
+    onSetupKickoffHandled: props.onSetupKickoffHandled,
+  });
+
+  const { messages, answerPreview, previewConversationId } = thread;
+  const { preparingMessages } = uiState;
+  const rows = useMemo(() => {
+    const known = new Set(messages.map(({ rowId }) => rowId));
+    const preparing = preparingMessages.filter(({ rowId }) => !known.has(rowId));
+    return applyAnswerPreview([...messages, ...preparing], answerPreview, previewConversationId);
+  }, [messages, preparingMessages, answerPreview, previewConversationId]);
+  const isPreparing = rows.length > messages.length;
+  useLatestUserTurn(
+    props.latestUserTurnChannel,
+    { conversationId, chatSessionKey, projectId },
+    rows,
+  );
+  const error = uiState.error ?? thread.error;
+
+  const latestMessages = useLatest(messages);
+  const { handleRetryMessage } = chat;
+  const retry = useCallback(
+    ({ turnId, retryCommandId }: AssistantTranscriptRow) => {
+      const prompt = latestMessages().find((row) => row.type === 'user' && row.turnId === turnId);
+      void handleRetryMessage(prompt?.content ?? '', retryCommandId, turnId);
+    },
+    [latestMessages, handleRetryMessage],
+  );
+
+  return (
+    <section className="chat-area">
+      {props.headerSlot}
+      {props.chatOverlay}
+      <section
+        ref={scroller}
+        className="chat-thread-scroll"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+        tabIndex={0}
+        aria-label="Conversation"
+      >
+        <div className="chat-thread">
+          {rows.length === 0 && !conversationId && (
+            <header className="chat-page__landing">
+              <h1>What you want to build{activeProject && ` on ${activeProject.name}`}</h1>
+              <p>What can I help you with today?</p>
+            </header>
+          )}
+          {thread.hasMoreOlder && (
+            <Button
+              variant="ghost"
+              size="sm"
+              disabled={thread.isLoadingOlder}
+              onClick={() => void thread.loadOlder()}
+            >
+              Earlier messages
+            </Button>
+          )}
+          {thread.isLoading && rows.length === 0 && <Skeleton className="chat-page__loading" />}
+          {rows.map((row) => {
+            if (row.type === 'notice') return null;
+            if (row.type === 'ai') return <Answer key={row.rowId} row={row} onRetry={retry} />;
+            const { label, seed } = thread.resolveQueuedAuthor(row.authorId);
+            return <Prompt key={row.rowId} row={row} label={label} seed={seed} />;
+          })}
+        </div>
+      </section>
+      <div className="chat-controls">
+        {error && <ErrorBanner title={error} onDismiss={() => setUIState({ error: null })} />}
+        {chat.connectionStatus === 'reconnecting' && thread.isActorActive && (
+          <WorkingIndicator label="Connection interrupted. Reconnecting automatically." />
+        )}
+        <Queue messages={thread.queuedMessages} chat={chat} />
+        {chat.pendingPermissionPrompt ? (
+          <PermissionPromptCard
+            prompt={chat.pendingPermissionPrompt}
+            selectedChoiceId={chat.selectedPermissionChoiceId}
+            onSelect={(choice) => void chat.handlePermissionChoice(choice)}
+            onDeny={() => void chat.handlePermissionDeny()}
+          />
+        ) : (
+          <PromptField
+            draft={draft}
+            onChange={(text) => setDraft(scopeKey, text)}
+            isRunning={thread.isActorActive || isPreparing}
+            chat={chat}
+          />
+        )}
+      </div>
+    </section>
+  );
+}
+
+/** A conversation as text, with all that can be done in it. */
+export function ChatPage(props: ChatPageProps) {
+  const { user } = useAuth();
+  return user && <Chat viewer={user} {...props} />;
+}
