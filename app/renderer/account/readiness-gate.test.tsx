@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/channels/auth';
+import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
 import { reply, type SentRequest, stubService } from '../services/cloud/service-fixture';
 import type { Preferences } from '../services/readiness/account-preferences';
@@ -88,9 +89,11 @@ describe('the gate', () => {
   const open = () =>
     act(async () => {
       render(
-        <ReadinessGate>
-          <p>The application</p>
-        </ReadinessGate>,
+        <AccountQueryClientProvider accountId="ada">
+          <ReadinessGate>
+            <p>The application</p>
+          </ReadinessGate>
+        </AccountQueryClientProvider>,
       );
     });
 

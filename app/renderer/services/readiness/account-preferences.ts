@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import type { ModelSelection } from '../cloud/credentials/model-selection';
 import { authApi } from '../session/auth-api';
-import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
 export interface Preferences {
   default_model_selection?: ModelSelection;
@@ -25,34 +24,26 @@ export interface AccountPreferences {
 
 const FALLBACK: Preferences = { default_coding_agent: 'codex' };
 
-/** The signed-in account's defaults for new work. */
+const QUERY_KEY = ['account-preferences'];
+
+/** The signed-in account's defaults for new work; all screens have the same ones. */
 export function useAccountPreferences(): AccountPreferences {
-  const [answer, setAnswer] = useState<PreferencesAnswer | null>(null);
-
-  const load = (signal?: AbortSignal) => {
-    authApi.getMyPreferences(signal).then(
-      // A choice that was saved meanwhile is newer.
-      (loaded) => setAnswer((known) => known ?? (loaded as unknown as PreferencesAnswer)),
-      () => {},
-    );
-  };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once
-  useEffect(() => {
-    const leaving = new AbortController();
-    load(leaving.signal);
-    return () => leaving.abort();
-  }, []);
-  useOnAuthRecovered(() => {
-    if (!answer) load();
+  const client = useQueryClient();
+  const { data } = useQuery({
+    queryKey: QUERY_KEY,
+    queryFn: async ({ signal }) =>
+      (await authApi.getMyPreferences(signal)) as unknown as PreferencesAnswer,
+    staleTime: Infinity,
   });
-
   return {
-    preferences: answer?.preferences ?? FALLBACK,
-    isPersisted: answer?.is_persisted ?? false,
-    isUsingFallback: answer === null,
+    preferences: data?.preferences ?? FALLBACK,
+    isPersisted: data?.is_persisted ?? false,
+    isUsingFallback: data === undefined,
     async savePreferences(changes) {
       const saved = (await authApi.updateMyPreferences(changes)) as unknown as PreferencesAnswer;
-      setAnswer(saved);
+      // A read that is under way may be older.
+      await client.cancelQueries({ queryKey: QUERY_KEY });
+      client.setQueryData(QUERY_KEY, saved);
       return saved;
     },
   };
