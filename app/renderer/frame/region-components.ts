@@ -1,3 +1,4 @@
+import { ChatPage } from '../conversation/chat-page';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import { PermissionPromptOverlay } from '../conversation/permissions/permission-prompt-overlay';
 import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
@@ -5,7 +6,7 @@ import type { Regions } from '../regions';
 
 /** The screens that the frame holds. */
 export const regions: Regions = {
-  ChatPage: null,
+  ChatPage,
   FindInChatBar,
   PermissionPromptOverlay,
   usePrefetchConversation,
