@@ -17,6 +17,7 @@ import {
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import { packStarters } from './pack-starters.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const outputFolder = join(root, 'dist', 'release');
@@ -85,7 +86,7 @@ const zodInEnglish = {
  * Scripts that run in Node.js; packages stay outside the bundle, but for those named. With a folder
  * for parts, what a script imports later is read later.
  */
-async function bundleNode(entries, { head = '', bundled = [], partsFolder } = {}) {
+async function bundleNode(entries, { head = '', bundled = [], partsFolder, constants } = {}) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
@@ -103,6 +104,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder } = {}
     mainFields: ['module', 'main'],
     plugins: [zodInEnglish],
     banner: { js: head },
+    define: constants,
     // The workspace package is our own source, not an installed one.
     alias: {
       'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime'),
@@ -228,10 +230,13 @@ const targets = {
   },
   async main() {
     await targets.git();
+    const git = await findSystemGit(join(outputFolder, 'git', 'bin'));
+    const foundation = await packStarters(git ?? 'git', join(outputFolder, 'starters'));
     await bundleNode(present({ 'main/main': 'app/main/main.ts' }), {
       // Reading their many small files would take longer than all the rest of the start.
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
+      constants: { __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(foundation) },
       head: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
     });
     await bundlePage(

@@ -1,0 +1,32 @@
+import { Badge } from '../components/ui/badge';
+import { Card, CardContent, CardDescription, CardHeader, CardTitle } from '../components/ui/card';
+
+export default function Home() {
+  return (
+    <main className="mx-auto flex min-h-dvh max-w-xl flex-col justify-center gap-8 p-6">
+      <header className="flex flex-col items-start gap-4">
+        <Badge variant="secondary">Ready</Badge>
+        <h1 className="text-4xl">Your new app</h1>
+        <p className="text-lg text-muted-foreground">
+          It runs. Say in the chat what it should become.
+        </p>
+      </header>
+      <Card>
+        <CardHeader>
+          <CardTitle>Where things are</CardTitle>
+          <CardDescription>For those who like to look themselves.</CardDescription>
+        </CardHeader>
+        <CardContent>
+          <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2 text-sm">
+            <dt className="font-mono">app/page.tsx</dt>
+            <dd className="text-muted-foreground">This page</dd>
+            <dt className="font-mono">app/api</dt>
+            <dd className="text-muted-foreground">What the server answers</dd>
+            <dt className="font-mono">components/ui</dt>
+            <dd className="text-muted-foreground">Buttons, fields, dialogs and the rest</dd>
+          </dl>
+        </CardContent>
+      </Card>
+    </main>
+  );
+}

@@ -1,0 +1,101 @@
+// What new projects can begin with: `local/starters` as the application takes it from there.
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { devNull } from 'node:os';
+import { dirname, join, relative, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+
+const starters = join(dirname(dirname(fileURLToPath(import.meta.url))), 'local', 'starters');
+
+/** The same files give the same commit on every computer. */
+const AUTHOR = {
+  NAME: 'Vostrel',
+  EMAIL: 'starters@vostrel.invalid',
+  DATE: '2026-01-01T00:00:00Z',
+};
+
+/** Adds the folder's files to the bare repository as a commit of their own. Answers its id. */
+async function packRepository(git, folder, repository) {
+  const index = join(repository, `index.${process.pid}`);
+  const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
+  const env = {
+    ...Object.fromEntries(inherited),
+    GIT_CONFIG_NOSYSTEM: '1',
+    GIT_CONFIG_GLOBAL: devNull,
+    ...Object.fromEntries(
+      Object.entries(AUTHOR).flatMap(([name, value]) => [
+        [`GIT_AUTHOR_${name}`, value],
+        [`GIT_COMMITTER_${name}`, value],
+      ]),
+    ),
+  };
+  const run = async (args, more = {}) => {
+    const { stdout } = await promisify(execFile)(git, args, { env: { ...env, ...more } });
+    return stdout.trim();
+  };
+  if (!existsSync(join(repository, 'HEAD'))) {
+    await run(['init', '--quiet', '--bare', '-b', 'main', '--template=', repository]);
+  }
+  const inRepository = (...args) => run([`--git-dir=${repository}`, ...args]);
+  try {
+    await run(['-C', folder, 'add', '-A'], {
+      GIT_DIR: repository,
+      GIT_WORK_TREE: folder,
+      GIT_INDEX_FILE: index,
+    });
+    const tree = await run([`--git-dir=${repository}`, 'write-tree'], { GIT_INDEX_FILE: index });
+    const commit = await inRepository('commit-tree', tree, '-m', 'Begin with a page that runs');
+    await inRepository('update-ref', 'refs/heads/main', commit);
+    return commit;
+  } finally {
+    await rm(index, { force: true });
+  }
+}
+
+async function readTexts(folder) {
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true });
+  const paths = entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .sort();
+  return Object.fromEntries(
+    await Promise.all(
+      paths.map(async (path) => [
+        relative(folder, path).replaceAll(sep, '/'),
+        await readFile(path, 'utf8'),
+      ]),
+    ),
+  );
+}
+
+/** Git takes its time, also to say that nothing has changed. */
+async function packChanged(git, folder, repository) {
+  const content = JSON.stringify([AUTHOR, await readTexts(folder)]);
+  const digest = createHash('sha256').update(content).digest('hex');
+  const stamp = join(repository, 'made-from');
+  const [packed, commit] = (await readFile(stamp, 'utf8').catch(() => '')).split(' ');
+  if (packed === digest) return commit;
+  const made = await packRepository(git, folder, repository);
+  await writeFile(stamp, `${digest} ${made}`);
+  return made;
+}
+
+/**
+ * Makes the starters' repositories in the folder. Answers what the application has to know of them:
+ * which commits they are at, and the files that each project gets besides.
+ */
+export async function packStarters(git, folder) {
+  const revisions = await Promise.all(
+    ['nextjs', 'vite-fastapi'].map(async (name) => {
+      const repository = join(folder, 'vostrelhq', `starter-${name}.git`);
+      return [name, await packChanged(git, join(starters, name), repository)];
+    }),
+  );
+  return {
+    revisions: Object.fromEntries(revisions),
+    files: await readTexts(join(starters, 'foundation')),
+  };
+}
