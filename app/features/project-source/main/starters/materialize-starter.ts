@@ -1,0 +1,60 @@
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { installStarterFoundation } from './install-starter-foundation';
+import type { StarterFoundation } from './starter-foundation';
+import { runStarterGit } from './starter-git';
+import { STARTER_PROFILES } from './starter-profiles';
+import type { MaterializeStarter } from './starter-source';
+
+/** Stands for git's template and its hooks, so that neither adds or runs anything. */
+const EMPTY_TEMPLATE = '.vostrel-empty-template';
+
+/** Fails at the first thing that is neither a folder nor a plain file. */
+export async function rejectSymlinks(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.isSymbolicLink()) throw new Error('The selected starter contains a symbolic link.');
+    if (entry.isDirectory()) await rejectSymlinks(join(folder, entry.name));
+    else if (!entry.isFile()) throw new Error('The selected starter contains an unsupported file.');
+  }
+}
+
+/** Fetches exactly one commit, whose id is known, and leaves its files in the folder. */
+async function download(address: string, revision: string, folder: string): Promise<void> {
+  const template = join(folder, EMPTY_TEMPLATE);
+  await mkdir(template);
+  const git = (...args: string[]) =>
+    runStarterGit(['-c', `core.hooksPath=${template}`, ...args], folder);
+  await git('init', '--quiet', `--template=${template}`);
+  await git('remote', 'add', 'origin', address);
+  await git('fetch', '--quiet', '--no-tags', '--depth=1', 'origin', revision);
+  if ((await git('rev-parse', 'FETCH_HEAD^{commit}')) !== revision) {
+    throw new Error('The starter repository returned an unexpected commit.');
+  }
+  await git('checkout', '--quiet', '--detach', revision);
+  if ((await git('rev-parse', 'HEAD^{commit}')) !== revision) {
+    throw new Error('The starter checkout does not match its pinned commit.');
+  }
+  await rejectSymlinks(folder);
+  const gitFolder = join(folder, '.git');
+  if (!(await lstat(gitFolder)).isDirectory()) {
+    throw new Error('The starter checkout has invalid Git metadata.');
+  }
+  for (const path of [gitFolder, template]) await rm(path, { recursive: true });
+}
+
+/** Takes starters from the repositories that lie under this address, or in this folder. */
+export const createStarterSource =
+  (
+    cloneBase: string,
+    readFoundation: () => Promise<StarterFoundation> = async () =>
+      (await import('./starter-foundation')).STARTER_FOUNDATION,
+  ): MaterializeStarter =>
+  async (starter, folder) => {
+    if ((await readdir(folder)).length > 0) {
+      throw new Error('Starter staging directory must be empty.');
+    }
+    const foundation = await readFoundation();
+    const address = `${cloneBase}/${STARTER_PROFILES[starter].repository}.git`;
+    await download(address, foundation.revisions[starter], folder);
+    await installStarterFoundation(folder, starter, foundation);
+  };
