@@ -39,6 +39,11 @@ export interface ShellOpener {
   revealPath(path: string): Promise<void>;
 }
 
+/** The key store is locked or does not answer for now: what it would open is not lost. */
+export interface KeyStoreAway extends Error {
+  code: 'key_store_away';
+}
+
 /** Seals short texts with a key that the system keeps for this user. */
 export interface ShellSecrets {
   /**
@@ -47,8 +52,9 @@ export interface ShellSecrets {
    */
   whenReady(): Promise<void>;
   isAvailable(): boolean;
+  /** Fails with `KeyStoreAway`. */
   seal(text: string): Uint8Array;
-  /** Fails when this user's key does not open it, or the key store is locked for now. */
+  /** Fails with `KeyStoreAway`, or with another error when this user's key will never open it. */
   unseal(sealed: Uint8Array): string;
 }
 

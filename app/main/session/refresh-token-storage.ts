@@ -1,8 +1,7 @@
-import { copyFile, open, readdir, readFile, rename, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
-import { draftSuffix, flush, flushFolder } from '../../../base/node/atomic-file';
-import { ensurePrivateDirectory } from '../../../base/node/private-file';
+import { BACKUP_SUFFIX, writeGuardedFile } from '../../../base/node/guarded-file';
 import type { ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {
@@ -15,7 +14,6 @@ const TOKEN_FILE = 'auth-refresh.txt';
 /** Files of earlier versions, in the user-data folder itself. */
 const EARLIER_PLAIN_FILE = 'auth-refresh-plain.txt';
 const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
-const BACKUP_SUFFIX = '.prev';
 const UNFINISHED_SUFFIX = '.tmp-';
 
 /** No token that was written in plain form ever began so. */
@@ -31,7 +29,6 @@ export function createRefreshTokenStorage(
 ): RefreshTokenStorage {
   const folder = join(userDataPath, 'secrets');
   const finalPath = join(folder, TOKEN_FILE);
-  const backupPath = finalPath + BACKUP_SUFFIX;
 
   const encode = (token: string) =>
     token && SEALED_MARK + Buffer.from(secrets.seal(token)).toString('base64');
@@ -56,58 +53,21 @@ export function createRefreshTokenStorage(
     await Promise.all(unfinished.map((name) => discard(join(folder, name))));
   };
 
-  const backUp = async () => {
-    await discard(backupPath);
-    try {
-      await copyFile(finalPath, backupPath);
-      return true;
-    } catch (error) {
-      if (isMissing(error)) return false;
-      throw error;
-    }
-  };
-
-  const restore = async (hasBackup: boolean) => {
-    try {
-      if (hasBackup) {
-        await copyFile(backupPath, finalPath);
-        await flush(finalPath);
-      } else {
-        await rm(finalPath, { force: true });
-      }
-      await flushFolder(folder);
-    } catch (error) {
-      console.error('[auth] failed to roll back desktop refresh token after persistence error', {
-        storage: 'sealed',
-        error: messageOf(error),
-      });
-    }
-  };
-
   const persist = async (token: string) => {
-    const tempPath = finalPath + draftSuffix();
-    let hasBackup = false;
-    let isReplaced = false;
     try {
       // Sealed first: without a key nothing on the disk is touched.
-      const content = encode(token);
-      await ensurePrivateDirectory(folder);
-      hasBackup = await backUp();
-      const file = await open(tempPath, 'w', 0o600);
-      try {
-        await file.writeFile(content);
-        await file.sync();
-      } finally {
-        await file.close();
-      }
-      await rename(tempPath, finalPath);
-      isReplaced = true;
-      await flushFolder(dirname(finalPath));
-      if ((await readCurrent()) !== token) throw new Error('readback verification failed');
+      await writeGuardedFile(finalPath, encode(token), {
+        isGood: (content) => decode(content) === token,
+        onRestoreFailure: (error) =>
+          console.error(
+            '[auth] failed to roll back desktop refresh token after persistence error',
+            {
+              storage: 'sealed',
+              error: messageOf(error),
+            },
+          ),
+      });
     } catch (error) {
-      await discard(tempPath);
-      if (isReplaced) await restore(hasBackup);
-      if (hasBackup) await discard(backupPath);
       console.error('[auth] failed to persist desktop refresh token', {
         storage: 'sealed',
         verified: false,
@@ -117,7 +77,6 @@ export function createRefreshTokenStorage(
     }
     await discardEarlierFiles();
     await discardUnfinishedWrites();
-    await discard(backupPath);
     console.info('[auth] persisted desktop refresh token', { storage: 'sealed', verified: true });
   };
 
@@ -142,7 +101,7 @@ export function createRefreshTokenStorage(
     async writeStoredRefreshToken(token) {
       await secrets.whenReady();
       if (token !== null) return persist(token);
-      await discard(backupPath);
+      await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await discardUnfinishedWrites();
       // A token that stays on the disk is not cleared, whatever the log would say.

@@ -1,6 +1,7 @@
 import { Emitter } from '../emitter';
 import type {
   FolderDialogOptions,
+  KeyStoreAway,
   MessageBoxOptions,
   SaveDialogOptions,
   ShellDialogs,
@@ -57,6 +58,9 @@ export class MemoryOpener implements ShellOpener {
 
 const SEAL = 'sealed:';
 
+const keyStoreAway = (): KeyStoreAway =>
+  Object.assign(new Error('The key store is not available.'), { code: 'key_store_away' as const });
+
 export class MemorySecrets implements ShellSecrets {
   /** False while the system's key store is locked or missing. */
   available = true;
@@ -65,13 +69,13 @@ export class MemorySecrets implements ShellSecrets {
   isAvailable = () => this.available;
 
   seal(text: string): Uint8Array {
-    if (!this.available) throw new Error('The key store is not available.');
+    if (!this.available) throw keyStoreAway();
     return Buffer.from(SEAL + Buffer.from(text).toString('base64'));
   }
 
   unseal(sealed: Uint8Array): string {
     const text = Buffer.from(sealed).toString();
-    if (!this.available) throw new Error('The key store is not available.');
+    if (!this.available) throw keyStoreAway();
     if (!text.startsWith(SEAL)) throw new Error('The text was not sealed with this key.');
     return Buffer.from(text.slice(SEAL.length), 'base64').toString();
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { link, readdir, rm } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { claimPrivateFolder } from '../../../base/node/private-file';
 
 /**
@@ -69,6 +70,22 @@ export async function claimSocket(
     return { address, server: await listen(address, onConnection) };
   } finally {
     gate.close();
+  }
+}
+
+/** Runs the work while no other process runs work of this name. */
+export async function aloneOn<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
+  for (;;) {
+    const { server } = await claimSocket(name, (socket) => socket.destroy());
+    if (!server) {
+      await delay(50);
+      continue;
+    }
+    try {
+      return await work();
+    } finally {
+      server.close();
+    }
   }
 }
 

@@ -1,6 +1,5 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { APPLICATION_ID } from '../../../base/common/setting-names';
-import { claimSocket } from './claimed-socket';
+import { aloneOn } from './claimed-socket';
 
 const SERVICE = `${APPLICATION_ID}.secrets`;
 const ACCOUNT = 'key';
@@ -48,21 +47,11 @@ interface Entry {
 }
 
 /** Two applications may start for the first time together; the later key would replace the first. */
-async function create(entry: Entry, newKey: () => Buffer): Promise<string> {
-  for (;;) {
-    const { server } = await claimSocket('keyring', (socket) => socket.destroy());
-    if (!server) {
-      await delay(50);
-      continue;
-    }
-    try {
-      const made = await entry.getPassword();
-      if (made !== null) return made;
-      const password = newKey().toString('base64');
-      await entry.setPassword(password);
-      return password;
-    } finally {
-      server.close();
-    }
-  }
-}
+const create = (entry: Entry, newKey: () => Buffer): Promise<string> =>
+  aloneOn('keyring', async () => {
+    const made = await entry.getPassword();
+    if (made !== null) return made;
+    const password = newKey().toString('base64');
+    await entry.setPassword(password);
+    return password;
+  });

@@ -1,5 +1,6 @@
 import { execFile, spawnSync } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
+import { createCipheriv, randomBytes } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -77,10 +78,23 @@ const LOCKED = 'The key store of this computer is locked or does not answer. Try
 it('keeps its key in a private file where the system has no store', async () => {
   const [sealed = ''] = await lines(call('one', 'seal', 'grüße'));
   expect(await lines(call('one', 'unseal', sealed))).toEqual(['grüße']);
-  expect((await stat(join(folder, 'one', 'secret-key'))).mode & 0o777).toBe(0o600);
+  expect((await stat(join(folder, '.vostrel', 'secret-key'))).mode & 0o777).toBe(0o600);
   const changed = sealed.slice(0, -2) + (sealed.endsWith('00') ? '01' : '00');
   expect(await lines(call('one', 'unseal', changed))).not.toEqual(['grüße']);
-  expect(await lines(call('two', 'unseal', sealed))).not.toEqual(['grüße']);
+  // Accounts are shared by all applications of the user, whatever folder each has for itself.
+  expect(await lines(call('two', 'unseal', sealed))).toEqual(['grüße']);
+});
+
+it('still opens what an earlier version sealed with the key of one folder', async () => {
+  const key = randomBytes(32);
+  await writeFile(join(folder, 'two', 'secret-key'), key.toString('base64'));
+  const header = Buffer.from([2]);
+  const nonce = randomBytes(12);
+  const cipher = createCipheriv('aes-256-gcm', key, nonce).setAAD(header);
+  const text = Buffer.concat([cipher.update('grüße'), cipher.final()]);
+  const sealed = Buffer.concat([header, nonce, cipher.getAuthTag(), text]).toString('hex');
+  expect(await lines(call('two', 'unseal', sealed))).toEqual(['grüße']);
+  expect(await lines(call('one', 'unseal', sealed))).toEqual(['The key for this is gone.']);
 });
 
 it.skipIf(!hasKeyring)(

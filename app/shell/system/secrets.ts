@@ -1,12 +1,14 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import type { ShellSecrets } from '../system';
+import type { KeyStoreAway, ShellSecrets } from '../system';
+import { aloneOn } from './claimed-socket';
 import { readKeyring } from './keyring';
 
 export interface SystemSecrets extends ShellSecrets {
@@ -18,7 +20,7 @@ export interface SystemSecrets extends ShellSecrets {
 }
 
 /** Stands first in each sealed text, and says whose key opens it. */
-const STORE = { keyring: 1, file: 2 } as const;
+const STORE = { keyring: 1, folderFile: 2, userFile: 3 } as const;
 type Store = (typeof STORE)[keyof typeof STORE];
 
 const CIPHER = 'aes-256-gcm';
@@ -29,27 +31,32 @@ const PATIENCE_MS = 3000;
 /** A dismissed password prompt must not come back with every text. */
 const RETRY_AFTER_MS = 10_000;
 
-const keyFile = (userDataFolder: string) => join(userDataFolder, 'secret-key');
+/** Shared by all applications of this user, as is what they seal with it. */
+const userKeyFile = () => join(homedir(), '.vostrel', 'secret-key');
+/** Of earlier versions: one for each user-data folder. */
+const folderKeyFile = (userDataFolder: string) => join(userDataFolder, 'secret-key');
 
-async function readKeyFile(userDataFolder: string): Promise<Buffer | null> {
-  const text = await readFile(keyFile(userDataFolder), 'utf8').catch(
-    (error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return null;
-      throw error;
-    },
-  );
+async function readKeyFile(path: string): Promise<Buffer | null> {
+  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
   if (text === null) return null;
   const key = Buffer.from(text, 'base64');
   if (key.length !== KEY_BYTES) throw new Error('The key file is damaged.');
   return key;
 }
 
-async function createKeyFile(userDataFolder: string): Promise<Buffer> {
-  const key = randomBytes(KEY_BYTES);
-  await ensurePrivateDirectory(userDataFolder);
-  await writePrivateFileAtomically(keyFile(userDataFolder), key.toString('base64'));
-  return key;
-}
+/** Two applications may start for the first time together, and both need the same key. */
+const createKeyFile = (path: string): Promise<Buffer> =>
+  aloneOn('keyfile', async () => {
+    const made = await readKeyFile(path);
+    if (made) return made;
+    const key = randomBytes(KEY_BYTES);
+    await ensurePrivateDirectory(dirname(path));
+    await writePrivateFileAtomically(path, key.toString('base64'));
+    return key;
+  });
 
 export function createSecrets(): SystemSecrets {
   const keys = new Map<Store, Buffer>();
@@ -61,19 +68,21 @@ export function createSecrets(): SystemSecrets {
   let opened: Promise<void> = Promise.resolve();
 
   async function findKeys(userDataFolder: string, mayAskUser: boolean): Promise<void> {
-    const fromFile = await readKeyFile(userDataFolder);
-    if (fromFile) keys.set(STORE.file, fromFile);
+    const fromFolder = await readKeyFile(folderKeyFile(userDataFolder));
+    if (fromFolder) keys.set(STORE.folderFile, fromFolder);
+    const fromUser = await readKeyFile(userKeyFile());
+    if (fromUser) keys.set(STORE.userFile, fromUser);
     const fromKeyring = await readKeyring({ mayAskUser, newKey: () => randomBytes(KEY_BYTES) });
     if (fromKeyring) {
       keys.set(STORE.keyring, fromKeyring);
       store = STORE.keyring;
       return;
     }
-    if (!fromFile) {
+    if (!fromUser) {
       console.warn('[shell] The system keeps no secrets here; their key lies in a private file.');
-      keys.set(STORE.file, await createKeyFile(userDataFolder));
+      keys.set(STORE.userFile, await createKeyFile(userKeyFile()));
     }
-    store = STORE.file;
+    store = STORE.userFile;
   }
 
   function read(mayAskUser: boolean): Promise<void> {
@@ -92,11 +101,15 @@ export function createSecrets(): SystemSecrets {
   function keyOf(wanted: Store | null): { store: Store; key: Buffer } {
     const key = wanted && keys.get(wanted);
     if (wanted && key) return { store: wanted, key };
+    // Key files are read with the first look; one that was missing then will not come.
+    if (store !== null && wanted !== STORE.keyring) throw new Error('The key for this is gone.');
     // The user may have unlocked the store meanwhile: the next call finds out.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
-    throw new Error(
-      'The key store of this computer is locked or does not answer. Try again later.',
+    const away: KeyStoreAway = Object.assign(
+      new Error('The key store of this computer is locked or does not answer. Try again later.'),
+      { code: 'key_store_away' as const },
     );
+    throw away;
   }
 
   return {

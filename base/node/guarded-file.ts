@@ -1,0 +1,54 @@
+import { copyFile, readFile, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { flushFolder } from './atomic-file';
+import { ensurePrivateDirectory, writePrivateFileAtomically } from './private-file';
+
+/** Beside the file while a write is under way, and after one whose restore failed. */
+export const BACKUP_SUFFIX = '.prev';
+
+export interface GuardedWrite {
+  /** Whether what was read back is what was meant. */
+  isGood?: (content: string) => boolean;
+  onRestoreFailure?: (error: unknown) => void;
+}
+
+async function backUp(path: string): Promise<boolean> {
+  const backup = path + BACKUP_SUFFIX;
+  await rm(backup, { force: true });
+  try {
+    await copyFile(path, backup);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
+    await rm(backup, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/**
+ * For the few private files whose loss would cost the user an account: reads back what it wrote, and
+ * whatever fails, the former file is there again.
+ */
+export async function writeGuardedFile(
+  path: string,
+  content: string,
+  { isGood = (read) => read === content, onRestoreFailure = () => {} }: GuardedWrite = {},
+): Promise<void> {
+  const folder = dirname(path);
+  await ensurePrivateDirectory(folder);
+  const hasBackup = await backUp(path);
+  try {
+    await writePrivateFileAtomically(path, content);
+    if (!isGood(await readFile(path, 'utf8'))) throw new Error('readback verification failed');
+  } catch (error) {
+    try {
+      if (hasBackup) await rename(path + BACKUP_SUFFIX, path);
+      else await rm(path, { force: true });
+      await flushFolder(folder);
+    } catch (restoreError) {
+      onRestoreFailure(restoreError);
+    }
+    throw error;
+  }
+  await rm(path + BACKUP_SUFFIX, { force: true }).catch(() => {});
+}
