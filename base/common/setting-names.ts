@@ -33,6 +33,19 @@ export const SETTING = {
   objectStorageOrigin: 'VOSTREL_OBJECT_STORAGE_ORIGIN',
   /** Where repositories on GitHub lie; "github.com" when left out. */
   githubHost: 'VOSTREL_GITHUB_HOST',
+
+  /** As the sign-in services know this application; without one, its sign-in is not offered. */
+  codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',
+  googleDriveClientId: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_ID',
+  googleDriveClientSecret: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET',
+
+  /** Other addresses than the usual ones of the services that the user's accounts are with. */
+  codexOAuthIssuer: 'VOSTREL_CODEX_OAUTH_ISSUER',
+  chatGptUrl: 'VOSTREL_CHATGPT_URL',
+  openRouterSite: 'VOSTREL_OPENROUTER_SITE',
+  googleSignInUrl: 'VOSTREL_GOOGLE_SIGN_IN_URL',
+  googleTokenUrl: 'VOSTREL_GOOGLE_TOKEN_URL',
+  googleApiUrl: 'VOSTREL_GOOGLE_API_URL',
 } as const;
 
 export const APPLICATION_ID = 'app.vostrel.desktop';

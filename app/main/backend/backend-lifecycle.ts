@@ -19,6 +19,8 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
    * for the runtime.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
+  /** Called for the account that was and for the one that is; null is nobody. */
+  onAccountChanged?: (accountId: string | null) => void;
   /** The account's link is about to end: what it asked of the user concerns nobody any more. */
   onLinkGone?: () => void;
   /** Takes the place of all of this while the runtime's channels are played. */
@@ -40,6 +42,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
   getAccessToken,
   getMainWindow,
   initializeBackend,
+  onAccountChanged,
   onLinkGone,
   emitMockedRuntimeReady,
 }: BackendLifecycleOptions<Link>): BackendLifecycle<Link> {
@@ -97,7 +100,9 @@ export function createBackendLifecycle<Link extends BackendLink>({
   return {
     current: () => backend,
     handleDesktopAccessTokenAssigned(previous, next) {
-      lastAccessTokenAccountChanged = resolveAccountId(previous) !== resolveAccountId(next);
+      const [before, now] = [resolveAccountId(previous), resolveAccountId(next)];
+      lastAccessTokenAccountChanged = before !== now;
+      if (lastAccessTokenAccountChanged) for (const id of [before, now]) onAccountChanged?.(id);
     },
     async propagateAccessTokenChange(reason) {
       const hasToken = getAccessToken() !== null;

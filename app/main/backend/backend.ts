@@ -26,7 +26,7 @@ import type { TaskEvent } from '../../shared/background-task';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
 import type { PromptSubmissionReceipt } from '../../shared/prompt-submission';
 import type { SessionStorage } from '../session/session-storage';
-import { CredentialManager } from './credentials/credential-manager';
+import { CredentialManager, type CredentialManagerOptions } from './credentials/credential-manager';
 import {
   emptyMachineCredentialState,
   emptyProviderSnapshot,
@@ -65,6 +65,7 @@ export interface BackendConfig {
   credentials?: {
     detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
     getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
+    writeMachineCacheState?: CredentialManagerOptions['writeMachineCacheState'];
   };
   initialProjectPathsProvider?: () => Promise<Iterable<string> | null>;
   additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
@@ -143,6 +144,7 @@ export class Backend extends EventEmitter<BackendEvents> {
       getAccessToken: () => cloud.credentialProvider().accessToken,
       detectMachineCredentials,
       getLocalProviderCredentialSnapshot,
+      writeMachineCacheState: credentials?.writeMachineCacheState,
     });
     this.credentialSynchronizer = new RuntimeCredentialSynchronizer({
       cloud,

@@ -16,7 +16,7 @@ import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
-import type { Backend } from './backend';
+import type { Backend, BackendConfig } from './backend';
 import type { DesktopSetup } from './desktop-setup';
 import type { DesktopTools } from './desktop-tools';
 import type { HostActionExecutor } from './host-actions/answer-host-actions';
@@ -41,6 +41,7 @@ export interface InitializeBackendOptions {
   isProjectRootRegistered: (path: string) => boolean;
   registerDesktopDevice: () => Promise<void>;
   desktopTools: DesktopTools;
+  credentials: BackendConfig['credentials'];
   executeHostOperation: HostActionExecutor;
 }
 
@@ -170,6 +171,7 @@ export async function initializeBackend(
     mode: 'desktop',
     apiBaseUrl: options.apiBaseUrl,
     cloud: cloudCredentials(sessionSupervisor),
+    credentials: options.credentials,
     sessionStorage: options.sessionStorage,
     sidecar: {
       command,

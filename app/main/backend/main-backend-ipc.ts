@@ -9,13 +9,18 @@ import {
 import type { AllowedRoot } from '../../features/project-source/main/files/allowed-roots';
 import { overwriteOpenedFile } from '../../features/project-source/main/files/overwrite-file';
 import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
-import { credentialChannels, type ValidationStatus } from '../../shared/channels/credentials';
+import {
+  credentialChannels,
+  type ProviderId,
+  type ValidationStatus,
+} from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
 import type { IpcResult, ServiceRecord } from '../../shared/ipc-result';
 import { PERMISSION_MODES } from '../../shared/permission-mode';
 import type { PermissionDecision } from '../../shared/permission-prompt';
 import type { ChannelRegistry } from '../../shell';
+import { PROVIDERS } from '../credentials/stored-provider-file';
 import type { Backend } from './backend';
 import type { DesktopTools } from './desktop-tools';
 import { statusOf } from './initialize-backend';
@@ -32,12 +37,11 @@ export interface MainBackendIpcOptions {
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   createDesktopToolDefinitions: DesktopTools['createDesktopToolDefinitions'];
   /** Fails when nobody is signed in. */
-  getSavedProviderCredential?: (provider: string) => Promise<string | null>;
+  getSavedProviderCredential?: (provider: ProviderId) => Promise<string | null>;
 }
 
 type Failure = Extract<IpcResult, { success: false }>;
 
-const PROVIDERS = ['anthropic', 'openai', 'google', 'openrouter'];
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
 
@@ -108,8 +112,9 @@ export function setupMainBackendIpc(
   });
 
   handle(credentialChannels.validateProvider, async (_sender, request) => {
-    const { provider, apiKey, useSaved = apiKey === undefined } = request ?? {};
-    if (!PROVIDERS.includes(provider)) throw new Error('A supported provider is required');
+    const { apiKey, useSaved = apiKey === undefined } = request ?? {};
+    const provider = PROVIDERS.find((known) => known === request?.provider);
+    if (!provider) throw new Error('A supported provider is required');
     if (apiKey !== undefined && typeof apiKey !== 'string') {
       throw new Error('apiKey must be a string');
     }

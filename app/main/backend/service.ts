@@ -5,6 +5,7 @@ import type { HostOperationRouter } from '../../features/project-source/main/hos
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
+import type { AccountCredentials } from '../credentials/service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
 import type { ProjectAccess } from '../projects/service';
@@ -56,7 +57,13 @@ export const desktopTools: Service<DesktopTools, { permissions: Permissions }> =
     createDesktopTools([], permissions.toolCallConversationOwners),
 };
 
+/** Programs that come later are found after a restart. */
+export const runtimeEnvironment: Service<() => Record<string, string>> = {
+  create: (context) => createRuntimeEnvironment(runtimeApplication(context), context.env),
+};
+
 interface BackendNeeds {
+  accountCredentials: AccountCredentials;
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
@@ -64,6 +71,7 @@ interface BackendNeeds {
   permissions: Permissions;
   projectAccess: ProjectAccess;
   projectRoots: ProjectRootRegistry;
+  runtimeEnvironment: () => Record<string, string>;
   sessionStorage: SessionStorage;
   sessionSupervisor: DesktopSessionSupervisor;
 }
@@ -72,10 +80,11 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
   create(context, services) {
     const { apiBaseUrl, env, mainWindow } = context;
     const app = runtimeApplication(context);
-    const getRuntimeEnvironment = createRuntimeEnvironment(app, env);
+    const { accountCredentials } = services;
     const lifecycle: BackendLifecycle<Backend> = createBackendLifecycle<Backend>({
       getAccessToken: () => services.sessionSupervisor.getAccessToken(),
       getMainWindow: mainWindow.current,
+      onAccountChanged: accountCredentials.sessionCredentials.invalidateSessionCredentialCache,
       onLinkGone: () => void services.permissions.broker.dropRemote(),
       initializeBackend: (hold) =>
         initializeBackend(
@@ -89,13 +98,14 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             sessionSupervisor: services.sessionSupervisor,
             desktopSetup: services.desktopSetup,
             desktopTools: services.desktopTools,
+            credentials: accountCredentials.forRuntime,
             permissions: services.permissions,
             registerDesktopDevice: services.deviceRegistration,
             loadProjectPaths: services.projectAccess.loadProjectPaths,
             isProjectRootRegistered: services.projectRoots.isRegistered,
             executeHostOperation: services.hostOperations.execute,
           },
-          getRuntimeEnvironment,
+          services.runtimeEnvironment,
           hold,
         ),
       ...(isMockedE2eRuntimeIpcEnabled(env) && { emitMockedRuntimeReady }),
@@ -149,6 +159,7 @@ export const conversations: Service<
 export const mainBackendRequests: Service<
   Unsubscribe,
   {
+    accountCredentials: AccountCredentials;
     backendLifecycle: BackendLifecycle<Backend>;
     conversations: Conversations;
     desktopTools: DesktopTools;
@@ -167,6 +178,7 @@ export const mainBackendRequests: Service<
       hostCommands: createHostCommandService({ getBackend, promptContextService }),
       getAllowedProjectRoots: projectRoots.trustedValues,
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
+      getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
     });
   },
   close: (cleanUp) => cleanUp(),

@@ -11,6 +11,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'gitActions',
   'projectShell',
   'projectWatch',
+  'credentialRequests',
   'signIn',
   'sessionRequests',
   'projectAccess',

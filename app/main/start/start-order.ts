@@ -7,9 +7,11 @@ import {
   mainBackendRequests,
   openPermissionPrompts,
   permissions,
+  runtimeEnvironment,
   stackCatalog,
   wakeRecovery,
 } from '../backend/service';
+import { accountCredentials, credentialRequests } from '../credentials/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import {
   git,
@@ -51,11 +53,14 @@ export const SERVICES = {
   desktopSetup,
   permissions,
   desktopTools,
+  runtimeEnvironment,
+  accountCredentials,
   backendLifecycle,
   sessionSupervisor,
   conversations,
   projectCalls,
   sessionRequests,
+  credentialRequests,
   fileWatch,
   gitDiffs,
   gitFileActions,

@@ -1,0 +1,58 @@
+import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { messageOf } from '../../../base/common/message-of';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+import type { MachineCredentialDetection } from '../../shared/channels/credentials';
+import type { MachineCacheState } from '../backend/credentials/credential-manager';
+import type { AccountFolders } from './account-folders';
+
+/** What was found on this computer, for the next start and for whoever looks into a problem. */
+export interface MachineStateFiles {
+  readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;
+  /** Detection goes on without its file: a failure is logged. */
+  writeMachineDetectionState(
+    accountId: string,
+    detection: MachineCredentialDetection,
+  ): Promise<void>;
+  writeMachineCacheState(accountId: string, state: MachineCacheState): Promise<void>;
+}
+
+async function writeJson(path: string, content: object): Promise<void> {
+  await ensurePrivateDirectory(dirname(path));
+  await writePrivateFileAtomically(path, JSON.stringify(content, null, 2));
+}
+
+export function createMachineStateFiles(folders: AccountFolders): MachineStateFiles {
+  return {
+    async readMachineDetectionState(accountId) {
+      try {
+        return JSON.parse(await readFile(await folders.machineDetectionPath(accountId), 'utf8'));
+      } catch {
+        return null;
+      }
+    },
+    async writeMachineDetectionState(accountId, detection) {
+      const { checked_at } = detection;
+      const updated_at = new Date().toISOString();
+      try {
+        await writeJson(await folders.machineDetectionPath(accountId), detection);
+        const meta = { account_id: accountId, checked_at, updated_at };
+        await writeJson(await folders.machineMetaPath(accountId), meta);
+      } catch (error) {
+        console.warn('[credentials] Could not keep the machine detection:', messageOf(error));
+      }
+    },
+    async writeMachineCacheState(accountId, state) {
+      const { active_coding_source, coding_ready, conversation_ready } = state;
+      await writeJson(await folders.machineCachePath(accountId), {
+        active_coding_source,
+        coding_ready,
+        conversation_ready,
+        updated_at: new Date().toISOString(),
+      });
+    },
+  };
+}

@@ -1,0 +1,112 @@
+import type { CodexOAuthCredential } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
+import { accountServiceUrl } from '../../../../base/common/account-services';
+import { isRecord } from '../../../../base/common/is-record';
+import { hasText } from '../../../../base/common/non-empty-text';
+import type { Environment } from '../../../../base/common/setting-names';
+import type {
+  CodexModelDiscoveryStatus,
+  MachineCredentialDetection,
+} from '../../../shared/channels/credentials';
+
+/** Of the Codex that this build pins. */
+const CODEX_CATALOG_CLIENT_VERSION = '0.164.0';
+const CATALOG_TIMEOUT_MS = 5000;
+const CODEX_MODEL_DISCOVERY_CACHE_TTL_MS = 300_000;
+
+export interface CodexModelDiscovery {
+  status: 'success' | 'empty' | 'failed';
+  modelIds: string[];
+}
+
+export interface CodexModelAccess {
+  available_model_ids: string[];
+  model_discovery_status: CodexModelDiscoveryStatus;
+  last_successful_model_discovery_at: string | null;
+}
+
+/** Null when the answer is malformed, be it in one element. */
+export function codexModelIdsFromValidResponse(answer: unknown): string[] | null {
+  if (!isRecord(answer) || !Array.isArray(answer.models)) return null;
+  const ids = answer.models.map((model: unknown) =>
+    isRecord(model) ? [model.slug, model.model, model.id].find(hasText)?.trim() : undefined,
+  );
+  return ids.every((id) => id !== undefined) ? ids : null;
+}
+
+/** Asks ChatGPT which models the sign-in may use. */
+export async function discoverCodexModelIds(
+  { access, accountId }: CodexOAuthCredential,
+  env: Environment,
+): Promise<CodexModelDiscovery> {
+  const failed: CodexModelDiscovery = { status: 'failed', modelIds: [] };
+  const url = `${accountServiceUrl('chatGptUrl', env)}/backend-api/codex/models?client_version=${CODEX_CATALOG_CLIENT_VERSION}`;
+  try {
+    const response = await fetch(url, {
+      headers: {
+        Authorization: `Bearer ${access}`,
+        'ChatGPT-Account-ID': accountId,
+        'User-Agent': 'vostrel-desktop',
+      },
+      signal: AbortSignal.timeout(CATALOG_TIMEOUT_MS),
+    });
+    const modelIds = response.ok ? codexModelIdsFromValidResponse(await response.json()) : null;
+    if (!modelIds) return failed;
+    return { status: modelIds.length > 0 ? 'success' : 'empty', modelIds };
+  } catch {
+    return failed;
+  }
+}
+
+/** The last good answer, while it is fresh and speaks of the same ChatGPT account. */
+function savedAccess(
+  saved: MachineCredentialDetection | null,
+  accountId: string,
+  now: number,
+): CodexModelAccess | null {
+  const codex = saved?.codex;
+  if (!codex?.subscription_connected || codex.discovery_account_id !== accountId) return null;
+  const { available_model_ids, model_discovery_status: status, checked_at } = codex;
+  if (status !== 'success' && status !== 'cached') return null;
+  const at = codex.last_successful_model_discovery_at ?? (status === 'success' ? checked_at : null);
+  const age = now - Date.parse(at ?? '');
+  if (!(age >= 0 && age < CODEX_MODEL_DISCOVERY_CACHE_TTL_MS) || !available_model_ids?.length) {
+    return null;
+  }
+  return {
+    available_model_ids,
+    model_discovery_status: 'cached',
+    last_successful_model_discovery_at: at,
+  };
+}
+
+/** A failed look-up does not take the models away that were there a moment ago. */
+export async function resolveCodexModelAccess(
+  signIn: CodexOAuthCredential,
+  planType: string | null,
+  env: Environment,
+  readSaved: () => Promise<MachineCredentialDetection | null>,
+): Promise<CodexModelAccess> {
+  if (planType?.toLowerCase() === 'free') {
+    return {
+      available_model_ids: [],
+      model_discovery_status: 'success',
+      last_successful_model_discovery_at: null,
+    };
+  }
+  const { status, modelIds } = await discoverCodexModelIds(signIn, env);
+  const now = Date.now();
+  const saved = status === 'failed' && savedAccess(await readSaved(), signIn.accountId, now);
+  const access: CodexModelAccess = saved || {
+    available_model_ids: modelIds,
+    model_discovery_status: status,
+    last_successful_model_discovery_at: status === 'success' ? new Date(now).toISOString() : null,
+  };
+  console.info('[model-access] codex model discovery resolved', {
+    status: access.model_discovery_status,
+    probe_status: status,
+    discovered_count: modelIds.length,
+    effective_count: access.available_model_ids.length,
+    plan_type: planType,
+  });
+  return access;
+}

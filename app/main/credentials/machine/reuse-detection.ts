@@ -1,0 +1,36 @@
+import type { MachineCredentialDetection } from '../../../shared/channels/credentials';
+
+const CLAUDE_AUTH_STATUS_CACHE_TTL_MS = 300_000;
+const CODEX_SUBSCRIPTION_PROOF_REUSE_MS = 240_000;
+const CODEX_MODEL_DISCOVERY_RETRY_BASE_MS = 15_000;
+const CODEX_MODEL_DISCOVERY_RETRY_MAX_MS = 60_000;
+
+const isYounger = (time: string | null | undefined, limitMs: number, now: number) => {
+  const age = now - Date.parse(time ?? '');
+  return age >= 0 && age < limitMs;
+};
+
+/** How long a look-up of the models may be reused; after failures it is soon tried again. */
+function codexReuseMs(status: string, failures: number): number {
+  if (status !== 'failed' && status !== 'cached') return CODEX_SUBSCRIPTION_PROOF_REUSE_MS;
+  const doublings = Math.min(3, Math.max(0, failures - 1));
+  return Math.min(
+    CODEX_MODEL_DISCOVERY_RETRY_MAX_MS,
+    CODEX_MODEL_DISCOVERY_RETRY_BASE_MS * 2 ** doublings,
+  );
+}
+
+/** Whether what was found then is good enough to be told now. */
+export function canReuseMachineDetection(
+  { claude, codex, checked_at }: MachineCredentialDetection,
+  now: number,
+  failures = 1,
+): boolean {
+  if (!isYounger(claude.checked_at ?? checked_at, CLAUDE_AUTH_STATUS_CACHE_TTL_MS, now)) {
+    return false;
+  }
+  if (!codex.subscription_connected) return true;
+  const { model_discovery_status: status, last_successful_model_discovery_at: succeededAt } = codex;
+  if (!isYounger(codex.checked_at ?? checked_at, codexReuseMs(status, failures), now)) return false;
+  return status !== 'cached' || isYounger(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
+}

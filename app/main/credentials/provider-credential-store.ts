@@ -1,0 +1,129 @@
+import { readFile } from 'node:fs/promises';
+import { InTurn } from '../../../base/common/in-turn';
+import { messageOf } from '../../../base/common/message-of';
+import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import { writeGuardedFile } from '../../../base/node/guarded-file';
+import type { KeyValidation, ProviderId } from '../../shared/channels/credentials';
+import {
+  emptyProviderSnapshot,
+  type LocalProviderCredentialSnapshot,
+} from '../backend/credentials/credential-records';
+import type { AccountFolders } from './account-folders';
+import type { SealedSecrets } from './sealed-secrets';
+import {
+  PROVIDERS,
+  parseStoredProviderFile,
+  redactSecret,
+  type StoredProvider,
+  type StoredProviderFile,
+} from './stored-provider-file';
+
+export type ProviderKeys = Partial<Record<ProviderId, string>>;
+export type KeyValidations = Partial<Record<ProviderId, Partial<KeyValidation>>>;
+
+export interface ProviderCredentialStore {
+  readLocalProviderCredentialSnapshot(accountId: string): Promise<LocalProviderCredentialSnapshot>;
+  /** A provider without a key keeps what it has. */
+  saveLocalProviderCredentials(
+    accountId: string,
+    updates: ProviderKeys,
+    validations?: KeyValidations,
+  ): Promise<void>;
+  deleteLocalProviderCredential(accountId: string, provider: ProviderId): Promise<void>;
+}
+
+function newEntry(key: string, validation: Partial<KeyValidation>, now: string): StoredProvider {
+  const { validation_status = 'unverified', last_validated_at, redacted_label } = validation;
+  return {
+    api_key: key,
+    redacted_label: nonEmptyText(redacted_label) ?? redactSecret(key),
+    validation_status,
+    last_validated_at: last_validated_at ?? (validation_status === 'unverified' ? null : now),
+    available_model_ids: validation.available_model_ids ?? null,
+    updated_at: now,
+  };
+}
+
+/** Keeps each account's API keys, and what their providers said of them. */
+export function createProviderCredentialStore(
+  folders: Pick<AccountFolders, 'providerCredentialPath'>,
+  secrets: SealedSecrets,
+): ProviderCredentialStore {
+  const accounts = new InTurn();
+
+  const write = async (accountId: string, { providers }: StoredProviderFile) => {
+    const sealed: StoredProviderFile = { version: 2, providers: {} };
+    for (const provider of PROVIDERS) {
+      const entry = providers[provider];
+      if (!entry) continue;
+      const { api_key, ...rest } = entry;
+      sealed.providers[provider] = hasText(api_key)
+        ? { ...rest, sealed_api_key: await secrets.seal(api_key.trim()) }
+        : rest;
+    }
+    const path = await folders.providerCredentialPath(accountId);
+    await writeGuardedFile(path, JSON.stringify(sealed, null, 2));
+  };
+
+  const read = async (accountId: string): Promise<StoredProviderFile> => {
+    const path = await folders.providerCredentialPath(accountId);
+    const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return '';
+      throw error;
+    });
+    const { file, isConverted } = parseStoredProviderFile(text);
+    if (isConverted) {
+      await write(accountId, file).catch((error) => {
+        console.warn(
+          '[credentials] failed to persist migrated provider credentials',
+          messageOf(error),
+        );
+      });
+    }
+    return file;
+  };
+
+  const readKey = async ({ api_key, sealed_api_key }: StoredProvider) =>
+    (hasText(api_key) ? api_key : sealed_api_key && (await secrets.open(sealed_api_key)))?.trim();
+
+  return {
+    readLocalProviderCredentialSnapshot: (accountId) =>
+      accounts.run(accountId, async () => {
+        const { providers } = await read(accountId);
+        const snapshot = emptyProviderSnapshot();
+        for (const provider of PROVIDERS) {
+          const entry = providers[provider];
+          if (!entry) continue;
+          const key = await readKey(entry);
+          snapshot.metadata[provider] = {
+            redacted_label: entry.redacted_label,
+            validation_status: key ? entry.validation_status : 'invalid',
+            last_validated_at: entry.last_validated_at,
+            available_model_ids: entry.available_model_ids,
+            updated_at: entry.updated_at,
+          };
+          if (key) snapshot.credentials[provider] = { api_key: key };
+        }
+        return snapshot;
+      }),
+
+    saveLocalProviderCredentials: (accountId, updates, validations = {}) =>
+      accounts.run(accountId, async () => {
+        const file = await read(accountId);
+        const now = new Date().toISOString();
+        for (const provider of PROVIDERS) {
+          const key = updates[provider];
+          if (!hasText(key)) continue;
+          file.providers[provider] = newEntry(key.trim(), validations[provider] ?? {}, now);
+        }
+        await write(accountId, file);
+      }),
+
+    deleteLocalProviderCredential: (accountId, provider) =>
+      accounts.run(accountId, async () => {
+        const file = await read(accountId);
+        delete file.providers[provider];
+        await write(accountId, file);
+      }),
+  };
+}

@@ -1,0 +1,153 @@
+import { CleanUps } from '../../../base/common/clean-ups';
+import type { Environment } from '../../../base/common/setting-names';
+import { resolveAccountId } from '../../shared/access-token';
+import type { MachineCredentialDetection, ProviderId } from '../../shared/channels/credentials';
+import type { Unsubscribe } from '../../shell';
+import type { Backend, BackendConfig } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import { emptyProviderSnapshot } from '../backend/credentials/credential-records';
+import { OpenRouterModelAccess } from '../openrouter-oauth/openrouter-model-access';
+import { discoverOpenRouterPaidAccess } from '../openrouter-oauth/paid-access';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { Service } from '../start/service';
+import { createAccountFolders } from './account-folders';
+import { setupApiKeyIpc } from './api-key-channels';
+import { setupMachineCredentialsIpc } from './machine/machine-credential-channels';
+import { MachineCredentials } from './machine/machine-credentials';
+import { createRuntimeCredentialEnvironment } from './machine/runtime-credential-environment';
+import { createMachineStateFiles } from './machine-state-files';
+import {
+  createProviderCredentialStore,
+  type ProviderCredentialStore,
+} from './provider-credential-store';
+import { createSealedSecrets } from './sealed-secrets';
+import { SessionCredentials } from './session-credentials';
+import { setupTrustedRuntimeRequestForwarding } from './trusted-request-forwarding';
+
+/** With what the user's agents can be paid, as far as this computer knows. */
+export interface AccountCredentials {
+  currentAccountId: () => string | null;
+  store: ProviderCredentialStore;
+  sessionCredentials: SessionCredentials;
+  openRouterModels: OpenRouterModelAccess;
+  machineCredentials: MachineCredentials;
+  getRuntimeEnv: () => Promise<Environment>;
+  readMachineDetectionState: (accountId: string) => Promise<MachineCredentialDetection | null>;
+  /** Fails when nobody is signed in. */
+  getSavedProviderCredential: (provider: ProviderId) => Promise<string | null>;
+  /** What the link to the agent runtime asks for. */
+  forRuntime: NonNullable<BackendConfig['credentials']>;
+  /** Brings a change to the agent runtime, when there is one. */
+  refreshRuntimeCredentials: (
+    options?: Parameters<Backend['refreshCredentials']>[0],
+  ) => Promise<void>;
+}
+
+interface AccountCredentialNeeds {
+  backendLifecycle: BackendLifecycle<Backend>;
+  runtimeEnvironment: () => Record<string, string>;
+  sessionSupervisor: DesktopSessionSupervisor;
+}
+
+export const accountCredentials: Service<AccountCredentials, AccountCredentialNeeds> = {
+  create({ shell, env }, services) {
+    const currentAccountId = () => resolveAccountId(services.sessionSupervisor.getAccessToken());
+    const refreshRuntimeCredentials: AccountCredentials['refreshRuntimeCredentials'] = async (
+      options,
+    ) => {
+      const backend = services.backendLifecycle.current();
+      if (backend?.isReady()) await backend.refreshCredentials(options);
+    };
+    const homeFolder = shell.application.homeFolder();
+    const folders = createAccountFolders(homeFolder);
+    const files = createMachineStateFiles(folders);
+    const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
+    const openRouterModels = new OpenRouterModelAccess({
+      discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),
+      onChanged: () => {
+        refreshRuntimeCredentials({ forceMachineRecheck: false }).catch((error) => {
+          console.warn('[credentials] Could not refresh runtime model availability.', error);
+        });
+      },
+    });
+    const sessionCredentials = new SessionCredentials(store, openRouterModels);
+    const machineCredentials = new MachineCredentials(homeFolder, files);
+    // This build finds the agents' programs on the computer and fetches none.
+    const getRuntimeEnv = createRuntimeCredentialEnvironment(
+      Promise.resolve(),
+      services.runtimeEnvironment,
+    );
+    return {
+      currentAccountId,
+      store,
+      sessionCredentials,
+      openRouterModels,
+      machineCredentials,
+      getRuntimeEnv,
+      readMachineDetectionState: files.readMachineDetectionState,
+      refreshRuntimeCredentials,
+      async getSavedProviderCredential(provider) {
+        const accountId = currentAccountId();
+        if (!accountId) throw new Error('Authentication required');
+        const { credentials } = await sessionCredentials.getSessionCredentialSnapshot(accountId);
+        return credentials[provider]?.api_key ?? null;
+      },
+      forRuntime: {
+        detectMachineCredentials: async (force) =>
+          machineCredentials.getMachineCredentials(
+            currentAccountId(),
+            await getRuntimeEnv(),
+            force,
+          ),
+        getLocalProviderCredentialSnapshot: async () => {
+          const accountId = currentAccountId();
+          return accountId
+            ? sessionCredentials.getCheckedSnapshot(accountId)
+            : emptyProviderSnapshot();
+        },
+        writeMachineCacheState: files.writeMachineCacheState,
+      },
+    };
+  },
+};
+
+export const credentialRequests: Service<
+  Unsubscribe,
+  AccountCredentialNeeds & { accountCredentials: AccountCredentials }
+> = {
+  create({ shell, apiBaseUrl, env }, services) {
+    const { accountCredentials, backendLifecycle, sessionSupervisor } = services;
+    const { machineCredentials, getRuntimeEnv, readMachineDetectionState } = accountCredentials;
+    const { getAccessToken } = sessionSupervisor;
+
+    const currentMachineDetectionState = async (accountId: string, isRouting: boolean) => {
+      try {
+        const runtimeEnv = await getRuntimeEnv();
+        return await (isRouting
+          ? machineCredentials.getRoutingMachineCredentials(accountId, runtimeEnv)
+          : machineCredentials.getMachineCredentials(accountId, runtimeEnv));
+      } catch (error) {
+        console.warn(
+          '[credentials] Could not refresh machine detection; sending the saved state.',
+          error,
+        );
+        return readMachineDetectionState(accountId);
+      }
+    };
+
+    const cleanUps = new CleanUps();
+    cleanUps.add(
+      setupApiKeyIpc(shell.channels, { getAccessToken, ...accountCredentials }),
+      setupMachineCredentialsIpc(shell.channels, { getAccessToken, ...accountCredentials }),
+      setupTrustedRuntimeRequestForwarding(shell.sessions.window, apiBaseUrl, env, {
+        getAccessToken,
+        getRuntimeId: () =>
+          backendLifecycle.current()?.getRuntimeSessionIdentity()?.runtimeId ?? null,
+        currentMachineDetectionState,
+        ...accountCredentials,
+      }),
+    );
+    return cleanUps.run;
+  },
+  close: (cleanUp) => cleanUp(),
+};

@@ -1,0 +1,86 @@
+import { z } from 'zod';
+import type { ProviderId } from '../../shared/channels/credentials';
+
+export const PROVIDERS: readonly ProviderId[] = ['anthropic', 'openai', 'google', 'openrouter'];
+
+const time = z.string().nullable().catch(null);
+
+const storedProvider = z.looseObject({
+  /** The key, sealed: so key, label and status change together or not at all. */
+  sealed_api_key: z.string().optional().catch(undefined),
+  /** The plain key, as earlier versions wrote it; the next write seals it. */
+  api_key: z.string().optional().catch(undefined),
+  redacted_label: z.string().catch(''),
+  validation_status: z.enum(['unverified', 'valid', 'invalid']).catch('unverified'),
+  last_validated_at: time,
+  available_model_ids: z.array(z.string()).nullable().catch(null),
+  updated_at: time,
+});
+
+const eachProvider = <Schema extends z.ZodType>(schema: Schema) => {
+  const entry = schema.optional().catch(undefined);
+  return z.object({ anthropic: entry, openai: entry, google: entry, openrouter: entry });
+};
+
+const storedFile = z.object({ version: z.literal(2), providers: eachProvider(storedProvider) });
+
+const firstVersion = z.object({
+  providers: eachProvider(
+    storedProvider.omit({ sealed_api_key: true, api_key: true }).extend({
+      encryption: z.string().catch(''),
+      api_key_blob: z.string().catch(''),
+    }),
+  ),
+});
+
+export type StoredProvider = z.output<typeof storedProvider>;
+
+export interface StoredProviderFile {
+  version: 2;
+  providers: Partial<Record<ProviderId, StoredProvider>>;
+}
+
+/** Of the first version only the plain keys can be read; the others have to be entered again. */
+export function migrateStoredProviderFile(stored: unknown): StoredProviderFile {
+  const file: StoredProviderFile = { version: 2, providers: {} };
+  const { data } = firstVersion.safeParse(stored);
+  for (const provider of PROVIDERS) {
+    const entry = data?.providers[provider];
+    if (!entry) continue;
+    const key = entry.encryption === 'plain' ? entry.api_key_blob.trim() : '';
+    file.providers[provider] = {
+      ...(key && { api_key: key }),
+      redacted_label: entry.redacted_label,
+      validation_status: key ? entry.validation_status : 'invalid',
+      last_validated_at: entry.last_validated_at,
+      available_model_ids: null,
+      updated_at: entry.updated_at,
+    };
+  }
+  return file;
+}
+
+/** What is no such file counts as empty; `isConverted` when it was of the first version. */
+export function parseStoredProviderFile(text: string): {
+  file: StoredProviderFile;
+  isConverted: boolean;
+} {
+  let content: unknown = null;
+  try {
+    content = JSON.parse(text);
+  } catch {
+    // Damaged from outside: every write of ours is whole.
+  }
+  const current = storedFile.safeParse(content);
+  if (current.success) return { file: current.data, isConverted: false };
+  return {
+    file: migrateStoredProviderFile(content),
+    isConverted: firstVersion.safeParse(content).success,
+  };
+}
+
+/** A form of the key that may be shown. */
+export function redactSecret(secret: string): string {
+  const key = secret.trim();
+  return key.length <= 8 ? '********' : `${key.slice(0, 4)}...${key.slice(-4)}`;
+}

@@ -1,0 +1,71 @@
+import type { LocalProviderCredentialSnapshot } from '../backend/credentials/credential-records';
+
+const CACHE_TTL_MS = 60_000;
+
+export interface ModelAccessOptions {
+  /** Null when OpenRouter does not say. */
+  discoverPaidAccess: (apiKey: string) => Promise<boolean | null>;
+  /** OpenRouter's models have come within reach, or gone out of it. */
+  onChanged: () => void;
+  now?: () => number;
+}
+
+/**
+ * OpenRouter's models are offered only while the saved key is known to have credits. Of several checks
+ * at once the one that began last decides.
+ */
+export class OpenRouterModelAccess {
+  private cache: { apiKey: string; paid: boolean; checkedAt: number } | null = null;
+  private readonly pending = new Map<string, Promise<unknown>>();
+  private generation = 0;
+  private readonly now: () => number;
+
+  constructor(private readonly options: ModelAccessOptions) {
+    this.now = options.now ?? Date.now;
+  }
+
+  /** As far as it is known now. */
+  snapshot(snapshot: LocalProviderCredentialSnapshot): LocalProviderCredentialSnapshot {
+    const apiKey = snapshot.credentials.openrouter?.api_key;
+    const saved = snapshot.metadata.openrouter;
+    if (!apiKey || !saved) return snapshot;
+    const isPaid = this.isFresh(apiKey) && this.cache?.paid === true;
+    const openrouter = { ...saved, available_model_ids: isPaid ? null : [] };
+    return { ...snapshot, metadata: { ...snapshot.metadata, openrouter } };
+  }
+
+  /** Asks OpenRouter first when it is not known. */
+  async refresh(
+    snapshot: LocalProviderCredentialSnapshot,
+  ): Promise<LocalProviderCredentialSnapshot> {
+    const apiKey = snapshot.credentials.openrouter?.api_key;
+    if (apiKey && !this.isFresh(apiKey)) {
+      const check =
+        this.pending.get(apiKey) ??
+        this.check(apiKey).finally(() => {
+          this.pending.delete(apiKey);
+        });
+      this.pending.set(apiKey, check);
+      await check;
+    }
+    return this.snapshot(snapshot);
+  }
+
+  /** Asks OpenRouter in any case. */
+  async check(apiKey: string): Promise<boolean | null> {
+    this.generation += 1;
+    const { generation } = this;
+    const result = await this.options.discoverPaidAccess(apiKey);
+    if (this.generation !== generation) return result;
+    const before = this.cache;
+    const paid = result === true;
+    this.cache = { apiKey, paid, checkedAt: this.now() };
+    if (before?.apiKey !== apiKey || before.paid !== paid) this.options.onChanged();
+    return result;
+  }
+
+  private isFresh(apiKey: string): boolean {
+    const { cache } = this;
+    return cache?.apiKey === apiKey && this.now() - cache.checkedAt < CACHE_TTL_MS;
+  }
+}

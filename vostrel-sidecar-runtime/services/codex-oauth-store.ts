@@ -1,0 +1,196 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { chmod, lstat, readdir, readFile, rm } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { InTurn } from '../../base/common/in-turn';
+import { isRecord } from '../../base/common/is-record';
+import { messageOf } from '../../base/common/message-of';
+import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
+
+/** One sign-in with ChatGPT. */
+export interface CodexOAuthCredential {
+  type: 'oauth';
+  /** A token that ChatGPT reads, too. */
+  access: string;
+  refresh: string;
+  /** Of the access token, in milliseconds since the epoch. */
+  expires: number;
+  /** The ChatGPT account's. */
+  accountId: string;
+}
+
+/** Names the one record that counts; with `disconnected` none does. */
+export interface CodexOAuthFence {
+  disconnected: boolean;
+  generation: string | null;
+}
+
+/** A sign-in as it is stored: only while the fence names its generation is it the account's. */
+export interface StoredCodexSignIn {
+  credential: CodexOAuthCredential;
+  generation: string;
+}
+
+const GENERATION = /^[A-Za-z0-9_-]+$/;
+const FENCE_SUFFIX = '.disconnected';
+const SYMLINK = 'must not be a symlink';
+
+const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+export function sanitizeCredential(value: unknown): CodexOAuthCredential | null {
+  if (!isRecord(value) || value.type !== 'oauth') return null;
+  const access = trimmed(value.access);
+  const refresh = trimmed(value.refresh);
+  const accountId = trimmed(value.accountId);
+  const expires = trimmed(value.expires) ? Number(value.expires) : value.expires;
+  if (!access || !refresh || !accountId) return null;
+  if (typeof expires !== 'number' || !Number.isFinite(expires)) return null;
+  return { type: 'oauth', access, refresh, expires, accountId };
+}
+
+/** Null for one that is damaged, which counts as none. */
+export function parseFence(text: string): CodexOAuthFence | null {
+  let fence: unknown;
+  try {
+    fence = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (!isRecord(fence) || typeof fence.disconnected !== 'boolean') return null;
+  const generation = trimmed(fence.generation);
+  if (generation ? !GENERATION.test(generation) : !fence.disconnected) return null;
+  return { disconnected: fence.disconnected, generation: generation || null };
+}
+
+const statusOf = (path: string) =>
+  lstat(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
+
+/**
+ * The ChatGPT sign-ins of this computer, which the desktop makes and the agent runtime uses. A record
+ * is there before the fence that names it and goes after the fence has named another, so whoever
+ * reads the fence first never meets half a sign-in.
+ */
+export class CodexOAuthStore {
+  private readonly folder: string;
+  private readonly accounts = new InTurn();
+
+  constructor(folder: string) {
+    this.folder = resolve(folder);
+  }
+
+  accountPath(accountId: string): string {
+    const id = accountId.trim();
+    if (!id) throw new Error('Vostrel account id is required');
+    return join(this.folder, `${createHash('sha256').update(id).digest('hex')}.json`);
+  }
+
+  credentialPath(accountId: string, generation: string): string {
+    if (!GENERATION.test(generation)) throw new Error('Invalid credential generation');
+    return `${this.accountPath(accountId)}.${generation}`;
+  }
+
+  disconnectPath = (accountId: string): string => this.accountPath(accountId) + FENCE_SUFFIX;
+
+  async readFence(accountId: string): Promise<CodexOAuthFence | null> {
+    const path = this.disconnectPath(accountId);
+    return (await this.isRegular(path)) ? parseFence(await readFile(path, 'utf8')) : null;
+  }
+
+  async read(accountId: string): Promise<CodexOAuthCredential | null> {
+    return (await this.readSignIn(accountId))?.credential ?? null;
+  }
+
+  async readSignIn(accountId: string): Promise<StoredCodexSignIn | null> {
+    await this.ensureStoreDirectory();
+    try {
+      const fence = await this.readFence(accountId);
+      if (!fence?.generation || fence.disconnected) return null;
+      const path = this.credentialPath(accountId, fence.generation);
+      if (!(await this.isRegular(path))) return null;
+      await chmod(path, 0o600);
+      const record: unknown = JSON.parse(await readFile(path, 'utf8'));
+      if (!isRecord(record) || record.generation !== fence.generation) return null;
+      const credential = sanitizeCredential(record);
+      return credential && { credential, generation: fence.generation };
+    } catch (error) {
+      if (messageOf(error).includes(SYMLINK)) throw error;
+      return null;
+    }
+  }
+
+  replaceFromLogin(accountId: string, credential: CodexOAuthCredential): Promise<void> {
+    const valid = sanitizeCredential(credential);
+    if (!valid) return Promise.reject(new Error('Invalid Codex OAuth credential'));
+    return this.accounts.run(this.accountPath(accountId), async () => {
+      await this.ensureStoreDirectory();
+      await this.isRegular(this.disconnectPath(accountId));
+      const generation = randomUUID();
+      await this.writeRecord(accountId, { credential: valid, generation });
+      await this.writeFence(accountId, { disconnected: false, generation });
+      await this.removeOtherRecords(accountId, generation);
+    });
+  }
+
+  /** With a renewed token. False when the account has another sign-in meanwhile, or none. */
+  async renew(accountId: string, signIn: StoredCodexSignIn): Promise<boolean> {
+    const isNamed = async () => {
+      const fence = await this.readFence(accountId);
+      return fence !== null && !fence.disconnected && fence.generation === signIn.generation;
+    };
+    if (!(await isNamed())) return false;
+    await this.writeRecord(accountId, signIn);
+    if (await isNamed()) return true;
+    await rm(this.credentialPath(accountId, signIn.generation), { force: true });
+    return false;
+  }
+
+  clear(accountId: string): Promise<void> {
+    return this.accounts.run(this.accountPath(accountId), async () => {
+      await this.ensureStoreDirectory();
+      await this.isRegular(this.disconnectPath(accountId));
+      const generation = randomUUID();
+      await this.writeFence(accountId, { disconnected: true, generation });
+      await this.removeOtherRecords(accountId, generation);
+    });
+  }
+
+  private async ensureStoreDirectory(): Promise<void> {
+    const status = await statusOf(this.folder);
+    if (status?.isSymbolicLink()) throw new Error(`Codex OAuth store directory ${SYMLINK}`);
+    if (status && !status.isDirectory()) {
+      throw new Error('Codex OAuth store path is not a directory');
+    }
+    await ensurePrivateDirectory(this.folder);
+  }
+
+  /** False when there is nothing. */
+  private async isRegular(path: string): Promise<boolean> {
+    const status = await statusOf(path);
+    if (status?.isSymbolicLink()) throw new Error(`Codex OAuth credential record ${SYMLINK}`);
+    if (status && !status.isFile()) {
+      throw new Error('Codex OAuth credential record is not a regular file');
+    }
+    return status !== null;
+  }
+
+  private writeRecord(accountId: string, { credential, generation }: StoredCodexSignIn) {
+    const record = JSON.stringify({ ...credential, generation }, null, 2);
+    return writePrivateFileAtomically(this.credentialPath(accountId, generation), `${record}\n`);
+  }
+
+  private writeFence(accountId: string, fence: CodexOAuthFence): Promise<void> {
+    return writePrivateFileAtomically(this.disconnectPath(accountId), `${JSON.stringify(fence)}\n`);
+  }
+
+  /** A damaged fence no longer tells which record it named, and a killed write leaves a part. */
+  private async removeOtherRecords(accountId: string, generation: string): Promise<void> {
+    const fence = this.disconnectPath(accountId);
+    const kept = [fence, this.credentialPath(accountId, generation)].map((path) => basename(path));
+    const account = basename(this.accountPath(accountId));
+    const files = await readdir(dirname(fence));
+    const others = files.filter((file) => file.startsWith(account) && !kept.includes(file));
+    await Promise.all(others.map((file) => rm(join(this.folder, file), { force: true })));
+  }
+}

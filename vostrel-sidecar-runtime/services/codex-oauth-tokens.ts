@@ -1,0 +1,75 @@
+import { isRecord } from '../../base/common/is-record';
+import { hasText } from '../../base/common/non-empty-text';
+
+type Token = string | null | undefined;
+type Claims = Record<string, unknown>;
+
+/** Under which the issuer's tokens tell of the ChatGPT account. */
+const ACCOUNT_CLAIM = 'https://api.openai.com/auth';
+
+/** What the token says of itself; its signature is the issuer's concern. */
+function readClaims(token: Token): Claims {
+  try {
+    const payload = token?.split('.')[1] ?? '';
+    const claims: unknown = JSON.parse(Buffer.from(payload, 'base64url').toString());
+    return isRecord(claims) ? claims : {};
+  } catch {
+    return {};
+  }
+}
+
+function accountClaims(claims: Claims): Claims {
+  const own = claims[ACCOUNT_CLAIM];
+  return isRecord(own) ? own : {};
+}
+
+function firstText(tokens: Token[], candidates: (claims: Claims) => unknown[]): string | null {
+  return (
+    tokens
+      .flatMap((token) => candidates(readClaims(token)))
+      .find(hasText)
+      ?.trim() ?? null
+  );
+}
+
+/** Such as "free" or "plus", of the first token that tells. */
+export const extractCodexPlanType = (...tokens: Token[]): string | null =>
+  firstText(tokens, (claims) => [accountClaims(claims).chatgpt_plan_type]);
+
+export const extractCodexAccountId = (...tokens: Token[]): string | null =>
+  firstText(tokens, (claims) => {
+    const [organization] = Array.isArray(claims.organizations) ? claims.organizations : [];
+    return [
+      accountClaims(claims).chatgpt_account_id,
+      claims.chatgpt_account_id,
+      isRecord(organization) && organization.id,
+    ];
+  });
+
+export interface CodexTokens {
+  access: string;
+  refresh: string;
+  /** Milliseconds since the epoch. */
+  expires: number;
+  idToken: string | null;
+}
+
+/** Null for an answer that lacks a part. A renewal may leave the refresh token as it was. */
+export function readCodexTokens(
+  answer: unknown,
+  now: number,
+  formerRefresh = '',
+): CodexTokens | null {
+  if (!isRecord(answer)) return null;
+  const { access_token: access, id_token: idToken, expires_in: lifetime } = answer;
+  const refresh = hasText(answer.refresh_token) ? answer.refresh_token.trim() : formerRefresh;
+  const seconds = hasText(lifetime) ? Number(lifetime) : lifetime;
+  if (!hasText(access) || !refresh) return null;
+  if (typeof seconds !== 'number' || !Number.isFinite(seconds) || seconds <= 0) return null;
+  return {
+    access: access.trim(),
+    refresh,
+    expires: now + seconds * 1000,
+    idToken: hasText(idToken) ? idToken : null,
+  };
+}
