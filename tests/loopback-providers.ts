@@ -249,6 +249,12 @@ export class LoopbackProviders {
       answerJson(response, this.refusal.status, this.refusal.body);
       return;
     }
+    // By these the agent runtime finds out whether a key is good.
+    if (/^\/(anthropic\/models|openai\/models|openrouter\/key)$/.test(url)) {
+      const key = request.headers['x-api-key'] ?? request.headers.authorization ?? '';
+      answerJson(response, String(key).includes('refused') ? 401 : 200, {});
+      return;
+    }
     if (!provider) {
       const isKnown = /^\/openrouter\/models\/.+\/endpoints$/.test(url) && this.window < Infinity;
       const endpoints = [{ context_length: this.window }];

@@ -34,9 +34,10 @@ export class WorkingApplication {
 
   static async start(
     prepare: (project: string) => Promise<void> = async () => {},
+    env: Record<string, string> = {},
   ): Promise<WorkingApplication> {
     const cloud = await TestCloud.start();
-    const application = await TestApplication.start(cloud.address);
+    const application = await TestApplication.start(cloud.address, env);
     onTestFailed(() => console.log(application.output));
     const project = join(application.home, 'shop');
     await mkdir(project);
@@ -68,23 +69,23 @@ export class WorkingApplication {
     await this.isReady();
   }
 
-  async newChat(permission_mode = 'full_access'): Promise<string> {
+  async newChat(permission_mode = 'full_access', model = MODEL): Promise<string> {
     const conversation = await this.ask('POST', '/chat/conversations', {
       project_id: this.checkout.id,
       checkout_binding_id: this.checkout.checkout_binding_id,
-      model_selection: MODEL,
+      model_selection: model,
       permission_mode,
     });
     return String(conversation.id);
   }
 
-  submit = (conversationId: string, message: string, clientMessageId = message) =>
-    this.call('sidecar.submitPrompt', {
-      conversationId,
-      message,
-      clientMessageId,
-      modelSelection: MODEL,
-    });
+  submit = (
+    conversationId: string,
+    message: string,
+    clientMessageId = message,
+    modelSelection = MODEL,
+  ) =>
+    this.call('sidecar.submitPrompt', { conversationId, message, clientMessageId, modelSelection });
 
   /** What the agents ask the user, who is asked one thing at a time here. */
   question = (): Promise<Question> =>

@@ -1,0 +1,225 @@
+import { once } from 'node:events';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
+import { SETTING } from '../../../../base/common/setting-names';
+import { createToken } from '../../session/test-tokens';
+import { createAccountFolders } from '../account-folders';
+import { createMachineStateFiles } from '../machine-state-files';
+import { codexModelIdsFromValidResponse } from './codex-models';
+import { MachineCredentials } from './machine-credentials';
+import { canReuseMachineDetection } from './reuse-detection';
+import { createRuntimeCredentialEnvironment } from './runtime-credential-environment';
+
+let home: string;
+let catalog: Server;
+let env: Record<string, string>;
+/** How the catalog answers, and how often it was asked. */
+let models: unknown;
+let requests: number;
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'machine-'));
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.stubEnv('CLAUDE_CODE_OAUTH_TOKEN', '');
+  vi.stubEnv('CLAUDE_CODE_SESSION_TOKEN', '');
+  requests = 0;
+  models = [{ slug: 'gpt-a' }, { id: ' gpt-b ' }];
+  catalog = createServer((_request, response) => {
+    requests += 1;
+    response.end(JSON.stringify({ models }));
+  });
+  catalog.listen(0, '127.0.0.1');
+  await once(catalog, 'listening');
+  env = {
+    VOSTREL_CODEX_OAUTH_STORE_DIR: join(home, 'codex-oauth'),
+    [SETTING.chatGptUrl]: `http://127.0.0.1:${(catalog.address() as AddressInfo).port}`,
+  };
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  catalog.close();
+  await rm(home, { recursive: true });
+});
+
+const files = () => createMachineStateFiles(createAccountFolders(home));
+const detector = () => new MachineCredentials(home, files());
+const detect = () => detector().getMachineCredentials('ann', env);
+
+async function installClaude(script: string): Promise<void> {
+  env.VOSTREL_CLAUDE_CLI_PATH = join(home, 'claude');
+  await writeFile(env.VOSTREL_CLAUDE_CLI_PATH, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+}
+
+async function connectChatGpt(plan = 'plus'): Promise<void> {
+  const claims = { sub: 'x', 'https://api.openai.com/auth': { chatgpt_plan_type: plan } };
+  await new CodexOAuthStore(join(home, 'codex-oauth')).replaceFromLogin('ann', {
+    type: 'oauth',
+    access: createToken(claims),
+    refresh: 'refresh',
+    expires: Date.now() + 3_600_000,
+    accountId: 'chatgpt-1',
+  });
+}
+
+describe('Claude Code', () => {
+  it.each<[string, () => Promise<void> | void, object]>([
+    ['nothing', () => {}, { detected: false, valid: false, source: null, detail: null }],
+    [
+      'a token alone',
+      () => {
+        env.CLAUDE_CODE_OAUTH_TOKEN = 'token';
+      },
+      {
+        detected: true,
+        valid: false,
+        source: 'environment',
+        detail: expect.stringContaining('no executable CLI'),
+      },
+    ],
+    [
+      'a program that is signed in, whatever its exit code',
+      () => installClaude(`echo '{"loggedIn":true,"authMethod":"oauth"}'; exit 3`),
+      {
+        detected: true,
+        valid: true,
+        source: 'claude-cli',
+        detail: 'Claude Code reports an authenticated session (oauth).',
+      },
+    ],
+    [
+      'a file that the program does not confirm',
+      async () => {
+        await writeFile(join(home, '.claude.json'), '{}');
+        await installClaude('echo nothing');
+      },
+      {
+        detected: true,
+        valid: false,
+        source: 'config-file',
+        detail: expect.stringContaining('could not validate'),
+      },
+    ],
+  ])('with %s', async (_, prepare, expected) => {
+    await prepare();
+    expect((await detect()).claude).toMatchObject(expected);
+  });
+});
+
+describe('Codex', () => {
+  it('has a sign-in of its own on this computer, when its file is whole', async () => {
+    env.CODEX_HOME = join(home, 'codex');
+    await mkdir(env.CODEX_HOME);
+    const auth = (content: object) =>
+      writeFile(join(home, 'codex', 'auth.json'), JSON.stringify(content));
+    await auth({ api_key: ' ' });
+    expect((await detect()).codex).toMatchObject({
+      detected: true,
+      valid: false,
+      detail: expect.stringContaining('is incomplete.'),
+      subscription_connected: false,
+      model_discovery_status: 'unknown',
+    });
+    await auth({ tokens: { access_token: 'a', refresh_token: 'b' } });
+    expect((await detect()).codex).toMatchObject({ valid: true, source: 'CODEX_HOME' });
+  });
+
+  it('keeps the models of a connected ChatGPT account over a short failure', async () => {
+    await connectChatGpt();
+    const connected = { subscription_connected: true, discovery_account_id: 'chatgpt-1' };
+    expect((await detect()).codex).toMatchObject({
+      ...connected,
+      source: 'oauth-store',
+      model_discovery_status: 'success',
+      available_model_ids: ['gpt-a', 'gpt-b'],
+    });
+    models = [{ name: 'nameless' }];
+    expect((await detect()).codex).toMatchObject({
+      ...connected,
+      model_discovery_status: 'cached',
+      available_model_ids: ['gpt-a', 'gpt-b'],
+    });
+  });
+
+  it('offers nothing on a free plan, and asks nobody', async () => {
+    await connectChatGpt('Free');
+    const { codex } = await detect();
+    expect(codex).toMatchObject({ model_discovery_status: 'success', available_model_ids: [] });
+    expect(requests).toBe(0);
+  });
+
+  it.each([
+    [{ models: [{ model: 'a' }, { id: 'b' }] }, ['a', 'b']],
+    [{ models: [] }, []],
+    [{ models: [{ slug: 'a' }, {}] }, null],
+    [{ models: [['a']] }, null],
+    [[], null],
+  ])('reads the catalog %j', (answer, ids) =>
+    expect(codexModelIdsFromValidResponse(answer)).toEqual(ids),
+  );
+});
+
+it('looks once for all who ask, and again when anything has changed', async () => {
+  await connectChatGpt();
+  const machine = detector();
+  const ask = (force = false) => machine.getMachineCredentials('ann', env, force);
+  const first = await Promise.all([ask(), ask(), ask(true)]);
+  expect(new Set(first).size).toBe(1);
+  expect(await ask()).toBe(first[0]);
+  expect(requests).toBe(1);
+  await writeFile(join(home, '.claude.json'), '{}');
+  expect((await ask()).claude.detected).toBe(true);
+  await ask(true);
+  expect(requests).toBe(3);
+  expect(await files().readMachineDetectionState('ann')).toEqual(await ask());
+});
+
+it('is detected though nothing can be kept', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await writeFile(join(home, '.vostrel'), 'no folder');
+  expect(await detect()).toMatchObject({ claude: { detected: false } });
+  expect(console.warn).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ['success', 1, 239, true],
+  ['success', 1, 241, false],
+  ['failed', 1, 14, true],
+  ['failed', 1, 16, false],
+  ['failed', 2, 29, true],
+  ['failed', 3, 59, true],
+  ['failed', 4, 61, false],
+] as const)(
+  'a look-up that ended with "%s" (%d) is good for %d s: %s',
+  async (status, failures, age, isGood) => {
+    await connectChatGpt();
+    const detection = await detect();
+    detection.codex.model_discovery_status = status;
+    const now = Date.parse(detection.codex.checked_at ?? '') + age * 1000;
+    expect(canReuseMachineDetection(detection, now, failures)).toBe(isGood);
+  },
+);
+
+it('waits for programs on their way once, for all who ask, and not for long', async () => {
+  let finish = () => {};
+  const setup = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const getEnvironment = createRuntimeCredentialEnvironment(setup, () => ({ A: '1' }), 50);
+  const both = [getEnvironment(), getEnvironment()].map((asked) =>
+    expect(asked).rejects.toThrow('still being set up'),
+  );
+  await Promise.all(both);
+  // No time passes from here on.
+  vi.useFakeTimers();
+  await expect(getEnvironment()).rejects.toThrow('still being set up');
+  vi.useRealTimers();
+  finish();
+  await setup;
+  expect(await getEnvironment()).toEqual({ A: '1' });
+});

@@ -1,0 +1,106 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { createMemoryShell } from '../../shell/memory';
+import { createToken } from '../session/test-tokens';
+import { setupTrustedRuntimeRequestForwarding } from './trusted-request-forwarding';
+
+const API = 'https://api.example';
+const READINESS = `${API}/config/credentials/readiness`;
+const CHOICE = `${API}/config/model-routing/local-choice`;
+
+let token: string | null;
+let shell: ReturnType<typeof createMemoryShell>;
+const detection = (name: string) => ({ name }) as never;
+const snapshot = { credentials: {}, metadata: { openai: { redacted_label: 'a...b' } } } as never;
+const detect = vi.fn(async (_account: string, isRouting: boolean) =>
+  detection(isRouting ? 'routing' : 'current'),
+);
+
+beforeEach(() => {
+  token = createToken({ sub: 'ann' });
+  shell = createMemoryShell();
+  detect.mockClear();
+  setupTrustedRuntimeRequestForwarding(
+    shell.sessions.window,
+    `${API}/`,
+    { VOSTREL_RUN_MODE: 'development', VOSTREL_DEV_SERVER_URL: 'http://127.0.0.1:5174' },
+    {
+      getAccessToken: () => token,
+      getRuntimeId: () => 'runtime-1',
+      sessionCredentials: {
+        getSessionCredentialSnapshot: async () => snapshot,
+        getCheckedSnapshot: async () => snapshot,
+      },
+      currentMachineDetectionState: detect,
+      readMachineDetectionState: async () => detection('saved'),
+    },
+  );
+});
+
+const OWN = {
+  Authorization: 'Bearer page',
+  'X-VOSTREL-Provider-State': 'forged',
+  'x-vostrel-validation-use-saved': '1',
+  'X-Vostrel-Provider-openai-Secret': 'sk-1',
+  'X-Vostrel-Provider-Other': 'kept',
+};
+const KEPT = { Authorization: 'Bearer page', 'X-Vostrel-Provider-Other': 'kept' };
+
+/** What the service hears; the states are decoded. */
+async function sent(url: string, method = 'GET'): Promise<Record<string, unknown>> {
+  const headers = await shell.sessions.window.headersFor({ url, method, headers: OWN });
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [
+      name,
+      /^X-Vostrel-.*-State$/.test(name)
+        ? JSON.parse(Buffer.from(value, 'base64url').toString())
+        : value,
+    ]),
+  );
+}
+const withStates = (machine: string) => ({
+  ...KEPT,
+  'X-Vostrel-Provider-State': { openai: { redacted_label: 'a...b' } },
+  'X-Vostrel-Machine-State': { name: machine },
+  'X-Vostrel-Origin-Runtime-Id': 'runtime-1',
+});
+
+it.each([
+  ['a path that depends on the accounts', `${READINESS}?a=1`, 'GET', withStates('current')],
+  ['the choice of a model', CHOICE, 'POST', withStates('routing')],
+  ['a preflight', CHOICE, 'OPTIONS', KEPT],
+  ['another path', `${API}/projects`, 'GET', KEPT],
+  ['the path with a slash more', `${READINESS}/`, 'GET', KEPT],
+  [
+    'a path by way of the development server',
+    'http://127.0.0.1:5174/qa-api/config/model-routing/local-choice',
+    'POST',
+    withStates('routing'),
+  ],
+  ['another server', 'https://other.example/config/credentials/readiness', 'GET', OWN],
+])('%s', async (_, url, method, headers) => expect(await sent(url, method)).toEqual(headers));
+
+it('nothing of one account goes with the request of another, or of nobody', async () => {
+  detect.mockImplementationOnce(async () => {
+    token = createToken({ sub: 'bob' });
+    return detection('of ann');
+  });
+  expect(await sent(READINESS)).toEqual(KEPT);
+  token = null;
+  expect(await sent(READINESS)).toEqual(KEPT);
+});
+
+it('a request that cannot wait goes with what was found before', async () => {
+  vi.useFakeTimers();
+  try {
+    detect.mockImplementation(() => new Promise(() => {}));
+    const [quick, patient] = [sent(READINESS), sent(CHOICE, 'POST')];
+    const settled = vi.fn();
+    patient.then(settled);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await quick).toEqual(withStates('saved'));
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(settled).not.toHaveBeenCalled();
+  } finally {
+    vi.useRealTimers();
+  }
+});

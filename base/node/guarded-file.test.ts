@@ -1,0 +1,22 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { writeGuardedFile } from './guarded-file';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'guarded-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+it('has the former file back when the new one does not read as it was meant', async () => {
+  const path = join(folder, 'inner', 'file');
+  const fail = () => writeGuardedFile(path, 'bad', { isGood: () => false });
+  await expect(fail()).rejects.toThrow('readback verification failed');
+  expect(await readdir(join(folder, 'inner'))).toEqual([]);
+  await writeGuardedFile(path, 'good');
+  await expect(fail()).rejects.toThrow('readback verification failed');
+  expect(await readFile(path, 'utf8')).toBe('good');
+  expect(await readdir(join(folder, 'inner'))).toEqual(['file']);
+});
