@@ -144,6 +144,7 @@ export class TestApplication {
         VOSTREL_SIDECAR_PATH: join(root, 'dist/release/local/agent-runtime.js'),
         [SETTING.userDataPath]: this.userDataFolder,
         [SETTING.apiUrl]: this.apiUrl,
+        [SETTING.objectStorageOrigin]: this.apiUrl.replace('127.0.0.1', 'localhost'),
         [SETTING.websocketUrl]: websocketUrl,
         [SETTING.centrifugoWebsocketUrl]: `${websocketUrl}/connection/websocket`,
         VOSTREL_TEST_DEBUGGING_PORT: '0',

@@ -54,6 +54,12 @@ const record = (row: AttachmentRow) => ({
 
 const gone = () => new CloudError(404, 'attachment_not_found', 'This attachment is gone.');
 
+/**
+ * The service by its other name, which is another origin: the desktop looks at every request to the
+ * first one, and large bodies would be slow on that way.
+ */
+const uploadAddress = (address: string) => address.replace('127.0.0.1', 'localhost');
+
 /** Files that people send with their prompts: a signed upload, then bytes that match their digest. */
 export function createAttachments(
   context: CloudContext,
@@ -192,7 +198,7 @@ export function createAttachments(
         });
         return c.json({
           attachment_id: id,
-          upload_url: `${context.address()}/attachment-uploads/${id}?${query}`,
+          upload_url: `${uploadAddress(context.address())}/attachment-uploads/${id}?${query}`,
           method: 'PUT',
           headers: { 'Content-Type': 'application/octet-stream' },
         });
