@@ -53,5 +53,3 @@ export function serializeContextPill(pill: ContextPill) {
       };
   }
 }
-
-export type ContextPillPayload = ReturnType<typeof serializeContextPill>;

@@ -5,10 +5,7 @@ const RECAP_TAG = /<(\/?)(STEP_RECAP|NEXT_ACTION)\b[^<>]*>/gi;
 const FENCE = /^[ \t]*(`{3,}|~{3,})/;
 
 /** Changes a text everywhere but in its fenced code, which the reader shall see as it is. */
-export function transformOutsideCodeFences(
-  text: string,
-  transform: (stretch: string) => string,
-): string {
+function transformOutsideCodeFences(text: string, transform: (stretch: string) => string): string {
   const pieces: string[] = [];
   let stretch = '';
   let fence: string | null = null;
