@@ -88,4 +88,5 @@ export { type ThemeMode, ThemeRoot, useTheme } from './theme';
 export { Toaster, toast } from './toaster';
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';
 export { WindowControls } from './window-controls';
+export { Wordmark } from './wordmark';
 export { WorkingIndicator } from './working-indicator';

@@ -12,7 +12,7 @@ export function DiagnosticsOptInField({
 }) {
   return (
     <label htmlFor={ID} className="diagnostics-opt-in">
-      <Icon icon={Activity} size={18} />
+      <Icon icon={Activity} />
       <span>
         <span id={`${ID}-title`} className="diagnostics-opt-in__title">
           Share app diagnostics to help improve Vostrel

@@ -1,12 +1,13 @@
 import { CircleAlert, MessagesSquare } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { PersonAvatar } from '../identity/person-avatar';
 import { Button, ErrorBanner, Icon, WorkingIndicator } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { InvitePreview } from '../services/cloud/conversations/sharing-requests';
 import { failureText, isUnanswered } from '../services/cloud/errors/failure-text';
 import { useAuth } from '../services/session/auth-provider';
 import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
-import './invite-page.css';
+import { LoginColumn } from './login-column';
 
 const UNAVAILABLE = 'This share link is unavailable.';
 const ACCESS_DENIED =
@@ -101,16 +102,16 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
     if (isLoading) return <WorkingIndicator label="Loading shared conversation" />;
     if (isUnreachable) {
       return (
-        <Button size="lg" onClick={() => void load()}>
+        <Button size="lg" className="login-button" onClick={() => void load()}>
           Retry
         </Button>
       );
     }
-    if (!isActive) return UNAVAILABLE;
-    if (status !== 'authenticated') return 'Sign in, then reopen this share link.';
+    if (!isActive) return <p>{UNAVAILABLE}</p>;
+    if (status !== 'authenticated') return <p>Sign in, then reopen this share link.</p>;
     if (isJoining) return <WorkingIndicator label="Checking access" />;
     return (
-      <Button size="lg" onClick={() => void join()}>
+      <Button size="lg" className="login-button" onClick={() => void join()}>
         Open conversation
       </Button>
     );
@@ -120,22 +121,28 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
 
   return (
     <main className="invite window-drag-region">
-      <div className="invite__content">
-        <span className="invite__icon" data-unavailable={isUnavailable || undefined}>
-          <Icon icon={isUnavailable ? CircleAlert : MessagesSquare} size={24} />
-        </span>
-        <h1>{preview?.title || 'Shared conversation'}</h1>
-        <p className="invite__host">
-          {host
-            ? `${host} shared this Vostrel conversation.`
-            : 'This Vostrel conversation was shared with selected people.'}
-        </p>
-        <div className="invite__state">{state()}</div>
-        {/* The service may say just the same. */}
-        {error && error !== UNAVAILABLE && (
-          <ErrorBanner className="error-banner--soft" title={error} />
-        )}
-      </div>
+      <LoginColumn
+        title={preview?.title || 'Shared conversation'}
+        icon={
+          <Icon
+            icon={isUnavailable ? CircleAlert : MessagesSquare}
+            color={isUnavailable ? 'var(--warning)' : 'var(--accent)'}
+          />
+        }
+        entries={[
+          <p key="host" className="login__host">
+            {host && <PersonAvatar name={host} size="sm" />}
+            {host
+              ? `${host} shared this Vostrel conversation.`
+              : 'This Vostrel conversation was shared with selected people.'}
+          </p>,
+          state(),
+          // The service may say just the same.
+          error && error !== UNAVAILABLE && (
+            <ErrorBanner key="error" className="error-banner--soft" title={error} />
+          ),
+        ]}
+      />
     </main>
   );
 }

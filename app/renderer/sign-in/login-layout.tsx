@@ -1,23 +1,10 @@
 import type { HTMLAttributes, ReactNode } from 'react';
-import appIcon from '../../../build/icon.svg';
 import { classNames, WindowControls } from '../kit';
-import './sign-in.css';
+import { LoginColumn, type LoginColumnProps } from './login-column';
 
-function LoginLogo() {
-  return (
-    <div className="login__logo">
-      <img src={appIcon} alt="Vostrel" width={88} height={88} draggable={false} />
-    </div>
-  );
-}
-
-/** Places are there from the start, so that what is loaded late still arrives in its turn. */
-const PLACES = [0, 1, 2, 3];
-
-export interface LoginLayoutProps extends HTMLAttributes<HTMLElement> {
-  title: string;
-  /** Up to four, below the title: each follows the one before it. */
-  entries: ReactNode[];
+export interface LoginLayoutProps
+  extends Omit<HTMLAttributes<HTMLElement>, 'title'>,
+    LoginColumnProps {
   footer?: ReactNode;
   /** Lets the parts of the page arrive one after the other, under the light of the pointer. */
   hasEntrance?: boolean;
@@ -26,6 +13,7 @@ export interface LoginLayoutProps extends HTMLAttributes<HTMLElement> {
 /** The page of everything that comes before the application. */
 export function LoginLayout({
   title,
+  icon,
   entries,
   footer,
   hasEntrance = false,
@@ -45,15 +33,7 @@ export function LoginLayout({
       <div className="login__controls">
         <WindowControls disableMaximize />
       </div>
-      <div className="login__content">
-        <LoginLogo />
-        <h1 className="login__title">{title}</h1>
-        {PLACES.map((place) => (
-          <div key={place} className="login__entry">
-            {entries[place]}
-          </div>
-        ))}
-      </div>
+      <LoginColumn title={title} icon={icon} entries={entries} />
       <div className="login__footer">{footer}</div>
     </main>
   );

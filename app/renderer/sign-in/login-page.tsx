@@ -18,8 +18,8 @@ import {
 } from './pending-diagnostics-opt-in';
 
 const SIGN_INS: { provider: AuthErrorProvider; label: string; icon: ReactNode }[] = [
-  { provider: 'github', label: 'Continue with GitHub', icon: <GitHubLogo size={18} /> },
-  { provider: 'google', label: 'Continue with Google', icon: <GoogleLogo size={18} /> },
+  { provider: 'github', label: 'Continue with GitHub', icon: <GitHubLogo size={16} /> },
+  { provider: 'google', label: 'Continue with Google', icon: <GoogleLogo size={16} /> },
 ];
 
 function useDiagnosticsChoice() {

@@ -12,6 +12,7 @@ import {
   OpenRouterLogo,
   useAnimatedIconHover,
   WindowControls,
+  Wordmark,
 } from '..';
 import * as animatedIcons from '../animated-icons';
 import { Specimen, State } from './specimen';
@@ -52,6 +53,9 @@ export function Marks() {
   const [disableMaximize, setDisableMaximize] = useState(false);
   return (
     <>
+      <Specimen name="Wordmark">
+        <Wordmark />
+      </Specimen>
       <Specimen name="Logos">
         {Object.entries(logos).map(([name, Logo]) => (
           <State key={name} label={name}>
