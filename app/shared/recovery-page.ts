@@ -1,2 +1,32 @@
 /** The button of the page that stands in for a broken interface; the bridge makes it work. */
 export const RESTART_BUTTON_ID = 'vostrel-restart-app';
+
+export const RECOVERY_TEXTS = {
+  title: 'Something went wrong',
+  message: 'Vostrel couldn’t display this screen. Restart the app to try again.',
+  restart: 'Restart app',
+};
+
+/**
+ * One look for two screens: the page that takes the place of a dead interface, and what an interface
+ * shows that can't draw itself. Neither has anything else to rely on, so every value stands here.
+ */
+export const RECOVERY_STYLE = `
+.recovery { position: fixed; z-index: 2147483647; inset: 0; display: grid; overflow: auto; padding: 24px; place-items: center; background: #17181d; color: #ebebf0; color-scheme: dark; font: 13px/20px system-ui, sans-serif; }
+.recovery * { box-sizing: border-box; margin: 0; }
+.recovery__content { max-width: 400px; text-align: center; }
+.recovery__artwork { width: 80px; height: 80px; margin: 0 auto 20px; overflow: hidden; border-radius: 50%; }
+.recovery__artwork img { display: block; width: 100%; height: 100%; }
+.recovery__artwork .is-dark, body.dark .recovery__artwork .is-light { display: none; }
+body.dark .recovery__artwork .is-dark { display: block; }
+@media (prefers-color-scheme: dark) {
+  body:not(.light) .recovery__artwork .is-light { display: none; }
+  body:not(.light) .recovery__artwork .is-dark { display: block; }
+}
+.recovery h1 { margin-bottom: 4px; font-size: 16px; font-weight: 600; line-height: 24px; }
+.recovery p { color: #a6a8b5; text-wrap: balance; }
+.recovery button { height: 32px; margin-top: 20px; padding: 0 12px; border: 0; border-radius: 6px; background: #ebebf0; color: #17181d; font: inherit; font-weight: 500; }
+.recovery button:hover { background: #ffffff; }
+.recovery button:focus-visible { outline: 2px solid #8393ee; outline-offset: 2px; }
+.recovery button + p { margin-top: 12px; }
+`;

@@ -7,6 +7,7 @@ import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
 import { App } from './app';
+import { RecoveryBoundary } from './recovery-boundary';
 
 function AccountScope({ children }: { children: ReactNode }) {
   const { user } = useAuth();
@@ -17,20 +18,22 @@ function AccountScope({ children }: { children: ReactNode }) {
 
 export function Root() {
   return (
-    <ThemeRoot>
-      <AuthProvider>
-        <AccountScope>
-          <PlatformProvider>
-            <AuthGate>
-              <ReadinessGate>
-                <DesktopSetupGate>
-                  <App />
-                </DesktopSetupGate>
-              </ReadinessGate>
-            </AuthGate>
-          </PlatformProvider>
-        </AccountScope>
-      </AuthProvider>
-    </ThemeRoot>
+    <RecoveryBoundary>
+      <ThemeRoot>
+        <AuthProvider>
+          <AccountScope>
+            <PlatformProvider>
+              <AuthGate>
+                <ReadinessGate>
+                  <DesktopSetupGate>
+                    <App />
+                  </DesktopSetupGate>
+                </ReadinessGate>
+              </AuthGate>
+            </PlatformProvider>
+          </AccountScope>
+        </AuthProvider>
+      </ThemeRoot>
+    </RecoveryBoundary>
   );
 }
