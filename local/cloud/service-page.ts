@@ -1,34 +1,20 @@
 import { html, raw } from 'hono/html';
+import { BROWSER_PAGE_STYLE } from '../../base/common/browser-page-style';
 
 const STYLE = `
-  :root { color-scheme: light dark; --page: #f6f6f4; --card: #fff; --line: #e2e2dd; --text: #1c1c1a;
-    --muted: #6a6a64; --accent: #4b5bdc; --accent-soft: #eceefc; }
-  @media (prefers-color-scheme: dark) {
-    :root { --page: #161615; --card: #1f1f1d; --line: #33332f; --text: #f0f0ec; --muted: #a3a39b;
-      --accent: #97a3ff; --accent-soft: #2a2d45; }
-  }
-  * { box-sizing: border-box; }
-  body { margin: 0; min-height: 100vh; display: grid; place-items: center; padding: 24px;
-    background: var(--page); color: var(--text); font: 15px/1.5 Inter, system-ui, sans-serif; }
-  main { width: 100%; max-width: 400px; padding: 32px; background: var(--card);
-    border: 1px solid var(--line); border-radius: 16px; box-shadow: 0 12px 40px rgb(0 0 0 / 8%); }
-  .mark { width: 40px; height: 40px; }
-  h1 { margin: 16px 0 4px; font-size: 21px; line-height: 1.3; letter-spacing: -0.01em; text-wrap: balance; }
-  p { margin: 0; color: var(--muted); }
-  form, .actions { display: grid; gap: 8px; margin-top: 24px; }
-  button { font: inherit; color: inherit; cursor: pointer; border-radius: 10px; }
-  button:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
-  .action { padding: 10px 16px; border-radius: 10px; text-align: center; text-decoration: none;
-    font-weight: 600; background: var(--accent); color: var(--card); }
-  .action:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
-  .profile { display: grid; grid-template-columns: auto 1fr; gap: 0 12px; align-items: center;
-    padding: 12px; text-align: left; background: none; border: 1px solid var(--line); }
-  .profile:hover { border-color: var(--accent); background: var(--accent-soft); }
-  .initial { grid-row: span 2; width: 36px; height: 36px; display: grid; place-items: center;
-    border-radius: 50%; background: var(--accent-soft); color: var(--accent); font-weight: 600; }
+  form { margin: 24px -12px 0; }
+  button { display: flex; align-items: center; gap: 12px; width: 100%; padding: 12px; border: 0;
+    border-top: 1px solid var(--line); background: none; color: inherit; font: inherit;
+    text-align: left; }
+  .profile:hover { background: rgb(230 232 250 / 5.5%); }
+  .profile > span { flex: 1; }
+  .initials { display: grid; place-items: center; width: 32px; height: 32px; border-radius: 50%;
+    background: color-mix(in srgb, hsl(var(--hue) 45% 32%) 44%, var(--page)); font-size: 12px;
+    font-style: normal; font-weight: 600; }
+  .name, .email { display: block; line-height: 20px; }
   .name { font-weight: 600; }
   .email { color: var(--muted); font-size: 13px; }
-  .cancel { margin-top: 8px; padding: 8px; background: none; border: 0; color: var(--muted); }
+  .profile > svg, .cancel { color: var(--muted); }
   .cancel:hover { color: var(--text); }
 `;
 
@@ -47,7 +33,7 @@ export const servicePage = (title: string, content: unknown) => html`<!doctype h
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width, initial-scale=1" />
     <title>${title} · Vostrel</title>
-    <style>${raw(STYLE)}</style>
+    <style>${raw(BROWSER_PAGE_STYLE + STYLE)}</style>
   </head>
   <body>
     <main>${MARK}<h1>${title}</h1>${content}</main>

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { BROWSER_PAGE_STYLE } from '../../../base/common/browser-page-style';
 import { resolveAppProtocolScheme } from '../release-configuration';
 import icon from './return-icon.png';
 
@@ -49,26 +50,14 @@ export function authReturnPage({ title, message, autoOpen = false }: AuthReturnP
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${escapeHtml(title)} · Vostrel</title>
-<style>
-  * { box-sizing: border-box; }
-  html { height: 100%; background: #161618; color-scheme: dark; }
-  body { display: grid; min-height: 100%; margin: 0; padding: 24px; place-items: center; color: #ededf0; font: 15px/24px system-ui, sans-serif; }
-  main { display: flex; max-width: 440px; flex-direction: column; align-items: center; text-align: center; }
-  img { width: 64px; height: 64px; margin-bottom: 24px; }
-  h1 { margin: 0 0 8px; font-size: 22px; line-height: 28px; font-weight: 600; letter-spacing: -0.01em; }
-  p { margin: 0; color: #b4b4bd; text-wrap: pretty; }
-  a { margin: 28px 0; padding: 8px 20px; border-radius: 8px; background: #ededf0; color: #1b1b1f; font-weight: 500; text-decoration: none; }
-  a:hover { background: #ffffff; }
-  a:focus-visible { outline: 2px solid #8291ee; outline-offset: 3px; }
-  .hint { font-size: 13px; line-height: 20px; color: #92929c; }
-</style>
+<style>${BROWSER_PAGE_STYLE}</style>
 </head>
 <body>
 <main>
-<img src="${icon}" alt="Vostrel">
+<img class="mark" src="${icon}" alt="Vostrel">
 <h1>${escapeHtml(title)}</h1>
 <p>${escapeHtml(message)}</p>
-<a id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
+<a class="action" id="open" href="${resolveAuthReturnUrl()}" data-auto-open="${autoOpen}">Open Vostrel</a>
 <p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>
 </main>
 <script>${HANDOFF_SCRIPT}</script>

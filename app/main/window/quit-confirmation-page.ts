@@ -58,17 +58,19 @@ export function quitConfirmationPage({
 <meta http-equiv="Content-Security-Policy" content="${policy}">
 <title>${title}</title>
 <style>
-  :root { color-scheme: light dark; --text: #1b1b1f; --quiet: #5f5f68; --page: #ffffff; --line: #d9d9de; --accent: #1b1b1f; --on-accent: #ffffff; --ring: #5b6ee1; }
-  @media (prefers-color-scheme: dark) { :root { --text: #ededf0; --quiet: #a3a3ad; --page: #1e1e21; --line: #3c3c42; --accent: #ededf0; --on-accent: #1b1b1f; } }
+  :root { color-scheme: light dark; --text: #1b1c22; --muted: #555762; --page: #ffffff; --line: #cdced7; --hover: #f4f4f5; --primary: #1f2027; --primary-hover: #3a3c46; --on-primary: #ffffff; --ring: #4e61d0; }
+  @media (prefers-color-scheme: dark) { :root { --text: #ebebf0; --muted: #a6a8b5; --page: #22232a; --line: #3c3e4a; --hover: #2d2e35; --primary: #ebebf0; --primary-hover: #ffffff; --on-primary: #17181d; --ring: #8393ee; } }
   * { box-sizing: border-box; }
   /* Desktops without window frames would let it melt into the window behind. */
   html { height: 100%; background: var(--page); box-shadow: inset 0 0 0 1px var(--line); }
   body { margin: 0; padding: 20px; color: var(--text); font: 13px/20px system-ui, sans-serif; -webkit-user-select: none; user-select: none; }
-  h1 { margin: 0 0 4px; font-size: 15px; font-weight: 600; }
-  p { margin: 0 0 20px; color: var(--quiet); text-wrap: pretty; }
+  h1 { margin: 0 0 4px; font-size: 14px; font-weight: 600; line-height: 20px; }
+  p { margin: 0 0 20px; color: var(--muted); text-wrap: pretty; }
   form { display: flex; justify-content: flex-end; gap: 8px; margin: 0; }
-  button { height: 28px; padding: 0 12px; border: 1px solid var(--line); border-radius: 6px; background: transparent; color: inherit; font: inherit; font-weight: 500; }
-  button[value=confirm] { border-color: var(--accent); background: var(--accent); color: var(--on-accent); }
+  button { height: 32px; padding: 0 12px; border: 1px solid var(--line); border-radius: 6px; background: transparent; color: inherit; font: inherit; font-weight: 500; }
+  button:hover { background: var(--hover); }
+  button[value=confirm] { border-color: transparent; background: var(--primary); color: var(--on-primary); }
+  button[value=confirm]:hover { background: var(--primary-hover); }
   button:focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
 </style>
 </head>

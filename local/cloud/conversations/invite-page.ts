@@ -10,7 +10,7 @@ export function createInvitePage(applicationScheme: string): CloudArea {
       app.get('/invite/:token', (c) => {
         const link = `${applicationScheme}://invite/${encodeURIComponent(c.req.param('token'))}`;
         const content = html`<p>Sign in there with the address that was invited.</p>
-          <div class="actions"><a class="action" href="${link}">Open in Vostrel</a></div>`;
+          <a class="action" href="${link}">Open in Vostrel</a>`;
         return c.html(servicePage('A conversation was shared with you', content), 200, {
           ...servicePageHeaders(),
         });

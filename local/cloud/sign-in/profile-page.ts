@@ -10,6 +10,14 @@ export interface ProfileChoice {
 
 const PROVIDER_NAMES: Record<LoginProvider, string> = { github: 'GitHub', google: 'Google' };
 
+/** The colours that the application gives to their addresses. */
+const HUES: Record<Profile, number> = { host: 340, collaborator: 95 };
+
+const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor"
+  stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">
+  <path d="M5 12h14m-7-7 7 7-7 7" />
+</svg>`;
+
 /** Where one picks who to be, or confirms a further login method; nothing happens without a click. */
 export const profilePage = (
   action: string,
@@ -30,8 +38,11 @@ export const profilePage = (
             name,
             email,
           }) => html`<button class="profile" name="profile" value="${profile}">
-            <span class="initial" aria-hidden="true">${name.slice(0, 1)}</span>
-            <span class="name">${name}</span><span class="email">${email}</span>
+            <i class="initials" style="--hue: ${HUES[profile]}" aria-hidden="true"
+              >${name.slice(0, 2).toUpperCase()}</i
+            >
+            <span><b class="name">${name}</b><small class="email">${email}</small></span>
+            ${ARROW}
           </button>`,
         )}
         <button class="cancel" name="profile" value="">Cancel</button>
