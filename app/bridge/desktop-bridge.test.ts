@@ -1,11 +1,13 @@
 import { describe, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../features/project-source/contract';
-import { GITHUB_DEVICE_ACTIVATION_URL } from '../features/project-source/contract/device-approval';
+import { githubDeviceActivationUrl } from '../features/project-source/contract/device-approval';
 import type { GitActionViewEvent } from '../features/project-source/contract/git-actions';
 import { loginErrorChannels } from '../shared/channels/auth';
 import { backendChannels } from '../shared/channels/backend';
 import { fileWatchChannels } from '../shared/channels/files';
 import { createFakeBridge } from './fake-bridge';
+
+const ACTIVATION_URL = githubDeviceActivationUrl('github.com');
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
@@ -171,7 +173,7 @@ describe('events of the GitHub connection', () => {
 
     const approval = {
       userCode: 'ABCD-1234',
-      verificationUrl: GITHUB_DEVICE_ACTIVATION_URL,
+      verificationUrl: ACTIVATION_URL,
       expiresIn: 600,
     };
     const approved = vi.fn();
@@ -181,7 +183,7 @@ describe('events of the GitHub connection', () => {
       { userCode: 'ABC' },
       { userCode: 'A'.repeat(33) },
       { userCode: 'ABCD 123' },
-      { verificationUrl: `${GITHUB_DEVICE_ACTIVATION_URL}/` },
+      { verificationUrl: `${ACTIVATION_URL}/` },
       { expiresIn: 0 },
       { expiresIn: 601 },
     ]) {

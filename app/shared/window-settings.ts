@@ -1,3 +1,4 @@
+import { githubAddresses } from '../../base/common/github-addresses';
 import {
   DEV_API_BASE_FALLBACK,
   DEV_CENTRIFUGO_FALLBACK,
@@ -16,6 +17,7 @@ export interface WindowSettings {
   analyticsHost: string | null;
   supportWidgetEnabled: boolean;
   cloudPreviewDomains: string[];
+  githubHost: string;
 }
 
 export const WINDOW_SETTINGS_PATH = '/settings.js';
@@ -37,6 +39,7 @@ export function readWindowSettings(env: Environment): WindowSettings {
     analyticsHost: env[SETTING.analyticsHost] || null,
     supportWidgetEnabled: env[SETTING.supportWidgetEnabled] === 'true',
     cloudPreviewDomains: readDomains(env[SETTING.cloudPreviewDomains]),
+    githubHost: githubAddresses(env).host,
   };
 }
 
@@ -44,3 +47,8 @@ export function readWindowSettings(env: Environment): WindowSettings {
 export function windowSettingsScript(env: Environment): string {
   return `window.${WINDOW_SETTINGS_GLOBAL} = ${JSON.stringify(readWindowSettings(env))};\n`;
 }
+
+/** What that script has set; a page without it takes the defaults. */
+export const loadedWindowSettings = (): WindowSettings =>
+  (globalThis as { [WINDOW_SETTINGS_GLOBAL]?: WindowSettings })[WINDOW_SETTINGS_GLOBAL] ??
+  readWindowSettings({});

@@ -31,8 +31,10 @@ export const SETTING = {
   /** Further domains under which the service shows previews of cloud sandboxes, with commas between. */
   cloudPreviewDomains: 'VOSTREL_CLOUD_PREVIEW_DOMAINS',
   objectStorageOrigin: 'VOSTREL_OBJECT_STORAGE_ORIGIN',
-  /** Where repositories on GitHub lie; "github.com" when left out. */
   githubHost: 'VOSTREL_GITHUB_HOST',
+  githubApiUrl: 'VOSTREL_GITHUB_API_URL',
+  /** What comes before a repository's full name when it is cloned; the host's own when left out. */
+  githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',
 
   /** As the sign-in services know this application; without one, its sign-in is not offered. */
   codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',

@@ -2,8 +2,9 @@ import type {
   TaskPullRequestObservation,
   TaskPullRequestObservationRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { githubAddresses } from '../../base/common/github-addresses';
 
-const GITHUB_API = 'https://api.github.com';
+const { apiUrl: GITHUB_API } = githubAddresses(process.env);
 
 /** Reads one pull request of GitHub as anybody can see it; private ones are reported as unavailable. */
 export async function observePullRequest(

@@ -10,6 +10,7 @@ export {
 export {
   type CommandOptions,
   type CommandResult,
+  describeRunFailure,
   runCommand,
   runGitCommand,
   runGitMutationCommand,

@@ -1,6 +1,7 @@
 import { type BridgeEndpoint, listen, type Unsubscribe } from '../../../bridge/endpoint';
 import { buildFamily, type Family } from '../../../bridge/family';
 import { watch } from '../../../bridge/watch-subscription';
+import { loadedWindowSettings } from '../../../shared/window-settings';
 import { PROJECT_SOURCE_IPC } from '../contract';
 import { parseGitHubDeviceApproval } from '../contract/device-approval';
 import type { GitActionViewRequest } from '../contract/git-actions';
@@ -29,7 +30,7 @@ function buildGitHubIntegrationApi(
     onDisconnectCommitted: channels.githubDisconnectCommitted,
     onDeviceApproval: (listener: (approval: GitHubDeviceApproval) => void): Unsubscribe =>
       listen(endpoint, PROJECT_SOURCE_IPC.githubDeviceApproval, (value) => {
-        const approval = parseGitHubDeviceApproval(value);
+        const approval = parseGitHubDeviceApproval(value, loadedWindowSettings().githubHost);
         if (approval) listener(approval);
       }),
     disconnect: channels.githubDisconnect,

@@ -1,18 +1,22 @@
 import type { GitHubDeviceApproval } from './github';
 
 /** Where GitHub lets a person approve a device; no other address may ever be shown for it. */
-export const GITHUB_DEVICE_ACTIVATION_URL = 'https://github.com/login/device';
+export const githubDeviceActivationUrl = (githubHost: string) =>
+  `https://${githubHost}/login/device`;
 
 const USER_CODE = /^[A-Za-z0-9-]{4,32}$/;
 const LONGEST_WAIT_SECONDS = 600;
 
-export function parseGitHubDeviceApproval(value: unknown): GitHubDeviceApproval | null {
+export function parseGitHubDeviceApproval(
+  value: unknown,
+  githubHost: string,
+): GitHubDeviceApproval | null {
   if (typeof value !== 'object' || value === null) return null;
   const { userCode, verificationUrl, expiresIn } = value as Record<string, unknown>;
   const isValid =
     typeof userCode === 'string' &&
     USER_CODE.test(userCode) &&
-    verificationUrl === GITHUB_DEVICE_ACTIVATION_URL &&
+    verificationUrl === githubDeviceActivationUrl(githubHost) &&
     typeof expiresIn === 'number' &&
     expiresIn > 0 &&
     expiresIn <= LONGEST_WAIT_SECONDS;

@@ -1,6 +1,6 @@
-import { SETTING } from '../../../../../base/common/setting-names';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
 
-const GITHUB_HOST = process.env[SETTING.githubHost] || 'github.com';
+const { host: GITHUB_HOST } = githubAddresses(process.env);
 const OWNER_AND_NAME = /^\/?([\w.-]+\/[\w.-]+?)(?:\.git)?$/;
 
 function pathOnGitHub(remote: string): string | null {

@@ -62,7 +62,7 @@ async function findMissingIdentity(
 }
 
 /** Commits what has changed. The caller holds the checkout's lock. */
-async function commitWorkspaceChanges(
+export async function commitWorkspaceChanges(
   checkout: string,
   message: string,
   {

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
 import { readChatApiError, throwBackendError } from './chat-api-error';
-import { redactSecrets } from './redact-secrets';
 import { classifySubmissionError } from './submission-failure';
 
 const refusal = (body: unknown, statusText = '') =>
@@ -69,19 +68,4 @@ describe('a send that failed', () => {
     const failure = classifySubmissionError({ status: 400, message });
     expect(failure.message).toBe('Refused for key [redacted]');
   });
-});
-
-it.each([
-  ['Authorization: Bearer abcdefgh.ijk', 'Authorization: Bearer [redacted]'],
-  ['bearer ab/cd+ef~gh== refused', 'bearer [redacted] refused'],
-  ['bearer 7chars/ refused', 'bearer 7chars/ refused'],
-  ['Got -----BEGIN RSA PRIVATE KEY-----\nMIIE', 'Got [redacted]'],
-  [`token ghp_${'a'.repeat(30)} refused`, 'token [redacted] refused'],
-  ['x-api-key=0123456789abc', 'x-api-key=[redacted]'],
-  ['password: correct-horse-battery', 'password: [redacted]'],
-  ['MY_SERVICE_TOKEN=abcdefghijklmnop', 'MY_SERVICE_TOKEN=[redacted]'],
-  ['postgres://ada:pw@db.example/till failed', '[redacted] failed'],
-  ['The token count is 12 of 100.', 'The token count is 12 of 100.'],
-])('keeps credentials out of "%s"', (text, redacted) => {
-  expect(redactSecrets(text)).toBe(redacted);
 });

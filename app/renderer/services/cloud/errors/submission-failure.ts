@@ -1,4 +1,4 @@
-import { redactSecrets } from './redact-secrets';
+import { redactSecrets } from '../../../../shared/redact-secrets';
 
 /**
  * - `submission_ambiguous`: it may have arrived; ask before sending it again.

@@ -6,7 +6,7 @@ const CREDENTIALS = [
   /\bsk_(?:live|test)_[A-Za-z0-9]{20,}\b/g,
   /\bnpm_[A-Za-z0-9]{20,}\b/g,
   /\bAIza[\w-]{20,}\b/g,
-  /\bgh[opsur]_\w{20,}\b/g,
+  /\b(?:gh[opsur]|github_pat)_[\w-]{20,}(?:\.[\w-]+)*/g,
   /\bxox[abeprs]-[A-Za-z0-9-]+\b/gi,
   /\b(?:AKIA|ASIA|AGPA|AIDA|AROA)[A-Z0-9]{16}\b/g,
   // A message can be cut off inside a key.
@@ -21,13 +21,16 @@ const SECRET_NAME =
 const NAMED_CREDENTIALS = [
   /((?:proxy-)?authorization\s*:\s*bearer\s+)[\w.~+/=-]{8,}/gi,
   /(\bbearer\s+)[\w.~+/=-]{8,}/gi,
+  // A name and a password, or a token alone.
+  /(\bhttps?:\/\/)[^\s/?#]+(?=@)/gi,
+  /(\b(?:api[_-]?key|token|password|secret)=)\S+/gi,
   /((?:x-)?api-?key\s*[:=]\s*)[\w.~+/=-]{8,}/gi,
   // The bounds keep a long text without a credential from being read again from each of its words.
   new RegExp(`(\\b${SECRET_NAME}[\\w -]{0,200}[=:]\\s*)[A-Za-z0-9][^\\s"',}]{11,}`, 'gi'),
   new RegExp(`(\\b\\w*${SECRET_NAME}\\w{0,200}\\s*=\\s*)[A-Za-z0-9][^\\s"'#]{11,}`, 'gi'),
 ];
 
-/** Messages of a service can quote what it was sent: no credential among it may be shown. */
+/** Messages of services and programs can quote what they were given: no credential in it may be shown. */
 export function redactSecrets(text: string): string {
   const withoutCredentials = CREDENTIALS.reduce(
     (result, form) => result.replace(form, REDACTED),

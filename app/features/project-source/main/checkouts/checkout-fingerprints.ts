@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto';
+
+/** The cloud service compares what computers send it: a text that is built differently is lost work. */
+export interface CheckoutFingerprints {
+  git_remote_fingerprint: string;
+  git_root_fingerprint: string;
+}
+
+export const sha256Hex = (text: string): string =>
+  `sha256:${createHash('sha256').update(text).digest('hex')}`;
+
+export const localFingerprints = (identityPath: string): CheckoutFingerprints => ({
+  git_remote_fingerprint: sha256Hex(`local:${identityPath}`),
+  git_root_fingerprint: sha256Hex(`local-root:${identityPath}`),
+});
+
+/** For an origin elsewhere than on GitHub. */
+export function foreignFingerprints(topLevelIdentity: string, origin: string) {
+  const url = origin.trim().toLowerCase();
+  return {
+    git_remote_fingerprint: sha256Hex(`unsupported:${url}`),
+    git_root_fingerprint: sha256Hex(`${topLevelIdentity}\n${url}`),
+  };
+}
+
+/** A repository on GitHub, however its name is written. */
+export const repositoryFingerprint = (host: string, fullName: string): string =>
+  sha256Hex(`${host}/${fullName.toLowerCase()}`);
+
+export const githubFingerprints = (
+  checkoutIdentity: string,
+  commonGitFolder: string,
+  host: string,
+  fullName: string,
+): CheckoutFingerprints => ({
+  git_remote_fingerprint: repositoryFingerprint(host, fullName),
+  git_root_fingerprint: sha256Hex(
+    `${checkoutIdentity}\n${commonGitFolder}\n${host}/${fullName.toLowerCase()}`,
+  ),
+});

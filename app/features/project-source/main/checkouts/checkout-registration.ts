@@ -1,0 +1,205 @@
+import { realpath } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
+import { resolvedGitPath } from '../../../../../base/node/git';
+import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
+import {
+  foreignFingerprints,
+  githubFingerprints,
+  localFingerprints,
+} from './checkout-fingerprints';
+import {
+  type DiscoveryOptions,
+  discoverGitHubRepositoryIdentity,
+  GithubIdentityError,
+} from './github-identity';
+import { parseGitHubRepositoryFullName } from './github-repository-name';
+import { runTool } from './run-tool';
+
+const TIMEOUT_MS = 10_000;
+const MAX_OUTPUT_BYTES = 1024 * 1024;
+
+export interface CheckoutDevice {
+  deviceId: string;
+  originRuntimeId: string | null;
+}
+
+export interface CheckoutRegistrationOptions extends CheckoutDevice, DiscoveryOptions {
+  /** This application has made the folder's repository. */
+  gitInitializedByVostrel?: boolean;
+  resolveGithubToken?: (fullName: string, folder: string) => Promise<string | null>;
+  /** False leaves GitHub out of it. */
+  discoverRepositoryWithGh?: boolean;
+}
+
+export interface CheckoutRegistrationFacts {
+  repository_full_name: string | null;
+  repository: GitHubRepositoryIdentity | null;
+  /** Where the folder's origin leads; "managed" to Vostrel's own git host. */
+  origin_status: 'github' | 'missing' | 'unsupported' | 'managed';
+  managed_source_eligible: boolean;
+  checkout: CheckoutRecord;
+}
+
+function describePlace(folder: string, { deviceId, originRuntimeId }: CheckoutDevice) {
+  const { realPath, absolutePath, key, identityPath } = canonicalPathIdentity(folder);
+  const place = {
+    device_id: deviceId,
+    local_path: realPath ?? absolutePath,
+    realpath_key: key,
+    origin_runtime_id: originRuntimeId || null,
+  };
+  return { place, identityPath };
+}
+
+/** A folder that nothing but its own path tells from others. */
+export function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
+  const { place, identityPath } = describePlace(folder, device);
+  const checkout: CheckoutRecord = {
+    ...place,
+    ...localFingerprints(identityPath),
+    checkout_kind: 'unknown',
+  };
+  return { repository_full_name: null, repository: null, checkout };
+}
+
+/** The main checkout, from git's list with zero bytes; null when it is bare. */
+export function primaryWorktreePath(listing: string): string | null {
+  const [first = ''] = listing.split('\0\0');
+  const fields = first.split('\0');
+  if (fields.includes('bare')) return null;
+  const [, path] =
+    /^worktree (.*)$/s.exec(fields.find((f) => f.startsWith('worktree ')) ?? '') ?? [];
+  return path?.trim() || null;
+}
+
+async function readGit(folder: string) {
+  const ask = (...args: string[]) =>
+    runTool(resolvedGitPath, args, {
+      cwd: folder,
+      timeoutMs: TIMEOUT_MS,
+      maxOutputBytes: MAX_OUTPUT_BYTES,
+    }).catch(() => '');
+  const [topLevel, origin, gitFolder, commonFolder, worktrees, managed] = await Promise.all([
+    ask('rev-parse', '--show-toplevel'),
+    ask('config', '--get', 'remote.origin.url'),
+    ask('rev-parse', '--git-dir'),
+    ask('rev-parse', '--git-common-dir'),
+    ask('worktree', 'list', '--porcelain', '-z'),
+    ask('config', '--bool', '--get', 'vostrel.managed'),
+  ]);
+  const mainCheckout = primaryWorktreePath(worktrees);
+  return { topLevel, origin, gitFolder, commonFolder, mainCheckout, isManaged: managed === 'true' };
+}
+
+/** For a linked worktree the main checkout, which stays when the worktree is gone. */
+async function findCheckout(
+  topLevel: string,
+  mainCheckout: string | null,
+  isLinked: boolean,
+): Promise<{ path: string; checkout_kind: 'primary' | 'worktree' }> {
+  const main = isLinked && mainCheckout && (await realpath(mainCheckout).catch(() => null));
+  const path = main || topLevel;
+  return { path, checkout_kind: isLinked && path === topLevel ? 'worktree' : 'primary' };
+}
+
+async function findRepository(
+  folder: string,
+  fullName: string,
+  options: CheckoutRegistrationOptions,
+): Promise<GitHubRepositoryIdentity | null> {
+  const { discoverRepositoryWithGh = true, requireGithubIdentity, resolveGithubToken } = options;
+  let repository: GitHubRepositoryIdentity | null = null;
+  if (discoverRepositoryWithGh) {
+    const githubToken = (await resolveGithubToken?.(fullName, folder)) || options.githubToken;
+    try {
+      const discovery = { githubToken, requireGithubIdentity };
+      repository = await discoverGitHubRepositoryIdentity(folder, fullName, discovery);
+    } catch (error) {
+      if (requireGithubIdentity) throw error;
+    }
+  }
+  if (!repository && requireGithubIdentity) throw new GithubIdentityError('invalid');
+  return repository;
+}
+
+/** What the cloud service is told of a folder. Asked again later, it shows whether that still holds. */
+export async function resolveProjectCheckoutRegistration(
+  folder: string,
+  options: CheckoutRegistrationOptions,
+): Promise<CheckoutRegistrationFacts> {
+  if (!hasText(options.deviceId)) throw new Error('Desktop device identity is unavailable.');
+  const localOnly = (
+    path: string,
+    origin_status: CheckoutRegistrationFacts['origin_status'],
+    managed_source_eligible = false,
+  ) => ({ ...localOnlyRegistrationFacts(path, options), origin_status, managed_source_eligible });
+
+  const cwd = describePlace(folder, options).place.local_path;
+  const git = await readGit(cwd);
+  const { topLevel, origin, gitFolder, commonFolder, mainCheckout } = git;
+  if (git.isManaged) return localOnly(mainCheckout ?? (topLevel || cwd), 'managed');
+  const isRepository = Boolean(topLevel && gitFolder && commonFolder);
+  if (!isRepository || !origin) {
+    const isOurs = options.gitInitializedByVostrel === true && isRepository && !origin;
+    return localOnly(folder, origin ? 'unsupported' : 'missing', isOurs);
+  }
+
+  const fullName = parseGitHubRepositoryFullName(origin);
+  const top = describePlace(topLevel, options);
+  if (!fullName) {
+    return {
+      repository_full_name: null,
+      repository: null,
+      origin_status: 'unsupported',
+      managed_source_eligible: false,
+      checkout: {
+        ...top.place,
+        ...foreignFingerprints(top.identityPath, origin),
+        checkout_kind: 'unknown',
+      },
+    };
+  }
+
+  const topPath = await realpath(topLevel).catch(() => null);
+  if (!topPath) return localOnly(folder, 'missing');
+  // Git answers paths as they are seen from where it was asked.
+  const [own, common] = await Promise.all(
+    [gitFolder, commonFolder].map((path) => realpath(resolve(cwd, path))),
+  );
+  const { path, checkout_kind } = await findCheckout(topPath, mainCheckout, own !== common);
+  const { place, identityPath } = describePlace(path, options);
+  const { host } = githubAddresses(process.env);
+  const repository = await findRepository(cwd, fullName, options);
+  return {
+    repository_full_name: repository?.repository_full_name ?? null,
+    repository,
+    origin_status: 'github',
+    managed_source_eligible: false,
+    checkout: {
+      ...place,
+      ...githubFingerprints(identityPath, common ?? '', host, fullName),
+      checkout_kind,
+    },
+  };
+}
+
+/** Whether a folder is still the one that was looked at before. */
+export function isSameCheckout(
+  one: CheckoutRegistrationFacts,
+  other: CheckoutRegistrationFacts,
+): boolean {
+  const FACTS = [
+    'local_path',
+    'realpath_key',
+    'git_remote_fingerprint',
+    'git_root_fingerprint',
+    'checkout_kind',
+  ] as const;
+  return (
+    one.origin_status === other.origin_status &&
+    FACTS.every((name) => one.checkout[name] === other.checkout[name])
+  );
+}

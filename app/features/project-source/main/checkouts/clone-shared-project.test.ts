@@ -1,0 +1,211 @@
+import { access, chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git';
+import { GitHubStandIn } from '../../../../../tests/github-stand-in';
+import { makeFolder, makeRepository } from '../project-fixture';
+import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';
+import type { GitHubConnection } from './github-connection';
+import { classifyAccessError, classifyCloneError } from './shared-checkout-failure';
+import { checkSharedProjectRepositoryAccess } from './shared-project-access';
+
+let github: GitHubStandIn;
+let parent: string;
+let searchPath: string;
+
+const NAME = 'ada/Shop';
+const clone = (options: Partial<CloneOptions> = {}) =>
+  cloneSharedProjectCheckoutToParent(NAME, {
+    deviceId: 'd',
+    originRuntimeId: null,
+    parentPath: parent,
+    ...options,
+  });
+const destination = () => join(parent, 'Shop');
+const entries = () => readdir(parent);
+
+beforeAll(async () => {
+  github = await GitHubStandIn.start();
+  const source = join(github.folder, 'source');
+  await mkdir(source);
+  await makeRepository(source);
+  await github.addRepository(NAME, source);
+});
+afterAll(() => github.stop());
+beforeEach(async () => {
+  parent = await makeFolder(onTestFinished);
+  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  searchPath = process.env.PATH ?? '';
+  vi.stubEnv('PATH', github.programs + delimiter + searchPath);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    github.isSignedIn = true;
+    github.isOldGh = false;
+    github.refusal = null;
+    github.onGh = () => undefined;
+  });
+});
+
+describe('a download', () => {
+  it('brings the repository once, and finds it there afterwards', async () => {
+    github.isOldGh = true;
+    const first = await clone();
+    expect(first).toMatchObject({
+      success: true,
+      path: destination(),
+      repository_full_name: NAME,
+      checkout: { local_path: destination(), checkout_kind: 'primary' },
+    });
+    expect(await entries()).toEqual(['Shop']);
+    expect(await readFile(join(destination(), 'readme.md'), 'utf8')).toBe('A project');
+    await writeFile(join(destination(), 'readme.md'), 'My own words');
+    expect(await clone()).toEqual(first);
+    expect(await readFile(join(destination(), 'readme.md'), 'utf8')).toBe('My own words');
+  });
+
+  it('needs no `gh` with the credential of a connected account', async () => {
+    const [token] = github.tokens;
+    const connection: GitHubConnection = {
+      generation: () => 1,
+      repositoryToken: async () => null,
+      commandEnvironment: async (base) => ({
+        ...base,
+        GH_TOKEN: token,
+        VOSTREL_GITHUB_MANAGED: '1',
+        VOSTREL_GITHUB_REPOSITORY_ID: '100',
+      }),
+    };
+    vi.stubEnv('PATH', searchPath);
+    const first = await clone({ github: connection });
+    expect(first).toMatchObject({ success: true, repository: { provider_repository_id: '100' } });
+    expect(await clone({ github: connection })).toEqual(first);
+  });
+
+  it.each([
+    ['a plain folder', async () => writeFile(join(destination(), 'a.txt'), 'a')],
+    ['another repository', async () => makeRepository(destination())],
+  ])('leaves %s alone', async (_what, fill) => {
+    await mkdir(destination());
+    await fill();
+    const before = await readdir(destination());
+    expect(await clone()).toMatchObject({
+      success: false,
+      code: 'destination_occupied',
+      error: expect.stringContaining('does not match this project'),
+      details: expect.stringContaining(destination()),
+    });
+    expect(await readdir(destination())).toEqual(before);
+  });
+
+  it('that was cut short is completed or refused, never taken half', async () => {
+    github.onGh = ([command]) => (command === 'repo' ? { code: 1, stderr: 'HTTP 429' } : undefined);
+    expect(await clone()).toMatchObject({ code: 'github_rate_limited', retryable: true });
+    expect(await entries()).toEqual([]);
+
+    // The process was ended when it had all of the history, but not all files.
+    github.onGh = () => undefined;
+    await clone();
+    const marker = join(parent, (await markerName()) ?? '');
+    await writeFile(marker, '');
+    await rm(join(destination(), 'readme.md'));
+    expect(await clone()).toMatchObject({
+      code: 'checkout_inspection_failed',
+      error: expect.stringContaining('Your files are safe.'),
+    });
+    await runGit(['checkout', '.'], destination());
+    expect(await clone()).toMatchObject({ success: true });
+    expect(await entries()).toEqual(['Shop']);
+
+    // Nothing had arrived.
+    await rm(destination(), { recursive: true });
+    await writeFile(marker, '');
+    expect(await clone()).toMatchObject({ success: true });
+  });
+
+  /** As it is named while a download runs. */
+  async function markerName(): Promise<string | undefined> {
+    const other = await makeFolder(onTestFinished);
+    let name: string | undefined;
+    github.onGh = async ([command]) => {
+      if (command === 'repo') [name] = await readdir(other);
+      return undefined;
+    };
+    await clone({ parentPath: other });
+    github.onGh = () => undefined;
+    expect(name).toMatch(/^\.vostrel-checkout-[\da-f]{64}\.incomplete$/);
+    return name;
+  }
+
+  it('says what is wrong with the place', async () => {
+    expect(await clone({ parentPath: join(parent, 'none') })).toMatchObject({
+      code: 'destination_unavailable',
+      error: 'Choose an existing folder for this project.',
+    });
+    // The superuser may write everywhere.
+    if (process.getuid?.() === 0) return;
+    await chmod(parent, 0o500);
+    expect(await clone()).toMatchObject({ code: 'destination_unavailable' });
+    await chmod(parent, 0o700);
+  });
+});
+
+describe('the access to a repository', () => {
+  const check = (name = NAME) => checkSharedProjectRepositoryAccess(name, { cwd: parent });
+
+  it.each([
+    ['invalid_repository', 'ada', {}],
+    ['github_auth_required', NAME, { isSignedIn: false }],
+    ['github_rate_limited', NAME, { refusal: { status: 429 } }],
+    ['github_repository_inaccessible', 'ada/gone', {}],
+  ])('ends with %s', async (code, name, state) => {
+    Object.assign(github, state);
+    expect(await check(name)).toMatchObject({ success: false, code });
+  });
+
+  it('needs `gh`, and shows no token that it prints', async () => {
+    const token = `github_pat_${'a1'.repeat(20)}`;
+    github.onGh = ([command]) =>
+      command === 'api'
+        ? { code: 1, stderr: `https://${token}@127.0.0.1 refused ${token}` }
+        : undefined;
+    const answer = await check();
+    expect(answer).toMatchObject({ success: false, details: expect.stringContaining('refused') });
+    expect(JSON.stringify(answer)).not.toContain(token);
+
+    const git = join(parent, 'git');
+    const program = searchPath.split(delimiter).map((folder) => join(folder, 'git'));
+    const exists = await Promise.all(
+      program.map((path) =>
+        access(path).then(
+          () => path,
+          () => '',
+        ),
+      ),
+    );
+    await writeFile(git, `#!/bin/sh\nexec '${exists.find(Boolean)}' "$@"\n`, { mode: 0o755 });
+    vi.stubEnv('PATH', parent);
+    expect(await check()).toMatchObject({ code: 'github_cli_unavailable' });
+  });
+});
+
+it.each([
+  ["fatal: repository 'https://github.com/ada/rate-limit.git/' not found", 'noAccess', 'noAccess'],
+  ["Cloning into '/home/ada/openssl'...\nfatal: early EOF", 'unknown', 'cloneFailed'],
+  [
+    "fatal: unable to access 'https://github.com/a/b.git/': Could not resolve host: github.com",
+    'noNetwork',
+    'lostNetwork',
+  ],
+  ['The requested URL returned error: 403', 'noAccess', 'noAccess'],
+  ['gh: API rate limit exceeded (HTTP/2 429)', 'limited', 'limited'],
+  ['Resource protected by organization SAML enforcement', 'noAccess', 'noAccess'],
+  ['Your token has insufficient scopes', 'noAccess', 'noAccess'],
+  ["fatal: could not create work tree dir 'x': Permission denied", 'noAccess', 'noPlace'],
+  ['error: unable to write file a.txt\nfatal: No space left on device', 'unknown', 'noPlace'],
+  ['gh: Bad credentials (HTTP 401)', 'signedOut', 'signedOut'],
+  ["You aren't signed in: not logged in to 'github.com'", 'signedOut', 'signedOut'],
+  ['net/http: TLS handshake timeout', 'slowAccess', 'slowClone'],
+])('understands "%s"', (words, ofAccess, ofClone) => {
+  expect(classifyAccessError(new Error(words))).toBe(ofAccess);
+  expect(classifyCloneError(new Error(words), 'gh')).toBe(ofClone);
+});

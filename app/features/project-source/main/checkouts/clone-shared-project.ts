@@ -1,0 +1,223 @@
+import { stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { resolvedGitPath } from '../../../../../base/node/git';
+import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
+import type { CheckoutDevice } from './checkout-registration';
+import {
+  clearDownloadMarker,
+  createDownloadMarker,
+  downloadMarkerOf,
+  isThere,
+} from './download-marker';
+import { type GitHubConnection, isManaged } from './github-connection';
+import {
+  normalizeSharedProjectRepositoryFullName,
+  type RepositoryName,
+} from './github-repository-name';
+import {
+  inspectVerifiedSharedProjectCheckout,
+  type SharedCheckoutAnswer,
+} from './inspect-shared-checkout';
+import { runTool } from './run-tool';
+import {
+  classifyCloneError,
+  detailsOf,
+  knownFailure,
+  type SharedCheckoutFailure,
+  sharedCheckoutFailure,
+} from './shared-checkout-failure';
+import {
+  checkSharedProjectRepositoryAccess,
+  credentialEnvironment,
+  credentialFailure,
+  invalidRepository,
+  MAX_COMMAND_OUTPUT,
+} from './shared-project-access';
+
+const CLONE_TIMEOUT_MS = 10 * 60_000;
+
+export interface CloneOptions extends CheckoutDevice {
+  /** The folder in which the project gets its own. */
+  parentPath: string;
+  /** Known already to be readable. */
+  repository?: GitHubRepositoryIdentity;
+  github?: GitHubConnection;
+}
+
+const noPlace = (error: string, cause?: unknown) =>
+  sharedCheckoutFailure('destination_unavailable', error, {
+    retryable: true,
+    details: detailsOf(cause),
+  });
+const occupied = (error: string, details?: string) =>
+  sharedCheckoutFailure('destination_occupied', error, { retryable: true, details });
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
+
+/** Notes on the disk that a download begins; null when it may. */
+async function beginDownload(
+  destination: string,
+  marker: string,
+): Promise<SharedCheckoutFailure | null> {
+  const unusable = (error: unknown) =>
+    noPlace(
+      'Vostrel cannot use the selected location. Choose another folder and try again.',
+      error,
+    );
+  try {
+    await createDownloadMarker(marker);
+    return null;
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') return unusable(error);
+  }
+  // An earlier download was cut short.
+  try {
+    if (await isThere(destination)) {
+      return occupied('The destination already exists. Choose another location and try again.');
+    }
+  } catch (error) {
+    return noPlace(
+      'Vostrel cannot check the download location. Choose another folder and try again.',
+      error,
+    );
+  }
+  const leftover = await clearDownloadMarker(marker);
+  const failed = leftover ?? (await createDownloadMarker(marker).catch((error) => error));
+  return failed
+    ? noPlace(
+        'Vostrel could not reset the interrupted download marker. Check folder permissions or choose another location, then try again.',
+        failed,
+      )
+    : null;
+}
+
+async function download(
+  { fullName }: RepositoryName,
+  destination: string,
+  parentPath: string,
+  env: NodeJS.ProcessEnv,
+): Promise<SharedCheckoutFailure | null> {
+  const program = isManaged(env) ? 'git' : 'gh';
+  const options = {
+    cwd: parentPath,
+    env,
+    timeoutMs: CLONE_TIMEOUT_MS,
+    maxOutputBytes: MAX_COMMAND_OUTPUT,
+  };
+  try {
+    if (program === 'git') {
+      const address = `${githubAddresses(process.env).cloneUrl}/${fullName}.git`;
+      await runTool(resolvedGitPath, ['clone', address, destination], options);
+    } else {
+      await runTool('gh', ['repo', 'clone', fullName, destination], options);
+    }
+    return null;
+  } catch (error) {
+    return knownFailure(classifyCloneError(error, program), detailsOf(error));
+  }
+}
+
+/**
+ * Brings a repository into a new folder in the parent folder, or finds it there from before. Nothing
+ * that exists is overwritten or deleted. It never fails.
+ */
+export async function cloneSharedProjectCheckoutToParent(
+  value: unknown,
+  { parentPath, repository: verified, github, ...device }: CloneOptions,
+): Promise<SharedCheckoutAnswer> {
+  const name = normalizeSharedProjectRepositoryFullName(value);
+  if (!name) return invalidRepository();
+  if (!hasText(device.deviceId)) {
+    return sharedCheckoutFailure(
+      'desktop_session_unavailable',
+      'Vostrel is still starting. Wait a moment, then try again.',
+      { retryable: true },
+    );
+  }
+  const parent = resolve(parentPath);
+  const parentStatus = await stat(parent).catch((error: Error) => error);
+  if (parentStatus instanceof Error || !parentStatus.isDirectory()) {
+    const cause = parentStatus instanceof Error ? parentStatus : undefined;
+    return noPlace('Choose an existing folder for this project.', cause);
+  }
+
+  const destination = join(parent, name.repo);
+  const inspect = (env: NodeJS.ProcessEnv, isComplete: boolean, error: string, words: string) =>
+    inspectVerifiedSharedProjectCheckout(destination, name, {
+      ...device,
+      github,
+      env,
+      isComplete,
+      failure: { error, details: `${words} destination: ${destination}` },
+    });
+
+  const existing = await stat(destination).catch((error: NodeJS.ErrnoException) => error);
+  if (!(existing instanceof Error)) {
+    const details = `Existing destination: ${destination}`;
+    if (!existing.isDirectory()) {
+      return occupied(
+        `A folder named ${name.repo} already exists here. Choose another location, or move the existing folder and try again.`,
+        details,
+      );
+    }
+    // Without the connection's credential the user's own may do.
+    const env = await credentialEnvironment(name.fullName, github).catch(() => process.env);
+    const { result, isOther } = await inspect(
+      env,
+      false,
+      `A folder named ${name.repo} already exists here, but it does not match this project. Choose another location to avoid overwriting it.`,
+      'Existing',
+    );
+    return isOther && !result.success ? occupied(result.error, result.details) : result;
+  }
+  if (existing.code !== 'ENOENT') {
+    return noPlace(
+      'Vostrel cannot use the selected location. Choose another folder and try again.',
+      existing,
+    );
+  }
+
+  const access = verified
+    ? { success: true as const, repository: verified }
+    : await checkSharedProjectRepositoryAccess(name.fullName, { cwd: parent, github });
+  if (!access.success) return access;
+  const repositoryId = access.repository.provider_repository_id;
+
+  const marker = downloadMarkerOf(destination);
+  const refused = await beginDownload(destination, marker);
+  if (refused) return refused;
+
+  let env: NodeJS.ProcessEnv = process.env;
+  let failure: SharedCheckoutFailure | null;
+  try {
+    env = await credentialEnvironment(name.fullName, github, repositoryId);
+    failure =
+      isManaged(env) && env.VOSTREL_GITHUB_REPOSITORY_ID !== repositoryId
+        ? knownFailure(
+            'cloneFailed',
+            'The GitHub repository identity changed. Reconnect the intended project before retrying.',
+          )
+        : await download(name, destination, parent, env);
+  } catch (error) {
+    failure = credentialFailure(error);
+  }
+  if (failure) {
+    // What has arrived stays, and so does the mark that it is not all.
+    const isEmpty = await isThere(destination).then(
+      (there) => !there,
+      () => false,
+    );
+    const leftover = isEmpty && (await clearDownloadMarker(marker));
+    if (leftover) console.warn('Could not clear shared checkout marker:', detailsOf(leftover));
+    return failure;
+  }
+  const { result } = await inspect(
+    env,
+    true,
+    'The project was downloaded, but Vostrel could not verify it. Check your GitHub sign-in and try again. Your downloaded files are safe.',
+    'Downloaded',
+  );
+  return result;
+}

@@ -1,0 +1,171 @@
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRecord } from '../../../../../base/common/is-record';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
+import { repositoryFingerprint } from './checkout-fingerprints';
+import { parseGitHubRepositoryFullName } from './github-repository-name';
+import { runTool, ToolFailure } from './run-tool';
+
+const LOOKUP_TIMEOUT_MS = 10_000;
+const MANAGED_TIMEOUT_MS = 15_000;
+const MAX_OUTPUT_BYTES = 1024 * 1024;
+
+const MESSAGES = {
+  auth: 'Connect a GitHub account in Vostrel, then try again.',
+  access:
+    'The connected GitHub account cannot access this repository. Check its access and try again.',
+  rate_limit: 'GitHub is limiting requests. Wait a few minutes, then try again.',
+  network: 'Vostrel could not reach GitHub. Check your connection and try again.',
+  invalid: 'Vostrel could not verify this repository on GitHub. Try again.',
+};
+
+export class GithubIdentityError extends Error {
+  override readonly name = 'GithubIdentityError';
+
+  constructor(readonly kind: keyof typeof MESSAGES) {
+    super(MESSAGES[kind]);
+  }
+}
+
+const textOf = (value: unknown) => (hasText(value) ? value.trim() : null);
+
+function idOf(value: unknown): string | null {
+  if (typeof value === 'number') return Number.isInteger(value) && value > 0 ? `${value}` : null;
+  const text = textOf(value);
+  return text && /^\d+$/.test(text) ? text : null;
+}
+
+const VISIBILITIES = ['public', 'private', 'internal'] as const;
+
+/** Null for an answer that does not describe a repository. */
+function describeRepository(answer: unknown): GitHubRepositoryIdentity | null {
+  if (!isRecord(answer)) return null;
+  const { host } = githubAddresses(process.env);
+  const id = idOf(answer.id);
+  const fullName = textOf(answer.full_name);
+  if (!id || !fullName) return null;
+  const visibility = textOf(answer.visibility)?.toLowerCase();
+  return {
+    provider: 'github',
+    provider_host: host,
+    provider_repository_id: id,
+    repository_full_name: fullName,
+    repository_owner_id: isRecord(answer.owner) ? idOf(answer.owner.id) : null,
+    default_branch: textOf(answer.default_branch),
+    visibility: VISIBILITIES.find((known) => known === visibility) ?? 'unknown',
+    canonical_clone_url_hash: repositoryFingerprint(host, fullName),
+  };
+}
+
+export const isSameName = (one: string, other: string): boolean =>
+  one.toLowerCase() === other.toLowerCase();
+
+/** The repository that an answer of GitHub describes, when it is the expected one. */
+export function repositoryIdentityFromGithubApi(
+  raw: string,
+  expectedFullName: string,
+): GitHubRepositoryIdentity | null {
+  let answer: unknown;
+  try {
+    answer = JSON.parse(raw);
+  } catch {
+    return null;
+  }
+  const identity = describeRepository(answer);
+  return identity && isSameName(identity.repository_full_name, expectedFullName) ? identity : null;
+}
+
+/** The address of a repository in GitHub's API; null without an owner and a name. */
+export function repositoryApiPath(fullName: string): string | null {
+  const [owner, name] = fullName.split('/');
+  return owner && name ? `/repos/${encodeURIComponent(owner)}/${encodeURIComponent(name)}` : null;
+}
+
+const askGithub = (path: string, token: string, more: RequestInit = {}) =>
+  fetch(githubAddresses(process.env).apiUrl + path, {
+    headers: { Authorization: `Bearer ${token}`, Accept: 'application/vnd.github+json' },
+    signal: AbortSignal.timeout(LOOKUP_TIMEOUT_MS),
+    ...more,
+  });
+
+function refusalOf({ ok, status, headers }: Response): keyof typeof MESSAGES | null {
+  if (ok) return null;
+  if (status === 401) return 'auth';
+  // An account that has used up its requests is told that it has no access.
+  if (status === 429 || headers.get('x-ratelimit-remaining') === '0') return 'rate_limit';
+  return status === 403 || status === 404 ? 'access' : 'network';
+}
+
+/** Follows a repository to its present name. It fails with a `GithubIdentityError` alone. */
+export async function lookupGithubRepositoryIdentity(
+  fullName: string,
+  token: string,
+): Promise<GitHubRepositoryIdentity> {
+  const path = repositoryApiPath(fullName);
+  if (!path) throw new GithubIdentityError('invalid');
+  const response = await askGithub(path, token).catch(() => {
+    throw new GithubIdentityError('network');
+  });
+  const refusal = refusalOf(response);
+  if (refusal) throw new GithubIdentityError(refusal);
+  const identity = describeRepository(await response.json().catch(() => null));
+  const address = `https://${identity?.provider_host}/${identity?.repository_full_name}`;
+  if (!identity || !parseGitHubRepositoryFullName(address)) {
+    throw new GithubIdentityError('invalid');
+  }
+  return identity;
+}
+
+export interface DiscoveryOptions {
+  githubToken?: string | null;
+  requireGithubIdentity?: boolean;
+}
+
+const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
+  ...process.env,
+  GH_PROMPT_DISABLED: '1',
+  ...(token && { GH_TOKEN: token, GITHUB_TOKEN: token }),
+});
+
+/** Asks with the token, or with the user's own sign-in of `gh`; null when GitHub names another one. */
+export async function discoverGitHubRepositoryIdentity(
+  cwd: string,
+  fullName: string,
+  { githubToken, requireGithubIdentity }: DiscoveryOptions = {},
+): Promise<GitHubRepositoryIdentity | null> {
+  const path = repositoryApiPath(fullName);
+  if (!path) return null;
+  if (githubToken && requireGithubIdentity) {
+    return lookupGithubRepositoryIdentity(fullName, githubToken);
+  }
+  try {
+    const answer = await runTool('gh', ['api', path], {
+      cwd,
+      env: withToken(githubToken),
+      timeoutMs: LOOKUP_TIMEOUT_MS,
+      maxOutputBytes: MAX_OUTPUT_BYTES,
+    });
+    return repositoryIdentityFromGithubApi(answer, fullName);
+  } catch (error) {
+    if (!githubToken || !(error instanceof ToolFailure && error.isMissing)) throw error;
+    const response = await askGithub(path, githubToken);
+    return response.ok ? repositoryIdentityFromGithubApi(await response.text(), fullName) : null;
+  }
+}
+
+/** The repository that the connected GitHub App's credential is bound to. */
+export async function managedGithubCheckoutIdentity(
+  fullName: string,
+  env: NodeJS.ProcessEnv,
+): Promise<GitHubRepositoryIdentity> {
+  const response = await askGithub(`/repos/${fullName}`, env.GH_TOKEN ?? '', {
+    redirect: 'error',
+    signal: AbortSignal.timeout(MANAGED_TIMEOUT_MS),
+  });
+  if (!response.ok) throw new Error(`GitHub returned HTTP ${response.status}`);
+  const identity = repositoryIdentityFromGithubApi(await response.text(), fullName);
+  if (identity?.provider_repository_id !== env.VOSTREL_GITHUB_REPOSITORY_ID || !identity) {
+    throw new Error('GitHub returned a different repository identity.');
+  }
+  return identity;
+}

@@ -1,0 +1,46 @@
+import { describe, expect, it } from 'vitest';
+import {
+  normalizeSharedProjectRepositoryFullName,
+  parseGitHubRepositoryFullName,
+} from './github-repository-name';
+
+it.each([
+  ['git@github.com:Ada/Shop.git', 'Ada/Shop'],
+  ['GIT@GitHub.com:Ada/Shop', 'Ada/Shop'],
+  [' https://GITHUB.com/ada/shop.git\n', 'ada/shop'],
+  ['ssh://git@github.com:22/ada/shop/', 'ada/shop'],
+  ['https://github.com/ada/shop.GIT', 'ada/shop.GIT'],
+  ['https://github.com/ada/shop/tree', null],
+  ['git@github.com:ada/shop/tree', null],
+  ['https://github.com.example/ada/shop', null],
+  ['git@git.example:ada/shop', null],
+  ['/srv/shop.git', null],
+])('reads the origin "%s"', (remote, fullName) => {
+  expect(parseGitHubRepositoryFullName(remote)).toBe(fullName);
+});
+
+describe("a shared project's repository", () => {
+  it('has a name that is safe in commands and paths', () => {
+    expect(normalizeSharedProjectRepositoryFullName(' ada/my.Shop_1 ')).toEqual({
+      owner: 'ada',
+      repo: 'my.Shop_1',
+      fullName: 'ada/my.Shop_1',
+    });
+  });
+
+  it.each([
+    'ada',
+    'ada/',
+    'ada/shop.git',
+    'ada/..',
+    '-ada/shop',
+    'ada-/shop',
+    `${'a'.repeat(40)}/shop`,
+    'ada/shop/x',
+    'ada/sh op',
+    '--upload-pack=x/shop',
+    7,
+  ])('is not %j', (name) => {
+    expect(normalizeSharedProjectRepositoryFullName(name)).toBeNull();
+  });
+});

@@ -1,0 +1,119 @@
+import { isAbsolute, join } from 'node:path';
+import { resolvedGitPath } from '../../../../../base/node/git';
+import type { SharedProjectCheckout } from '../../contract/checkouts';
+import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
+import { clearDownloadMarker, downloadMarkerOf, isThere } from './download-marker';
+import { type GitHubConnection, isManaged } from './github-connection';
+import { isSameName } from './github-identity';
+import type { RepositoryName } from './github-repository-name';
+import { runTool } from './run-tool';
+import {
+  detailsOf,
+  type SharedCheckoutFailure,
+  sharedCheckoutFailure,
+} from './shared-checkout-failure';
+import {
+  COMMAND_TIMEOUT_MS,
+  checkSharedProjectRepositoryAccess,
+  MAX_COMMAND_OUTPUT,
+} from './shared-project-access';
+
+export type SharedCheckoutAnswer =
+  ({ success: true } & SharedProjectCheckout) | SharedCheckoutFailure;
+
+export interface SharedCheckoutInspection {
+  result: SharedCheckoutAnswer;
+  /** The folder is a checkout of something else, or none at all. */
+  isOther: boolean;
+}
+
+export interface InspectionOptions extends CheckoutDevice {
+  github?: GitHubConnection;
+  /** With the credential that the repository is read with. */
+  env: NodeJS.ProcessEnv;
+  /** The download has just come to its end, so changes in the files say nothing. */
+  isComplete: boolean;
+  failure: { error: string; details: string };
+}
+
+const LOCKS = ['index.lock', 'shallow.lock', 'config.lock'];
+
+/** Fails when the folder shows traces of a download or a command that was cut short. */
+async function assertWhole(folder: string, marker: string, isComplete: boolean): Promise<void> {
+  const git = (...args: string[]) =>
+    runTool(resolvedGitPath, args, {
+      cwd: folder,
+      timeoutMs: COMMAND_TIMEOUT_MS,
+      maxOutputBytes: MAX_COMMAND_OUTPUT,
+    });
+  if (!/^(?:[\da-f]{40}|[\da-f]{64})$/i.test(await git('rev-parse', '--verify', 'HEAD^{commit}'))) {
+    throw new Error('Checkout HEAD did not resolve to a commit.');
+  }
+  const gitFolder = await git('rev-parse', '--absolute-git-dir');
+  if (!isAbsolute(gitFolder)) throw new Error('Could not resolve the Git directory.');
+  for (const path of LOCKS.map((name) => join(gitFolder, name))) {
+    if (await isThere(path)) throw new Error(`Incomplete checkout marker: ${path}`);
+  }
+  const changes = await git('status', '--porcelain', '--untracked-files=no');
+  if (changes && !isComplete && (await isThere(marker))) {
+    throw new Error(`Incomplete checkout marker with unfinished working tree: ${marker}`);
+  }
+}
+
+/** Proves that a folder is a whole checkout of the repository. It never fails. */
+export async function inspectVerifiedSharedProjectCheckout(
+  destination: string,
+  { fullName }: RepositoryName,
+  { env, github, isComplete, failure, ...device }: InspectionOptions,
+): Promise<SharedCheckoutInspection> {
+  const refuse = (error?: unknown, isOther = false) => ({
+    isOther,
+    result: sharedCheckoutFailure('checkout_inspection_failed', failure.error, {
+      retryable: true,
+      details: detailsOf(failure.details, error),
+    }),
+  });
+
+  let facts: Awaited<ReturnType<typeof resolveProjectCheckoutRegistration>>;
+  try {
+    const githubToken = isManaged(env) ? env.GH_TOKEN : null;
+    facts = await resolveProjectCheckoutRegistration(destination, { ...device, githubToken });
+  } catch (error) {
+    return refuse(error);
+  }
+  const { repository, checkout } = facts;
+  if (!repository) {
+    if (checkout.checkout_kind === 'unknown') return refuse(undefined, true);
+    const access = await checkSharedProjectRepositoryAccess(fullName, { cwd: destination, github });
+    return access.success ? refuse() : { result: access, isOther: false };
+  }
+  if (!isSameName(repository.repository_full_name, fullName)) return refuse(undefined, true);
+
+  const marker = downloadMarkerOf(destination);
+  try {
+    await assertWhole(destination, marker, isComplete);
+  } catch (error) {
+    const result = sharedCheckoutFailure(
+      'checkout_inspection_failed',
+      'This folder contains an incomplete or unavailable checkout. Choose another location and try again. Your files are safe.',
+      { retryable: true, details: detailsOf(failure.details, error) },
+    );
+    return { result, isOther: false };
+  }
+  const leftover = await clearDownloadMarker(marker);
+  const details = leftover
+    ? detailsOf('Verified checkout; could not clear Vostrel download marker.', leftover)
+    : '';
+  if (details) console.warn('Could not clear shared checkout marker:', details);
+  return {
+    isOther: false,
+    result: {
+      success: true,
+      ...(details && { details }),
+      path: checkout.local_path,
+      repository_full_name: repository.repository_full_name,
+      repository,
+      checkout,
+    },
+  };
+}

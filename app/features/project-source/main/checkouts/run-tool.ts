@@ -1,0 +1,37 @@
+import { describeRunFailure } from '../../../../../base/node/git';
+import { type RunResult, runProgram } from '../../../../../base/node/run-program';
+
+export interface ToolOptions {
+  cwd: string;
+  env?: NodeJS.ProcessEnv;
+  timeoutMs: number;
+  maxOutputBytes?: number;
+}
+
+export class ToolFailure extends Error {
+  override readonly name = 'ToolFailure';
+  /** The program's own words, by which the failure can be told. */
+  readonly said: string;
+  readonly isMissing: boolean;
+  readonly isTimeout: boolean;
+
+  constructor(program: string, result: RunResult) {
+    const said = result.stderr.trim();
+    super(said || describeRunFailure(program, result));
+    this.said = said;
+    this.isMissing = result.reason === 'ENOENT';
+    this.isTimeout = result.failure === 'timed-out' || result.failure === 'killed';
+  }
+}
+
+/** What git or `gh` printed, or a `ToolFailure`. */
+export async function runTool(
+  program: string,
+  args: readonly string[],
+  { env = process.env, ...options }: ToolOptions,
+): Promise<string> {
+  // Their messages are read, so they have to be in one language.
+  const result = await runProgram(program, args, { ...options, env: { ...env, LC_ALL: 'C' } });
+  if (result.code !== 0) throw new ToolFailure(program, result);
+  return result.stdout.toString().trim();
+}

@@ -1,0 +1,169 @@
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { messageOf } from '../../../../../base/common/message-of';
+import { resolvedGitPath } from '../../../../../base/node/git';
+import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
+import { type GitHubConnection, isManaged } from './github-connection';
+import {
+  GithubIdentityError,
+  lookupGithubRepositoryIdentity,
+  managedGithubCheckoutIdentity,
+  repositoryApiPath,
+  repositoryIdentityFromGithubApi,
+} from './github-identity';
+import { normalizeSharedProjectRepositoryFullName } from './github-repository-name';
+import { runTool } from './run-tool';
+import {
+  classifyAccessError,
+  detailsOf,
+  type KnownFailure,
+  knownFailure,
+  type SharedCheckoutFailure,
+  sharedCheckoutFailure,
+} from './shared-checkout-failure';
+
+export const COMMAND_TIMEOUT_MS = 15_000;
+export const MAX_COMMAND_OUTPUT = 4 * 1024 * 1024;
+
+export interface SharedRepositoryAccess {
+  success: true;
+  repository_full_name: string;
+  repository: GitHubRepositoryIdentity;
+}
+
+export interface AccessOptions {
+  cwd: string;
+  /** A token that can read the repository; nothing else is asked then. */
+  githubToken?: string | null;
+  github?: GitHubConnection;
+}
+
+export const invalidRepository = () =>
+  sharedCheckoutFailure(
+    'invalid_repository',
+    'This project is not connected to a valid GitHub repository. Ask the project owner to reconnect it, then try again.',
+  );
+
+const granted = (repository: GitHubRepositoryIdentity): SharedRepositoryAccess => ({
+  success: true,
+  repository_full_name: repository.repository_full_name,
+  repository,
+});
+
+const CODES: Record<GithubIdentityError['kind'], string> = {
+  auth: 'github_auth_required',
+  rate_limit: 'github_rate_limited',
+  network: 'github_network_unavailable',
+  access: 'github_repository_inaccessible',
+  invalid: 'github_repository_inaccessible',
+};
+
+async function checkWithToken(fullName: string, token: string) {
+  try {
+    return granted(await lookupGithubRepositoryIdentity(fullName, token));
+  } catch (error) {
+    const { kind, message } =
+      error instanceof GithubIdentityError ? error : new GithubIdentityError('network');
+    return sharedCheckoutFailure(CODES[kind], message, {
+      retryable: kind === 'network' || kind === 'rate_limit',
+    });
+  }
+}
+
+/** The connection's credential for reading the repository; without a connection the user's own. */
+export async function credentialEnvironment(
+  fullName: string,
+  github?: GitHubConnection,
+  repositoryId?: string,
+): Promise<NodeJS.ProcessEnv> {
+  const { host, cloneUrl } = githubAddresses(process.env);
+  const base = {
+    ...process.env,
+    GH_HOST: host,
+    GH_PROMPT_DISABLED: '1',
+    GIT_TERMINAL_PROMPT: '0',
+  };
+  const address = `${cloneUrl}/${fullName}.git`;
+  return github ? github.commandEnvironment(base, address, repositoryId) : base;
+}
+
+export const credentialFailure = (error: unknown): SharedCheckoutFailure =>
+  sharedCheckoutFailure(
+    'github_auth_required',
+    error instanceof Error
+      ? error.message
+      : 'Check your GitHub connection in Settings > Code Backup.',
+    (error as { code?: unknown } | null)?.code === 'SERVICE_UNAVAILABLE' ? { retryable: true } : {},
+  );
+
+/** Whether somebody is signed in; older versions know of one account alone. */
+async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<void> {
+  const ofHost = ['--hostname', githubAddresses(process.env).host];
+  try {
+    await run(['auth', 'status', '--active', ...ofHost]);
+  } catch (error) {
+    if (!messageOf(error).includes('unknown flag')) throw error;
+    await run(['auth', 'status', ...ofHost]);
+  }
+}
+
+type FailureOfStep = (error: unknown) => KnownFailure;
+
+/** `gh` asks GitHub who is signed in: when GitHub does not answer, that says nothing about the user. */
+const signInFailure: FailureOfStep = (error) => {
+  const failure = classifyAccessError(error);
+  return ['limited', 'slowAccess', 'noNetwork'].includes(failure) ? failure : 'signedOut';
+};
+
+/** Tells whether this computer can read the repository, and which one it is. It never fails. */
+export async function checkSharedProjectRepositoryAccess(
+  value: unknown,
+  { cwd, githubToken, github }: AccessOptions,
+): Promise<SharedRepositoryAccess | SharedCheckoutFailure> {
+  const name = normalizeSharedProjectRepositoryFullName(value);
+  if (!name) return invalidRepository();
+  if (githubToken) return checkWithToken(name.fullName, githubToken);
+
+  let env: NodeJS.ProcessEnv = process.env;
+  const run = (program: string, args: string[]) =>
+    runTool(program, args, {
+      cwd,
+      env,
+      timeoutMs: COMMAND_TIMEOUT_MS,
+      maxOutputBytes: MAX_COMMAND_OUTPUT,
+    });
+  const step = async (operation: () => Promise<unknown>, failure: FailureOfStep) => {
+    try {
+      await operation();
+      return null;
+    } catch (error) {
+      return knownFailure(failure(error), detailsOf(error));
+    }
+  };
+
+  const noGit = await step(
+    () => run(resolvedGitPath, ['--version']),
+    () => 'noGit',
+  );
+  if (noGit) return noGit;
+  try {
+    env = await credentialEnvironment(name.fullName, github);
+  } catch (error) {
+    return credentialFailure(error);
+  }
+  try {
+    if (isManaged(env)) return granted(await managedGithubCheckoutIdentity(name.fullName, env));
+    const refused =
+      (await step(
+        () => run('gh', ['--version']),
+        () => 'noCli',
+      )) ?? (await step(() => checkSignIn((args) => run('gh', args)), signInFailure));
+    if (refused) return refused;
+    const { host } = githubAddresses(process.env);
+    const path = repositoryApiPath(name.fullName) ?? '';
+    const answer = await run('gh', ['api', '--hostname', host, path]);
+    const repository = repositoryIdentityFromGithubApi(answer, name.fullName);
+    return repository ? granted(repository) : knownFailure('unverified', detailsOf(answer));
+  } catch (error) {
+    return knownFailure(classifyAccessError(error), detailsOf(error));
+  }
+}

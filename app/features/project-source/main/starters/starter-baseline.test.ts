@@ -1,0 +1,91 @@
+import { mkdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git';
+import { makeFolder } from '../project-fixture';
+import { ensureStarterBaseline, prepareStarterBaseline } from './starter-baseline';
+
+let parent: string;
+let project: string;
+const git = (...args: string[]) => runGit(args, project);
+const write = (name: string, text = name) => writeFile(join(project, name), text);
+
+beforeEach(async () => {
+  parent = await makeFolder(onTestFinished);
+  project = join(parent, 'project');
+  await mkdir(project);
+});
+
+it('commits what lay there at first, and leaves later changes to the user', async () => {
+  vi.stubEnv('GIT_AUTHOR_NAME', 'Ada');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await write('a.txt', 'first');
+  await prepareStarterBaseline(project);
+  await write('a.txt', 'second');
+  await symlink(project, join(parent, 'link'));
+  // Two ways to the folder are one commit.
+  const [baseline, same] = await Promise.all(
+    [project, join(parent, 'link')].map((path) => ensureStarterBaseline(path)),
+  );
+  expect(baseline).toBe(await git('rev-parse', 'HEAD'));
+  expect(same).toBe(baseline);
+  expect(await git('log', '--format=%an %ae %s')).toBe(
+    'Ada projects@vostrel.invalid Initialize project starter',
+  );
+  expect(await git('show', 'HEAD:a.txt')).toBe('first');
+  expect(await git('diff', '--name-only')).toBe('a.txt');
+  expect(await git('config', 'vostrel.starterBaseline')).toBe(baseline);
+  expect(await ensureStarterBaseline(project)).toBeNull();
+  await expect(prepareStarterBaseline(project)).rejects.toThrow('requires a new repository');
+});
+
+/** What a killed process leaves behind, with what it had done by then. */
+const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
+  [
+    'before the repository was made',
+    async () => {
+      await mkdir(join(project, '.git'));
+      await write('.git/vostrel-starter-pending', '');
+    },
+  ],
+  [
+    'before the files were noted',
+    async () => {
+      await prepareStarterBaseline(project);
+      await write('.git/vostrel-starter-pending', '');
+      await rm(join(project, '.git/vostrel-starter-index'));
+    },
+  ],
+  [
+    'before the commit was noted',
+    async () => {
+      await prepareStarterBaseline(project);
+      await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Made');
+    },
+  ],
+];
+
+it.each(INTERRUPTIONS)('goes on after an end %s', async (_point, interrupt) => {
+  await write('a.txt');
+  await interrupt();
+  const baseline = await ensureStarterBaseline(project);
+  expect(await git('rev-list', '--all')).toBe(baseline);
+  expect(await git('ls-tree', '--name-only', 'HEAD')).toBe('a.txt');
+  expect(await git('status', '--porcelain')).toBe('');
+  await expect(stat(join(project, '.git/vostrel-starter-pending'))).rejects.toThrow('ENOENT');
+});
+
+it('touches no history of the user', async () => {
+  await write('a.txt');
+  await prepareStarterBaseline(project);
+  await git('branch', '-m', 'other');
+  await expect(ensureStarterBaseline(project)).rejects.toThrow('original main branch');
+  await git('branch', '-m', 'main');
+  for (const message of ['one', 'two']) {
+    const by = ['-c', 'user.name=A', '-c', 'user.email=a@b'];
+    await git(...by, 'commit', '-q', '--allow-empty', '-m', message);
+  }
+  const head = await git('rev-parse', 'HEAD');
+  await expect(ensureStarterBaseline(project)).rejects.toThrow('unexpected Git history');
+  expect(await git('rev-parse', 'HEAD')).toBe(head);
+});

@@ -1,0 +1,120 @@
+import { copyFile, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { hasGitEntry, resolvedGitPath } from '../../../../../base/node/git';
+import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
+import { runStarterGit, starterGitEnvironment } from './starter-git';
+
+/** Says which commit of the project is the one that Vostrel made. */
+const BASELINE_KEY = 'vostrel.starterBaseline';
+const FIRST_BRANCH = 'main';
+const FIRST_MESSAGE = 'Initialize project starter';
+const NOBODY: GitIdentity = { name: 'Vostrel', email: 'projects@vostrel.invalid' };
+
+const filesOf = (folder: string) => ({
+  gitFolder: join(folder, '.git'),
+  index: join(folder, '.git', 'index'),
+  /** There as long as the first commit is owed; it holds the id of the tree that becomes one. */
+  pending: join(folder, '.git', 'vostrel-starter-pending'),
+  /** What the first commit holds, whatever happens to the files meanwhile. */
+  frozenIndex: join(folder, '.git', 'vostrel-starter-index'),
+});
+
+const initialize = (folder: string) =>
+  runStarterGit(['init', '--quiet', '-b', FIRST_BRANCH, '--template='], folder);
+
+/** Makes the folder a repository whose first commit, all that lies here now, is still owed. */
+export async function prepareStarterBaseline(folder: string): Promise<void> {
+  if (hasGitEntry(folder)) throw new Error('Starter baseline requires a new repository.');
+  const { gitFolder, index, pending, frozenIndex } = filesOf(folder);
+  await mkdir(gitFolder);
+  await writeFile(pending, '', { flag: 'wx' });
+  await initialize(folder);
+  await runStarterGit(['read-tree', '--empty'], folder);
+  await runStarterGit(['add', '-A'], folder);
+  await copyFile(index, frozenIndex);
+  await writeFile(pending, await runStarterGit(['write-tree'], folder));
+}
+
+const exists = (path: string) =>
+  stat(path).then(
+    () => true,
+    (error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return false;
+      throw error;
+    },
+  );
+
+async function commitBaseline(folder: string): Promise<string> {
+  const { pending, frozenIndex } = filesOf(folder);
+  const isFrozen = await exists(frozenIndex);
+  const env = starterGitEnvironment();
+  const result = await commitWorkspaceChanges(folder, FIRST_MESSAGE, {
+    gitPath: resolvedGitPath,
+    env: {
+      ...env,
+      // Whoever names only an author commits as well.
+      GIT_COMMITTER_NAME: env.GIT_COMMITTER_NAME ?? env.GIT_AUTHOR_NAME,
+      GIT_COMMITTER_EMAIL: env.GIT_COMMITTER_EMAIL ?? env.GIT_AUTHOR_EMAIL,
+      ...(isFrozen && { GIT_INDEX_FILE: frozenIndex }),
+    },
+    stagedOnly: isFrozen,
+    allowEmpty: true,
+    beforeCommit: (tree) => writeFile(pending, tree),
+    resolveIdentity: async () => NOBODY,
+  });
+  if (result.success && result.commit) return result.commit;
+  throw new Error((!result.success && result.error) || 'Could not commit the project starter.');
+}
+
+/** Whether this commit is the owed one, which was made but not noted before the process ended. */
+async function isOwnCommit(folder: string, head: string): Promise<boolean> {
+  const [promised, withParents, tree] = await Promise.all([
+    readFile(filesOf(folder).pending, 'utf8'),
+    runStarterGit(['rev-list', '--parents', '-n', '1', head], folder),
+    runStarterGit(['rev-parse', `${head}^{tree}`], folder),
+  ]);
+  return promised.trim() === tree && withParents === head;
+}
+
+async function finishStarterBaseline(folder: string): Promise<string | null> {
+  const { pending, frozenIndex } = filesOf(folder);
+  if (!(await exists(pending))) return null;
+
+  await initialize(folder);
+  const read = (...args: string[]) => runStarterGit(args, folder).catch(() => '');
+  const [branch, head, noted] = await Promise.all([
+    read('symbolic-ref', '--short', 'HEAD'),
+    read('rev-parse', '--verify', 'HEAD'),
+    read('config', '--get', BASELINE_KEY),
+  ]);
+  if (branch !== FIRST_BRANCH) {
+    throw new Error('Starter initialization requires the original main branch.');
+  }
+  if (head && head !== noted && !(await isOwnCommit(folder, head))) {
+    throw new Error(
+      'Starter initialization found unexpected Git history. No files were committed.',
+    );
+  }
+  const baseline = head || (await commitBaseline(folder));
+  if (baseline !== noted) await runStarterGit(['config', BASELINE_KEY, baseline], folder);
+  await rm(frozenIndex, { force: true });
+  await rm(pending, { force: true });
+  return baseline;
+}
+
+const baselineJobs = new Map<string, Promise<string | null>>();
+
+/**
+ * Makes the first commit of a new project where it is still owed, from whatever point an earlier
+ * run has reached; null for every other folder. The caller holds the project's git lock.
+ */
+export async function ensureStarterBaseline(folder: string): Promise<string | null> {
+  const path = await realpath(folder);
+  const running =
+    baselineJobs.get(path) ??
+    finishStarterBaseline(path).finally(() => {
+      baselineJobs.delete(path);
+    });
+  baselineJobs.set(path, running);
+  return running;
+}

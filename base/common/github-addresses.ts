@@ -1,0 +1,20 @@
+import { type Environment, SETTING } from './setting-names';
+
+export interface GitHubAddresses {
+  /** Where people and git find it. */
+  host: string;
+  apiUrl: string;
+  /** Without the slash before a repository's full name. */
+  cloneUrl: string;
+}
+
+const withoutSlash = (url: string) => url.replace(/\/+$/, '');
+
+export function githubAddresses(env: Environment): GitHubAddresses {
+  const host = (env[SETTING.githubHost] || 'github.com').toLowerCase();
+  return {
+    host,
+    apiUrl: withoutSlash(env[SETTING.githubApiUrl] || 'https://api.github.com'),
+    cloneUrl: withoutSlash(env[SETTING.githubCloneUrl] || `https://${host}`),
+  };
+}
