@@ -69,10 +69,14 @@ export class WorkingApplication {
     await this.isReady();
   }
 
-  async newChat(permission_mode = 'full_access', model = MODEL): Promise<string> {
+  async newChat(
+    permission_mode = 'full_access',
+    model = MODEL,
+    project = this.checkout,
+  ): Promise<string> {
     const conversation = await this.ask('POST', '/chat/conversations', {
-      project_id: this.checkout.id,
-      checkout_binding_id: this.checkout.checkout_binding_id,
+      project_id: project.id,
+      checkout_binding_id: project.checkout_binding_id,
       model_selection: model,
       permission_mode,
     });

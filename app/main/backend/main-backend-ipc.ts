@@ -1,5 +1,4 @@
 import { CleanUps } from '../../../base/common/clean-ups';
-import { hasText } from '../../../base/common/non-empty-text';
 import { PROJECT_SOURCE_IPC } from '../../features/project-source/contract';
 import {
   MAX_PREVIEW_BYTES,
@@ -16,6 +15,7 @@ import {
 } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
+import { failureOf } from '../../shared/ipc-failure';
 import type { IpcResult, ServiceRecord } from '../../shared/ipc-result';
 import { PERMISSION_MODES } from '../../shared/permission-mode';
 import type { PermissionDecision } from '../../shared/permission-prompt';
@@ -44,20 +44,6 @@ type Failure = Extract<IpcResult, { success: false }>;
 
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
-
-function failureOf(error: unknown, fallback: string): Failure {
-  const { message, code, retryable } = (error ?? {}) as {
-    message?: unknown;
-    code?: unknown;
-    retryable?: unknown;
-  };
-  return {
-    success: false,
-    error: hasText(message) ? message : fallback,
-    ...(hasText(code) && { code }),
-    ...(typeof retryable === 'boolean' && { retryable }),
-  };
-}
 
 const refuse = (error: string, more: Partial<Failure> = {}): Failure => ({
   success: false,

@@ -3,6 +3,7 @@ import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
+import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
 import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
 import { ConversationFolders } from '../../features/project-source/main/workspace/conversation-folders';
@@ -18,8 +19,8 @@ import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDrafts } from '../backend/commit-drafts';
 import type { Conversations } from '../backend/service';
 import type { ProjectCalls } from '../projects/project-calls';
-import { createRuntimeProjectRoots } from '../projects/runtime-project-roots';
-import type { ProjectAccess, Roots } from '../projects/service';
+import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
+import type { Roots } from '../projects/service';
 import type { Service } from '../start/service';
 
 /** Before everything that starts git. */
@@ -58,15 +59,12 @@ export const gitWork: Service<
     backendLifecycle: BackendLifecycle<Backend>;
     conversations: Conversations;
     gitContext: GitContextService;
-    projectAccess: ProjectAccess;
+    runtimeProjectRoots: RuntimeProjectRoots;
   }
 > = {
-  create(_context, { backendLifecycle, conversations, gitContext, projectAccess, projectRoots }) {
-    const roots = createRuntimeProjectRoots({
-      registry: projectRoots,
-      isRegistrationAllowed: projectAccess.isRegistrationAllowed,
-      getBackend: backendLifecycle.current,
-    });
+  create(_context, services) {
+    const { backendLifecycle, conversations, gitContext, projectRoots } = services;
+    const roots = services.runtimeProjectRoots;
     return {
       isProjectRootRegistered: projectRoots.isRegistered,
       getAllowedProjectRoots: projectRoots.trustedValues,
@@ -77,6 +75,7 @@ export const gitWork: Service<
       folders: new ConversationFolders(),
       gitContextService: gitContext,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
+      ensureStarterBaseline,
     };
   },
 };

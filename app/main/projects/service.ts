@@ -1,3 +1,4 @@
+import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
 import { setupProjectShellIpc } from '../../features/project-source/main/files/project-shell';
@@ -5,11 +6,17 @@ import {
   ProjectAccessCleanup,
   setupProjectAccessCleanupIpc,
 } from '../../features/project-source/main/roots/project-access-cleanup';
-import { loadInitialProjectPaths } from '../../features/project-source/main/roots/project-root-authorization';
+import {
+  type AuthorizeProjectRoot,
+  createDesktopProjectAuthorization,
+  loadInitialProjectPaths,
+  rememberAuthorizedProjectWorktrees,
+} from '../../features/project-source/main/roots/project-root-authorization';
 import {
   createProjectRootRegistry,
   type ProjectRootRegistry,
 } from '../../features/project-source/main/roots/project-root-registry';
+import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-fence';
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -20,6 +27,7 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { SessionStorage } from '../session/session-storage';
 import type { Service } from '../start/service';
 import { createProjectCalls, type ProjectCalls } from './project-calls';
+import { createRuntimeProjectRoots, type RuntimeProjectRoots } from './runtime-project-roots';
 
 export const projectRoots: Service<ProjectRootRegistry> = {
   create: () => createProjectRootRegistry(),
@@ -57,6 +65,7 @@ export const projectCalls: Service<ProjectCalls, { sessionSupervisor: DesktopSes
   };
 
 export interface ProjectAccess {
+  authorizeProjectRoot: AuthorizeProjectRoot;
   /** Trusts the folders that the signed-in account has on this computer. */
   loadProjectPaths(): Promise<Iterable<string> | null>;
   /** False while a lost project is being cleaned up. */
@@ -87,21 +96,85 @@ export const projectAccess: Service<
         await backend.replaceSidecarProjectPaths(paths);
       },
     });
+    const authorization = {
+      registry: projectRoots,
+      apiBaseUrl,
+      getDeviceId: sessionStorage.getMachineId,
+      getAccessToken,
+      accountId: resolveAccountId,
+      isRegistrationAllowed: cleanup.isRegistrationAllowed,
+    };
     return {
-      loadProjectPaths: () =>
-        loadInitialProjectPaths({
-          registry: projectRoots,
-          apiBaseUrl,
-          getDeviceId: sessionStorage.getMachineId,
-          getAccessToken,
-          accountId: resolveAccountId,
-          isRegistrationAllowed: cleanup.isRegistrationAllowed,
-        }),
+      authorizeProjectRoot: createDesktopProjectAuthorization(authorization),
+      loadProjectPaths: () => loadInitialProjectPaths(authorization),
       isRegistrationAllowed: cleanup.isRegistrationAllowed,
       close: setupProjectAccessCleanupIpc(shell.channels, cleanup),
     };
   },
   close: ({ close }) => close(),
+};
+
+export const runtimeProjectRoots: Service<
+  RuntimeProjectRoots,
+  Roots & { backendLifecycle: BackendLifecycle<Backend>; projectAccess: ProjectAccess }
+> = {
+  create: (_context, { backendLifecycle, projectAccess, projectRoots }) =>
+    createRuntimeProjectRoots({
+      registry: projectRoots,
+      isRegistrationAllowed: projectAccess.isRegistrationAllowed,
+      getBackend: backendLifecycle.current,
+    }),
+};
+
+/** New, picked, linked and downloaded projects. */
+export const projectCheckouts: Service<
+  Unsubscribe,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    deviceRegistration: () => Promise<void>;
+    projectAccess: ProjectAccess;
+    projectCalls: ProjectCalls;
+    runtimeProjectRoots: RuntimeProjectRoots;
+    sessionStorage: SessionStorage;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create({ shell, mainWindow, apiBaseUrl }, services) {
+    const { backendLifecycle, projectRoots: registry, sessionSupervisor } = services;
+    const { authorizeProjectRoot: authorize, isRegistrationAllowed } = services.projectAccess;
+    const { registerProjectRootWithDesktopRuntimes } = services.runtimeProjectRoots;
+    const trust = { registry, isRegistrationAllowed };
+    return setupProjectCheckoutIpc(shell.channels, {
+      apiBaseUrl,
+      homeFolder: shell.application.homeFolder(),
+      dialogs: shell.dialogs,
+      getMainWindow: mainWindow.current,
+      deviceSession: services.sessionStorage,
+      getBackend: backendLifecycle.current,
+      getCheckoutLinkAuth: services.projectCalls.getCheckoutLinkAuth,
+      getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+      registerDesktopDevice: services.deviceRegistration,
+      roots: {
+        registry,
+        authorize,
+        remember: (path, options) =>
+          rememberProjectRootUnderCleanupGuard(path, { ...trust, ...options }),
+        register: (path, generation) =>
+          registerProjectRootWithDesktopRuntimes(path, {
+            generation,
+            // One that starts later reads all folders then.
+            requireSidecar: backendLifecycle.current()?.isSidecarReady(),
+          }),
+        rememberWorktrees: (path, generation) =>
+          rememberAuthorizedProjectWorktrees(path, {
+            ...trust,
+            generation,
+            authorizeProjectRoot: () => authorize(path, generation),
+          }),
+      },
+    });
+  },
+  close: (cleanUp) => cleanUp(),
 };
 
 export const filePreview: Service<() => Promise<void>, Roots> = {

@@ -12,7 +12,6 @@ import type { Service } from '../start/service';
 import { sendToRenderer } from '../window/send-to-renderer';
 import { desktopProfileStorage } from './desktop-profile-storage';
 import { DesktopSessionSupervisor } from './desktop-session-supervisor';
-import { setupDeviceIdentityIpc } from './device-identity-channel';
 import { createDeviceRegistration } from './device-registration';
 import { createRefreshTokenStorage } from './refresh-token-storage';
 import { setupDesktopSessionIpc } from './session-channels';
@@ -68,31 +67,14 @@ export const sessionRequests: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-interface DeviceNeeds {
-  backendLifecycle: BackendLifecycle<Backend>;
-  sessionStorage: SessionStorage;
-  sessionSupervisor: DesktopSessionSupervisor;
-}
-
-export const deviceRegistration: Service<() => Promise<void>, DeviceNeeds> = {
+export const deviceRegistration: Service<
+  () => Promise<void>,
+  { backendLifecycle: BackendLifecycle<Backend>; sessionSupervisor: DesktopSessionSupervisor }
+> = {
   create: ({ apiBaseUrl }, { backendLifecycle, sessionSupervisor }) =>
     createDeviceRegistration({
       apiBaseUrl,
       getBackend: backendLifecycle.current,
       getAccessToken: sessionSupervisor.getAccessToken,
     }),
-};
-
-export const deviceIdentity: Service<
-  Unsubscribe,
-  DeviceNeeds & { deviceRegistration: () => Promise<void> }
-> = {
-  create: ({ shell }, { backendLifecycle, deviceRegistration, sessionStorage }) =>
-    setupDeviceIdentityIpc(
-      shell.channels,
-      sessionStorage,
-      deviceRegistration,
-      () => backendLifecycle.current()?.getRuntimeSessionIdentity() ?? null,
-    ),
-  close: (cleanUp) => cleanUp(),
 };

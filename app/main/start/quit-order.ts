@@ -15,7 +15,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'signIn',
   'sessionRequests',
   'projectAccess',
-  'deviceIdentity',
+  'projectCheckouts',
   'mainBackendRequests',
   'filePreview',
   'wireframePreviews',

@@ -127,6 +127,17 @@ const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
   ...(token && { GH_TOKEN: token, GITHUB_TOKEN: token }),
 });
 
+/** The token of the user's own sign-in, which can follow a repository to another name. */
+export const readGhToken = (cwd: string): Promise<string | null> =>
+  runTool('gh', ['auth', 'token', '--hostname', githubAddresses(process.env).host], {
+    cwd,
+    env: withToken(),
+    timeoutMs: LOOKUP_TIMEOUT_MS,
+  }).then(
+    (token) => token || null,
+    () => null,
+  );
+
 /** Asks with the token, or with the user's own sign-in of `gh`; null when GitHub names another one. */
 export async function discoverGitHubRepositoryIdentity(
   cwd: string,

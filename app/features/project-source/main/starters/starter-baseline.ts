@@ -44,6 +44,11 @@ const exists = (path: string) =>
     },
   );
 
+/** Lets git complete the repository where the process ended while it was being made. */
+export async function resumeStarterRepository(folder: string): Promise<void> {
+  if (await exists(filesOf(folder).pending)) await initialize(folder);
+}
+
 async function commitBaseline(folder: string): Promise<string> {
   const { pending, frozenIndex } = filesOf(folder);
   const isFrozen = await exists(frozenIndex);

@@ -1,0 +1,149 @@
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { sessionChannels } from '../../../../shared/channels/session';
+import { failureOf } from '../../../../shared/ipc-failure';
+import { projectFolderNameError } from '../../../../shared/project-folder-name';
+import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
+import { PROJECT_SOURCE_IPC } from '../../contract';
+import type {
+  CheckoutAnswer,
+  CheckoutRegistration,
+  DeviceIdentity,
+} from '../../contract/checkouts';
+import { resolveProjectCheckoutRegistration } from './checkout-registration';
+import type { CheckoutServices } from './checkout-services';
+import { createProjectFolder } from './create-project-folder';
+import { downloadSharedProject } from './download-shared-project';
+import { createProjectCheckoutLinker } from './link-project-checkout';
+import { pickProjectFolder } from './pick-project-folder';
+import { ACCESS_CHANGED, initializeProjectGit, requireImportableRepository } from './project-git';
+import { ProjectOrigins } from './project-origins';
+import { detailsOf } from './shared-checkout-failure';
+
+const PROJECT_PATH_UNAVAILABLE_MESSAGE =
+  "This project's chats synced to this computer, but its files did not. The project folder may be on another computer or unavailable here. For now, open this chat on the computer where the project is checked out.";
+
+/** Who this computer is; asked to, it first makes itself known to the cloud service. */
+async function identifyDevice(
+  register: unknown,
+  { deviceSession, getBackend, registerDesktopDevice }: CheckoutServices,
+): Promise<DeviceIdentity> {
+  if (register) await registerDesktopDevice();
+  const runtime = getBackend()?.getRuntimeSessionIdentity();
+  return {
+    device_id: deviceSession.getMachineId(),
+    suggested_name: deviceSession.getDeviceName(),
+    platform: process.platform,
+    origin_runtime_id: runtime?.runtimeId ?? null,
+    runtime_generation: runtime?.generation ?? null,
+  };
+}
+
+/** What the cloud service has to know of a trusted folder. */
+async function describeCheckout(
+  path: unknown,
+  intent: unknown,
+  { deviceSession, getBackend, github, roots }: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<CheckoutAnswer<CheckoutRegistration>> {
+  if (!hasText(path) || !(await roots.authorize(path))) {
+    return { success: false, error: PROJECT_PATH_UNAVAILABLE_MESSAGE };
+  }
+  try {
+    if (intent === 'import') origins.noteImported(path);
+    const isImported = origins.isImported(path);
+    if (isImported) await requireImportableRepository(path);
+    const { checkout, repository, managed_source_eligible } =
+      await resolveProjectCheckoutRegistration(path, {
+        deviceId: deviceSession.getMachineId(),
+        originRuntimeId: getBackend()?.getRuntimeSessionIdentity()?.runtimeId ?? null,
+        gitInitializedByVostrel: origins.hasOurGit(path),
+        resolveGithubToken: github?.repositoryToken,
+      });
+    if (isImported) {
+      origins.noteImported(checkout.local_path);
+      await requireImportableRepository(checkout.local_path);
+    }
+    const isNew = !repository && origins.isCreatedIn(path, roots.registry.generation());
+    return {
+      success: true,
+      repository_full_name: repository?.repository_full_name ?? null,
+      repository,
+      managed_source_eligible,
+      project_origin: isNew ? 'new' : 'imported',
+      checkout,
+    };
+  } catch (error) {
+    return failureOf(error, 'The folder could not be inspected.');
+  }
+}
+
+/** Opens a project's folder and its worktrees to the agents, with git prepared for them. */
+async function openToAgents(
+  path: unknown,
+  { roots }: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<CheckoutAnswer> {
+  const generation = roots.registry.generation();
+  if (!hasText(path) || !(await roots.authorize(path, generation))) {
+    return {
+      success: false,
+      error: 'Vostrel cannot access this project folder.',
+      details: PROJECT_PATH_UNAVAILABLE_MESSAGE,
+    };
+  }
+  try {
+    if (origins.isImported(path)) await requireImportableRepository(path);
+    else await initializeProjectGit(path, generation, { roots, origins });
+    await roots.register(path, generation);
+    const worktrees = await roots.rememberWorktrees(path, generation).catch((error) => {
+      console.error('Failed to remember project worktrees:', detailsOf(error));
+      return [];
+    });
+    for (const worktree of worktrees) {
+      if (worktree !== path) await roots.register(worktree, generation);
+    }
+    if (roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
+    return { success: true };
+  } catch (error) {
+    const details = detailsOf(error);
+    console.error('Failed to register project path:', details);
+    return {
+      success: false,
+      error: 'Vostrel could not connect this folder to the app.',
+      ...(details && { details }),
+    };
+  }
+}
+
+/** Everything by which a folder of this computer becomes a project's. */
+export function setupProjectCheckoutIpc(
+  channels: ChannelRegistry,
+  services: CheckoutServices,
+): Unsubscribe {
+  const origins = new ProjectOrigins();
+  const link = createProjectCheckoutLinker(services);
+  const cleanUps = new CleanUps();
+  const { checkoutRegistration, cloneSharedCheckout, deviceIdentity, linkCheckout, registerPath } =
+    PROJECT_SOURCE_IPC;
+  const { createProjectFolder: createFolder, pickFolder, validateProjectName } = sessionChannels;
+  cleanUps.add(
+    channels.handle(checkoutRegistration, (_sender, path, intent) =>
+      describeCheckout(path, intent, services, origins),
+    ),
+    channels.handle(linkCheckout, (_sender, projectId) => link(projectId)),
+    channels.handle(deviceIdentity, (_sender, register) => identifyDevice(register, services)),
+    channels.handle(cloneSharedCheckout, (_sender, request) =>
+      downloadSharedProject(request, services),
+    ),
+    channels.handle(registerPath, (_sender, path) => openToAgents(path, services, origins)),
+    channels.handle(pickFolder, () => pickProjectFolder(services, origins)),
+    channels.handle(createFolder, (_sender, name, starter) =>
+      createProjectFolder(name, starter, services, origins),
+    ),
+    channels.handle(validateProjectName, (_sender, name) =>
+      projectFolderNameError(name, process.platform),
+    ),
+  );
+  return cleanUps.run;
+}

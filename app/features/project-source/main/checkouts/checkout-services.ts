@@ -1,0 +1,45 @@
+import type { ShellDialogs, ShellWindow } from '../../../../shell';
+import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
+import type { ProjectRootRegistry, RememberOptions } from '../roots/project-root-registry';
+import type { MaterializeStarter } from '../starters/starter-source';
+import type { GitHubConnection } from './github-connection';
+
+/** Who this computer is, and who is signed in on it. */
+export interface DeviceSession {
+  getMachineId(): string;
+  getDeviceName(): string;
+  getUserId(): string | null;
+  getSessionId(): string | null;
+}
+
+/** The link to the agent runtime, as far as folders concern it. */
+export interface RuntimeSession {
+  getSessionStorage(): DeviceSession | null;
+  getRuntimeSessionIdentity(): { runtimeId: string; generation: number } | null;
+}
+
+/** The trusted folders, and the ways in which one becomes trusted. */
+export interface ProjectRoots {
+  registry: Pick<ProjectRootRegistry, 'generation'>;
+  authorize: AuthorizeProjectRoot;
+  remember(path: string, options?: RememberOptions): Promise<boolean>;
+  /** Opens the folder to the agents, too. */
+  register(path: string, generation: number): Promise<unknown>;
+  rememberWorktrees(path: string, generation: number): Promise<string[]>;
+}
+
+export interface CheckoutServices {
+  apiBaseUrl: string;
+  homeFolder: string;
+  dialogs: Pick<ShellDialogs, 'chooseFolder'>;
+  getMainWindow: () => ShellWindow | null;
+  deviceSession: DeviceSession;
+  getBackend: () => RuntimeSession | null;
+  getCheckoutLinkAuth: () => { accessToken: string; accountId: string } | null;
+  getAccessToken: () => Promise<string | null>;
+  registerDesktopDevice: () => Promise<void>;
+  roots: ProjectRoots;
+  github?: GitHubConnection;
+  /** Without it new projects are empty. */
+  materializeStarter?: MaterializeStarter;
+}

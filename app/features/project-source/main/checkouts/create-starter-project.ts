@@ -1,0 +1,109 @@
+import { cp, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { messageOf } from '../../../../../base/common/message-of';
+import { withProjectGitLock } from '../../../../../base/node/git';
+import type { CreatedProjectFolder } from '../../../../shared/channels/session';
+import { failureOf } from '../../../../shared/ipc-failure';
+import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import type { TemplateStarter } from '../starters/starter-source';
+import type { CheckoutServices } from './checkout-services';
+import type { ProjectOrigins } from './project-origins';
+import { makeProjectsFolder, refuse } from './projects-folder';
+import { fetchLeanPublishEnabled } from './starter-availability';
+
+/** Copies all that lies in the one folder into the other; what is there already is never replaced. */
+async function copyInto(from: string, to: string): Promise<void> {
+  const options = { recursive: true, force: false, errorOnExist: true };
+  for (const name of await readdir(from)) await cp(join(from, name), join(to, name), options);
+}
+
+/** From here on the folder is the user's: whatever fails, its files stay where they are. */
+async function openStarterProject(
+  staging: string,
+  folder: string,
+  generation: number,
+  { roots }: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<CreatedProjectFolder> {
+  const isCurrent = () => roots.registry.generation() === generation;
+  const accessChanged = () =>
+    refuse(
+      'project_access_changed',
+      `Project access changed during setup. The starter folder remains at ${folder}; open it to recover the project.`,
+      folder,
+    );
+  const notRegistered = (why: string) =>
+    refuse(
+      'project_registration_failed',
+      `The starter files are ready at ${folder}, but ${why}`,
+      folder,
+    );
+
+  try {
+    await copyInto(staging, folder);
+  } catch (error) {
+    console.error('Could not copy the project starter:', messageOf(error));
+    return refuse(
+      'starter_copy_failed',
+      `Starter files could not be copied completely. The folder remains at ${folder}; open it to recover the project.`,
+      folder,
+    );
+  }
+  if (!isCurrent()) return accessChanged();
+  origins.noteOurGit(folder);
+  origins.noteCreated(folder, generation);
+  try {
+    if (!(await roots.remember(folder, { generation })) && isCurrent()) {
+      return notRegistered('this folder could not be registered. Open it from Vostrel to retry.');
+    }
+  } catch (error) {
+    const { error: reason } = failureOf(error, 'Project registration did not finish');
+    return notRegistered(`project registration failed: ${reason}`);
+  }
+  if (!(await roots.authorize(folder, generation)) || !isCurrent()) return accessChanged();
+
+  // Whoever needs the first commit waits for it; the user need not.
+  withProjectGitLock(folder, async () => {
+    if ((await roots.authorize(folder, generation)) && isCurrent()) {
+      await ensureStarterBaseline(folder);
+    }
+  }).catch((error) => console.error('Starter baseline initialization failed:', messageOf(error)));
+  return { success: true, path: folder };
+}
+
+/** Makes a project that begins with a starter's files. */
+export async function createStarterProject(
+  starter: TemplateStarter,
+  folder: string,
+  generation: number,
+  services: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<CreatedProjectFolder> {
+  const { apiBaseUrl, getAccessToken, materializeStarter, roots } = services;
+  if (!materializeStarter || !(await fetchLeanPublishEnabled(apiBaseUrl, getAccessToken))) {
+    return refuse('LEAN_PUBLISH_DISABLED', 'Project starters are currently unavailable.');
+  }
+  let staging: string | null = null;
+  try {
+    const projects = dirname(folder);
+    await makeProjectsFolder(projects);
+    staging = await mkdtemp(join(projects, '.vostrel-starter-'));
+    await materializeStarter(starter, staging);
+    await prepareStarterBaseline(staging);
+    if (roots.registry.generation() !== generation) {
+      return refuse(
+        'project_access_changed',
+        'Project access changed while the starter was downloading. Retry project creation.',
+      );
+    }
+    await mkdir(folder);
+    return await openStarterProject(staging, folder, generation, services, origins);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
+      return refuse('EEXIST', 'A project with that name already exists in ~/vostrel-projects.');
+    }
+    return { ...failureOf(error, 'Failed to prepare the project starter'), path: null };
+  } finally {
+    if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});
+  }
+}

@@ -1,0 +1,155 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import type { SharedProjectRequest } from '../../contract/checkouts';
+import { readProjectRoot } from '../roots/trusted-project-root';
+import type { CheckoutServices } from './checkout-services';
+import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
+import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';
+import type { SharedCheckoutAnswer } from './inspect-shared-checkout';
+import { detailsOf, sharedCheckoutFailure } from './shared-checkout-failure';
+import { checkSharedProjectRepositoryAccess } from './shared-project-access';
+
+const REQUEST_TIMEOUT_MS = 15_000;
+
+class ScopeChangedError extends Error {
+  override readonly name = 'ScopeChangedError';
+
+  constructor() {
+    super(
+      'Your account or computer connection changed. Download the project again. Any downloaded files are safe.',
+    );
+  }
+}
+
+const notReady = (error: string) =>
+  sharedCheckoutFailure('desktop_session_unavailable', error, { retryable: true });
+
+/** Fails unless the account may still download this project, and from this repository. */
+async function verifyProject(
+  { projectId, repositoryFullName }: SharedProjectRequest,
+  apiBaseUrl: string,
+  { accessToken, device }: DesktopScope,
+  check: () => void,
+): Promise<void> {
+  check();
+  const path = `/projects/${encodeURIComponent(projectId)}?local_view=true`;
+  const response = await checked(
+    sendToCloud(apiBaseUrl, path, {
+      accessToken,
+      headers: { 'X-Vostrel-Device-Id': device.deviceId },
+      timeoutMs: REQUEST_TIMEOUT_MS,
+    }),
+    check,
+  );
+  if (!response.ok) {
+    throw new Error('Vostrel could not verify this project. Refresh and try again.');
+  }
+  const project: unknown = await checked(response.json(), check);
+  const isOffered =
+    isRecord(project) &&
+    project.id === projectId &&
+    project.repository_full_name === repositoryFullName &&
+    project.can_download_project === true;
+  if (!isOffered) {
+    throw new Error(
+      'This project is not available to download on this computer. Refresh and try again.',
+    );
+  }
+}
+
+async function download(
+  request: SharedProjectRequest,
+  services: CheckoutServices,
+  scope: DesktopScope,
+): Promise<SharedCheckoutAnswer> {
+  const { apiBaseUrl, dialogs, getMainWindow, github, homeFolder, roots } = services;
+  const { repositoryFullName } = request;
+  const check = () => {
+    if (!scope.isCurrent()) throw new ScopeChangedError();
+  };
+  const verify = () => verifyProject(request, apiBaseUrl, scope, check);
+
+  await checked(services.registerDesktopDevice(), check);
+  await verify();
+  const access = await checked(
+    checkSharedProjectRepositoryAccess(repositoryFullName, { cwd: homeFolder, github }),
+    check,
+  );
+  if (!access.success) return access;
+  const window = getMainWindow();
+  if (!window) {
+    return sharedCheckoutFailure(
+      'destination_unavailable',
+      'Vostrel cannot open the folder picker right now. Wait a moment, then try again.',
+      { retryable: true },
+    );
+  }
+  const title = `Choose where to download ${access.repository_full_name}`;
+  const parentPath = await checked(
+    dialogs.chooseFolder({ title, buttonLabel: 'Download Here', allowsNewFolder: true }, window),
+    check,
+  );
+  if (!parentPath) {
+    return sharedCheckoutFailure('destination_canceled', 'Checkout setup was canceled.', {
+      canceled: true,
+    });
+  }
+
+  await verify();
+  const clone = await checked(
+    cloneSharedProjectCheckoutToParent(repositoryFullName, {
+      ...scope.device,
+      parentPath,
+      repository: access.repository,
+      github,
+    }),
+    check,
+  );
+  if (!clone.success) return clone;
+  await verify();
+  const root = readProjectRoot(clone.path);
+  const approval = root && { root, isCurrent: scope.isCurrent };
+  const { generation } = scope;
+  const isTrusted =
+    approval && (await checked(roots.remember(clone.path, { generation, approval }), check));
+  return isTrusted
+    ? clone
+    : sharedCheckoutFailure(
+        'path_registration_failed',
+        'The project was downloaded, but Vostrel cannot access its folder. Choose another location and try again. Your downloaded files are safe.',
+        { retryable: true, details: `Downloaded destination: ${clone.path}` },
+      );
+}
+
+/**
+ * Brings a shared project to this computer, into a folder that the user chooses, and trusts it. What
+ * has been downloaded stays, whatever fails afterwards. It never fails itself.
+ */
+export async function downloadSharedProject(
+  value: unknown,
+  services: CheckoutServices,
+): Promise<SharedCheckoutAnswer> {
+  const scope = captureDesktopScope(services);
+  if (!scope || scope === 'other-account' || !services.apiBaseUrl) {
+    return notReady('Your desktop session is not ready. Wait a moment, then try again.');
+  }
+  const { projectId, repositoryFullName } = isRecord(value) ? value : {};
+  if (!hasText(projectId) || !hasText(repositoryFullName)) {
+    return sharedCheckoutFailure(
+      'invalid_repository',
+      'Choose a project with a GitHub repository.',
+    );
+  }
+  try {
+    return await download({ projectId, repositoryFullName }, services, scope);
+  } catch (error) {
+    console.error('Failed to clone shared project checkout:', detailsOf(error));
+    if (error instanceof ScopeChangedError) return notReady(error.message);
+    return sharedCheckoutFailure(
+      'clone_failed',
+      'Vostrel could not finish setting up the project. Try again or choose another location.',
+      { retryable: true, details: detailsOf(error) },
+    );
+  }
+}

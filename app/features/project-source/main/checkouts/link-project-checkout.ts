@@ -1,0 +1,305 @@
+import { stat } from 'node:fs/promises';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRecord } from '../../../../../base/common/is-record';
+import { messageOf } from '../../../../../base/common/message-of';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import type {
+  CheckoutAnswer,
+  CheckoutBinding,
+  GitHubRepositoryIdentity,
+} from '../../contract/checkouts';
+import { readProjectRoot, type TrustedProjectRoot } from '../roots/trusted-project-root';
+import {
+  type CheckoutRegistrationFacts,
+  isSameCheckout,
+  resolveProjectCheckoutRegistration,
+} from './checkout-registration';
+import type { CheckoutServices } from './checkout-services';
+import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';
+import { GithubIdentityError, readGhToken } from './github-identity';
+import { checkSharedProjectRepositoryAccess } from './shared-project-access';
+
+type LinkAnswer = CheckoutAnswer<{ checkout: CheckoutBinding }>;
+
+interface ListedCheckout {
+  project_id: string;
+  realpath_key: string;
+  local_path: string;
+}
+
+interface LinkedProject {
+  id: string;
+  name: string;
+  repository_full_name?: string | null;
+}
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const NOT_LINKED =
+  'The folder could not be linked to this project. Check your access and try again.';
+const ORIGIN_CHANGED = 'The folder’s Git origin changed. Choose the folder again.';
+
+const apiPath = (strings: TemplateStringsArray, ...ids: string[]) =>
+  String.raw({ raw: strings }, ...ids.map(encodeURIComponent));
+
+/** The one refusal of the cloud service that the user can do something about. */
+async function refusalOf(response: Response): Promise<string> {
+  const body: unknown = await response.json().catch(() => null);
+  const answer = isRecord(body) ? body : {};
+  const said = isRecord(answer.error) ? answer.error.message : undefined;
+  const message = said ?? answer.detail;
+  const isKnown =
+    response.status === 409 &&
+    typeof message === 'string' &&
+    /^This folder is already linked to .*\.$/s.test(message);
+  return isKnown ? message : NOT_LINKED;
+}
+
+/** One linking, from the question for the folder to the trust in it. */
+class CheckoutLink {
+  private selection: { chosen: string; root: TrustedProjectRoot } | null = null;
+  private readonly githubGeneration: number | undefined;
+
+  constructor(
+    private readonly services: CheckoutServices,
+    private readonly scope: DesktopScope,
+  ) {
+    this.githubGeneration = services.github?.generation();
+  }
+
+  /** From now on nobody can trust the folder in this linking's name. */
+  end(): void {
+    this.selection = null;
+  }
+
+  async run(projectId: string): Promise<LinkAnswer> {
+    const { dialogs, registerDesktopDevice, roots } = this.services;
+    await checked(registerDesktopDevice(), this.checkScope);
+    const project = await this.request<LinkedProject>(apiPath`/projects/${projectId}`);
+    if (project.id !== projectId) throw new Error('The project changed. Refresh and try again.');
+    const listedBefore = await this.listCheckouts();
+    this.refuseSecondFolder(project, listedBefore);
+
+    const title = `Link a folder to ${project.name}`;
+    const window = this.scope.window ?? undefined;
+    const chosen = await checked(
+      dialogs.chooseFolder({ title, buttonLabel: 'Link Folder' }, window),
+      this.checkScope,
+    );
+    if (!chosen) return { success: false, canceled: true };
+    const root = readProjectRoot(chosen);
+    if (!root || !(await stat(root.path)).isDirectory()) {
+      throw new Error('Choose a project folder.');
+    }
+    this.selection = { chosen, root };
+
+    const facts = await this.inspect(project, root.path, listedBefore);
+    const listed = await checked(this.listCheckouts(), this.checkSelection);
+    this.refuseSecondFolder(project, listed);
+    await this.refuseOtherProject(project, facts, listed);
+    await this.checkGit(facts);
+
+    const binding = await this.request<CheckoutBinding & { _id?: string }>(
+      apiPath`/chat/conversations/project-checkouts/${projectId}`,
+      { checkout: facts.checkout, repository: facts.repository },
+    );
+    await this.checkGit(facts);
+    const { deviceId, originRuntimeId } = this.scope.device;
+    const isBound =
+      binding.project_id === projectId &&
+      binding.device_id === deviceId &&
+      binding.origin_runtime_id === originRuntimeId &&
+      binding.local_path === root.path &&
+      hasText(binding.id ?? binding._id);
+    if (!isBound) {
+      throw new Error('The linked checkout did not match the selected folder. Choose it again.');
+    }
+
+    const approval = { root, isCurrent: () => this.selection !== null && this.scope.isCurrent() };
+    const isTrusted = await checked(roots.remember(chosen, { approval }), this.checkSelection);
+    this.end();
+    if (!isTrusted) {
+      throw new Error('The selected folder is no longer available. Choose it again.');
+    }
+    await checked(roots.register(root.path, this.scope.generation), this.checkScope);
+    return { success: true, checkout: binding };
+  }
+
+  private checkScope = (): void => {
+    if (this.services.github?.generation() !== this.githubGeneration) {
+      throw new Error('GitHub connection changed. Choose the folder again.');
+    }
+    if (!this.scope.isCurrent()) {
+      throw new Error('Your account or computer connection changed. Choose the folder again.');
+    }
+  };
+
+  private checkSelection = (): void => {
+    this.checkScope();
+    const { chosen, root } = this.selection ?? {};
+    const now = chosen && readProjectRoot(chosen);
+    const isSame =
+      now && root && now.path === root.path && now.dev === root.dev && now.ino === root.ino;
+    if (!isSame) throw new Error('The selected folder changed. Choose it again.');
+  };
+
+  private async request<Answer>(path: string, body?: object): Promise<Answer> {
+    this.checkScope();
+    const { accessToken } = this.scope;
+    const response = await checked(
+      sendToCloud(this.services.apiBaseUrl, path, {
+        method: body ? 'POST' : 'GET',
+        body,
+        accessToken,
+        timeoutMs: REQUEST_TIMEOUT_MS,
+      }).catch(() => {
+        throw new Error(NOT_LINKED);
+      }),
+      this.checkScope,
+    );
+    if (!response.ok) throw new Error(await refusalOf(response));
+    return checked(response.json() as Promise<Answer>, this.checkScope);
+  }
+
+  private listCheckouts = (): Promise<ListedCheckout[]> =>
+    this.request(apiPath`/projects/devices/${this.scope.device.deviceId}/checkouts`);
+
+  private refuseSecondFolder({ id, name }: LinkedProject, listed: ListedCheckout[]): void {
+    if (!listed.some(({ project_id }) => project_id === id)) return;
+    throw new Error(`${name} already has a folder connected on this computer.`);
+  }
+
+  private async refuseOtherProject(
+    project: LinkedProject,
+    { checkout }: CheckoutRegistrationFacts,
+    listed: ListedCheckout[],
+  ): Promise<void> {
+    const other = listed.find(
+      ({ project_id, realpath_key, local_path }) =>
+        project_id !== project.id &&
+        (realpath_key === checkout.realpath_key || local_path === checkout.local_path),
+    );
+    if (!other) return;
+    const { name } = await checked(
+      this.request<LinkedProject>(apiPath`/projects/${other.project_id}`),
+      this.checkSelection,
+    );
+    throw new Error(`This folder is already linked to ${name}.`);
+  }
+
+  /** What the folder is, once it is proven to be the project's. */
+  private async inspect(
+    project: LinkedProject,
+    folder: string,
+    listed: ListedCheckout[],
+  ): Promise<CheckoutRegistrationFacts> {
+    const { github } = this.services;
+    const fullName = project.repository_full_name;
+    const findToken = github ? github.repositoryToken : () => readGhToken(this.services.homeFolder);
+    const githubToken = fullName ? await checked(findToken(fullName), this.checkSelection) : null;
+    if (fullName && github && !githubToken) {
+      throw new Error(
+        'Connect a GitHub account in Vostrel that can access this project, then try again.',
+      );
+    }
+    const facts = await checked(
+      resolveProjectCheckoutRegistration(folder, {
+        ...this.scope.device,
+        githubToken,
+        requireGithubIdentity: Boolean(githubToken),
+      }).catch((error) => {
+        if (error instanceof GithubIdentityError) throw error;
+        throw new Error(
+          'The folder could not be inspected. Choose the main project folder and try again.',
+        );
+      }),
+      this.checkSelection,
+    );
+    if (facts.checkout.local_path !== folder) {
+      throw new Error('Choose the main project folder, rather than a subfolder or worktree.');
+    }
+    await this.refuseOtherProject(project, facts, listed);
+    if (fullName) await this.proveRepository(fullName, facts, githubToken);
+    else if (facts.repository) {
+      throw new Error('This project is local-only. Choose its local folder.');
+    }
+    return facts;
+  }
+
+  private async proveRepository(
+    fullName: string,
+    { origin_status, repository }: CheckoutRegistrationFacts,
+    githubToken: string | null,
+  ): Promise<void> {
+    if (origin_status === 'missing' || origin_status === 'managed') {
+      throw new Error(
+        'This folder has no GitHub origin. Choose the main folder of this project’s repository.',
+      );
+    }
+    if (origin_status === 'unsupported') {
+      const { host } = githubAddresses(process.env);
+      throw new Error(
+        `This folder’s origin is not a recognized ${host} repository. Check its Git remote and try again.`,
+      );
+    }
+    const cwd = this.services.homeFolder;
+    const access = await checked(
+      checkSharedProjectRepositoryAccess(fullName, { cwd, githubToken }),
+      this.checkSelection,
+    );
+    if (!access.success) throw new Error(access.error);
+    if (!isSameRepository(access.repository, repository)) {
+      throw new Error("Choose a folder containing this project's repository.");
+    }
+  }
+
+  /** Git in the folder is still as it was when it was inspected. */
+  private async checkGit(facts: CheckoutRegistrationFacts): Promise<void> {
+    this.checkSelection();
+    const now = await checked(
+      resolveProjectCheckoutRegistration(facts.checkout.local_path, {
+        ...this.scope.device,
+        discoverRepositoryWithGh: false,
+      }).catch(() => null),
+      this.checkSelection,
+    );
+    if (!now || !isSameCheckout(now, facts)) throw new Error(ORIGIN_CHANGED);
+  }
+}
+
+const isSameRepository = (
+  one: GitHubRepositoryIdentity,
+  other: GitHubRepositoryIdentity | null,
+): boolean =>
+  one.provider_host === other?.provider_host &&
+  one.provider_repository_id === other.provider_repository_id;
+
+const refuse = (error: string): LinkAnswer => ({ success: false, error });
+
+/** Connects a project with a folder that the user has already; one at a time. It never fails. */
+export function createProjectCheckoutLinker(
+  services: CheckoutServices,
+): (projectId: unknown) => Promise<LinkAnswer> {
+  let isLinking = false;
+  return async (projectId) => {
+    if (!hasText(projectId) || projectId.trim() !== projectId) {
+      return refuse('Choose an existing project before linking a folder.');
+    }
+    if (isLinking) return refuse('Finish the current folder selection first.');
+    const scope = captureDesktopScope(services);
+    if (scope === 'other-account') return refuse('Wait for your account to finish signing in.');
+    if (!scope?.window || !services.apiBaseUrl) {
+      return refuse('Sign in and wait for this computer to connect before linking a folder.');
+    }
+    isLinking = true;
+    const link = new CheckoutLink(services, scope);
+    try {
+      return await link.run(projectId);
+    } catch (error) {
+      return refuse(messageOf(error));
+    } finally {
+      link.end();
+      isLinking = false;
+    }
+  };
+}

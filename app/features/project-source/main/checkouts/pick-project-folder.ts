@@ -1,0 +1,60 @@
+import { readdir } from 'node:fs/promises';
+import { createFence } from '../../../../../base/common/fence';
+import { hasImportableGitRepository } from '../../../../../base/node/git';
+import type { PickedFolder } from '../../../../shared/channels/session';
+import { failureOf } from '../../../../shared/ipc-failure';
+import { readProjectRoot } from '../roots/trusted-project-root';
+import type { CheckoutServices } from './checkout-services';
+import { ACCESS_CHANGED } from './project-git';
+import type { ProjectOrigins } from './project-origins';
+
+const CANCELED: PickedFolder = { success: false, canceled: true, path: null };
+
+/** What systems put into every folder, and the repository. */
+const COUNTS_FOR_NOTHING = ['.git', '.DS_Store', '.localized'];
+
+export const isEmptyFolder = (folder: string): Promise<boolean> =>
+  readdir(folder).then(
+    (names) => names.every((name) => COUNTS_FOR_NOTHING.includes(name)),
+    () => false,
+  );
+
+/** Lets the user bring a folder as a project. One with a repository is trusted by that choice. */
+export async function pickProjectFolder(
+  { dialogs, getMainWindow, getCheckoutLinkAuth, roots }: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<PickedFolder> {
+  const generation = roots.registry.generation();
+  const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
+  const window = getMainWindow();
+  if (!window) return CANCELED;
+  try {
+    const path = await dialogs.chooseFolder(
+      { title: 'Select Project Folder', allowsNewFolder: true },
+      window,
+    );
+    if (!path) return CANCELED;
+    const root = readProjectRoot(path);
+    if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
+    origins.noteImported(root.path);
+    const hasGit = await hasImportableGitRepository(root.path);
+    if (!isCurrent()) throw new Error(ACCESS_CHANGED);
+    if (hasGit) {
+      const isTrusted =
+        (await roots.remember(path, { generation, approval: { root, isCurrent } })) &&
+        (await roots.authorize(root.path, generation)) &&
+        isCurrent();
+      if (!isTrusted) throw new Error('Project path is not authorized.');
+    }
+    return {
+      success: true,
+      canceled: false,
+      path,
+      hasGit,
+      isEmpty: await isEmptyFolder(root.path),
+    };
+  } catch (error) {
+    const failure = failureOf(error, 'Failed to prepare project folder');
+    return { ...failure, canceled: false, path: null };
+  }
+}

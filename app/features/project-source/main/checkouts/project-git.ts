@@ -1,0 +1,40 @@
+import { realpath } from 'node:fs/promises';
+import {
+  ensureProjectGitRepository,
+  hasGitEntry,
+  hasImportableGitRepository,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
+import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import type { ProjectRoots } from './checkout-services';
+import type { ProjectOrigins } from './project-origins';
+
+export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
+
+/** Gives a project its repository, and a new one its first commit. */
+export async function initializeProjectGit(
+  projectPath: string,
+  generation: number,
+  {
+    roots,
+    origins,
+    isNew = false,
+  }: { roots: ProjectRoots; origins: ProjectOrigins; isNew?: boolean },
+): Promise<void> {
+  const folder = await realpath(projectPath);
+  await withProjectGitLock(folder, async () => {
+    const isAllowed = await roots.authorize(folder, generation);
+    if (!isAllowed || roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
+    if (isNew && !hasGitEntry(folder)) await prepareStarterBaseline(folder);
+    const isMade = await ensureProjectGitRepository(folder);
+    if ((await ensureStarterBaseline(folder)) || isMade) origins.noteOurGit(folder);
+  });
+}
+
+/** What the user brings has a history already; Vostrel begins none there. */
+export async function requireImportableRepository(folder: string): Promise<void> {
+  if (await hasImportableGitRepository(folder)) return;
+  throw new Error(
+    'No Git repository found. Select a folder containing a Git repository or create a new project.',
+  );
+}

@@ -1,0 +1,29 @@
+import { canonicalPathKey } from '../../../../../base/node/canonical-path';
+
+/** How projects came to this computer, as far as this run of the application has seen it. */
+export class ProjectOrigins {
+  private readonly withOurGit = new Set<string>();
+  private readonly imported = new Set<string>();
+  /** From the folder to the generation of access in which it was made. */
+  private readonly created = new Map<string, number>();
+
+  /** Vostrel made the folder's repository, so its history is nobody's yet. */
+  noteOurGit = (folder: string): void => void this.withOurGit.add(canonicalPathKey(folder));
+  hasOurGit = (folder: string): boolean => this.withOurGit.has(canonicalPathKey(folder));
+
+  noteCreated(folder: string, generation: number): void {
+    this.created.set(canonicalPathKey(folder), generation);
+  }
+
+  isCreatedIn = (folder: string, generation: number): boolean =>
+    this.created.get(canonicalPathKey(folder)) === generation;
+
+  /** The user brought it: it has to have a repository of its own. */
+  noteImported(folder: string): void {
+    const key = canonicalPathKey(folder);
+    this.imported.add(key);
+    this.created.delete(key);
+  }
+
+  isImported = (folder: string): boolean => this.imported.has(canonicalPathKey(folder));
+}

@@ -1,0 +1,23 @@
+import { hasText } from '../../base/common/non-empty-text';
+
+export interface IpcFailure {
+  success: false;
+  error: string;
+  code?: string;
+  retryable?: boolean;
+}
+
+/** What an error has to say to the page: its sentence, and what it knows besides. */
+export function failureOf(error: unknown, fallback: string): IpcFailure {
+  const { message, code, retryable } = (error ?? {}) as {
+    message?: unknown;
+    code?: unknown;
+    retryable?: unknown;
+  };
+  return {
+    success: false,
+    error: hasText(message) ? message : fallback,
+    ...(hasText(code) && { code }),
+    ...(typeof retryable === 'boolean' && { retryable }),
+  };
+}
