@@ -18,6 +18,10 @@ const submit = (message: string) => working.submit(conversationId, message);
 
 const allowOnce = () => working.allowOnce();
 
+/** A file where the chat works. */
+const readWork = async (name: string) =>
+  readFile(join(await working.folderOf(conversationId), name), 'utf8');
+
 async function runtimeProcess(): Promise<number | undefined> {
   const own = await processesWith(
     `VOSTREL_DESKTOP_PROFILE_ID=${working.application.userDataFolder}`,
@@ -30,8 +34,7 @@ async function runtimeProcess(): Promise<number | undefined> {
 it('a prompt reaches the agent, which asks, works, and stops when it is told to', async () => {
   expect(await submit('write notes.txt: Good day')).toMatchObject({ success: true });
   await allowOnce();
-  const notes = join(working.project, 'notes.txt');
-  await vi.waitFor(async () => expect(await readFile(notes, 'utf8')).toBe('Good day\n'), WAIT);
+  await vi.waitFor(async () => expect(await readWork('notes.txt')).toBe('Good day\n'), WAIT);
 
   await submit('run sleep 4321');
   await allowOnce();
@@ -71,11 +74,10 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
     expect(answer).toMatchObject({ success: true });
   }, WAIT);
   await allowOnce();
-  const count = join(working.project, 'count.txt');
-  await vi.waitFor(async () => expect(await readFile(count, 'utf8')).toBe('once\n'), WAIT);
+  await vi.waitFor(async () => expect(await readWork('count.txt')).toBe('once\n'), WAIT);
   const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
   await vi.waitFor(async () => {
     expect((await working.ask('GET', path)).commands).toMatchObject([{ state: 'processed' }]);
   }, WAIT);
-  expect(await readFile(count, 'utf8')).toBe('once\n');
+  expect(await readWork('count.txt')).toBe('once\n');
 }, 120_000);
