@@ -43,6 +43,8 @@ export class WorkingApplication {
     await mkdir(project);
     await prepare(project);
     const page = await application.page();
+    // The window opens empty: a call there would be lost with it.
+    await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor();
     const ask = await createCloudClient(cloud);
     const bound = (await bindProject(page, ask, project)) as WorkingApplication['checkout'];
     await signIn(application, cloud);
