@@ -45,12 +45,24 @@ function usePlatformMark(): void {
   }, [platform]);
 }
 
+const CONTROLS = '.chrome-controls';
+
 function useCollapsed(): ShellContext {
   const [collapsed, setCollapsed] = useState(readSidebarCollapsed);
+  const losesFocus = useRef(false);
   const toggleCollapsed = () => {
+    losesFocus.current = Boolean(document.activeElement?.closest(`.sidebar, ${CONTROLS}`));
     setCollapsed(!collapsed);
     writeSidebarCollapsed(!collapsed);
   };
+  // The controls move to another bar: whoever pressed one by keyboard goes on there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change
+  useLayoutEffect(() => {
+    if (losesFocus.current) {
+      document.querySelector<HTMLElement>(`${CONTROLS} button`)?.focus({ preventScroll: true });
+    }
+    losesFocus.current = false;
+  }, [collapsed]);
   const toggleByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
     const isShortcut = (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'b';
     // An editor takes it for bold text.

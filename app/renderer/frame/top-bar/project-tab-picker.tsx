@@ -1,6 +1,6 @@
 import { Search, X } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
-import { AppModal, Button, Icon, Input, iconSizes } from '../../kit';
+import { AppModal, Button, Icon, iconSizes } from '../../kit';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import './project-tab-picker.css';
@@ -46,7 +46,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
     <>
       <div className="project-tab-picker__search">
         <Icon icon={Search} size={iconSizes.sm} />
-        <Input
+        <input
           ref={field}
           placeholder="Select a project for a new tab"
           aria-label="Select a project for a new tab"

@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest';
+import { createConfirmation } from './confirmation';
+
+it('answers no to whoever asked before', async () => {
+  const { confirm, request } = createConfirmation();
+  const first = confirm('Archive 1 chat?', 'Archive');
+  const second = confirm('Remove chat?');
+  expect(await first).toBe(false);
+  expect(request.getSnapshot()).toMatchObject({ message: 'Remove chat?', confirmLabel: 'Delete' });
+  request.getSnapshot()?.answer(true);
+  expect([await second, request.getSnapshot()]).toEqual([true, null]);
+});

@@ -1,0 +1,114 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/auth';
+import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { stubService } from '../../services/cloud/service-fixture';
+import { AuthProvider } from '../../services/session/auth-provider';
+import { snapshotOf } from '../../services/session/session-fixture';
+import { AppTopBar } from './app-top-bar';
+
+const chat = (facts: Partial<Conversation> = {}): Conversation => ({
+  id: 'c1',
+  title: 'Totals',
+  project_id: 'p1',
+  status: 'active',
+  user_id: 'ada',
+  ...facts,
+});
+const onRenameSubmit = vi.fn();
+let members: object[];
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  members = [];
+  vi.stubGlobal('CSS', { escape: (text: string) => text });
+  const { bridge } = stubService(({ path }) =>
+    path.endsWith('/memberships') ? { members, invitations: [] } : {},
+  );
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const bar = (conversation: Conversation | null) => (
+  <AuthProvider>
+    <AccountQueryClientProvider accountId={null}>
+      <AppTopBar
+        conversation={conversation}
+        conversationTitle={conversation?.title ?? 'New chat'}
+        isConversationTitleTemporary={false}
+        onNewConversation={() => {}}
+        onRenameSubmit={onRenameSubmit}
+        onArchiveConversation={() => {}}
+        onDeleteConversation={() => {}}
+      />
+    </AccountQueryClientProvider>
+  </AuthProvider>
+);
+const field = () => screen.queryByRole('textbox', { name: 'Rename chat' });
+
+it.each([
+  ['its owner', chat(), true],
+  ['a collaborator', chat({ access_role: 'collaborator' }), false],
+  ['the owner of an agent’s own chat', chat({ lineage: { relationship: 'subagent' } }), false],
+  ['whoever begins one', null, false],
+])('offers %s what they may do with a chat', async (_, conversation, isManageable) => {
+  render(bar(conversation));
+  fireEvent.doubleClick(screen.getByRole('heading'));
+  expect(field() !== null).toBe(isManageable);
+  fireEvent.keyDown(field() ?? document, { key: 'Escape' });
+  await userEvent.click(screen.getByRole('button', { name: 'Chat actions' }));
+  const management = isManageable ? ['Rename chat', 'Archive chat', 'Remove chat'] : [];
+  expect(screen.getAllByRole('menuitem').map(({ textContent }) => textContent)).toEqual([
+    'New chat',
+    ...management,
+  ]);
+});
+
+describe('a new title', () => {
+  it.each([
+    [' Taxes ', 'Enter', ' Taxes '],
+    [' Taxes ', 'blur', ' Taxes '],
+    ['Taxes', 'Escape', null],
+    ['Totals', 'Enter', null],
+    [' ', 'Enter', null],
+  ])('%j, then %s: %j', (text, end, submitted) => {
+    render(bar(chat()));
+    fireEvent.doubleClick(screen.getByRole('heading'));
+    const input = field() as HTMLElement;
+    fireEvent.change(input, { target: { value: text } });
+    if (end !== 'blur') fireEvent.keyDown(input, { key: end });
+    fireEvent.blur(input);
+    expect(onRenameSubmit.mock.calls).toEqual(submitted === null ? [] : [[submitted]]);
+    expect(field()).toBeNull();
+  });
+
+  it('gives way to one from elsewhere', () => {
+    const { rerender } = render(bar(chat()));
+    fireEvent.doubleClick(screen.getByRole('heading'));
+    rerender(bar(chat({ title: 'Taxes' })));
+    expect(field()).toBeNull();
+    rerender(bar(chat()));
+    expect([field(), onRenameSubmit.mock.calls.length]).toEqual([null, 0]);
+  });
+});
+
+it('shows three of those who take part, and names the others', async () => {
+  members = ['ada', 'bob', 'cyd', 'dan', 'eve'].map((user_id) => ({
+    user_id,
+    email: `${user_id}@x.org`,
+    display_name: user_id === 'cyd' ? null : user_id,
+  }));
+  render(bar(chat({ project_id: 'shared' })));
+  const stack = await screen.findByRole('group', { name: '5 participants' });
+  expect([...stack.children].map((child) => child.getAttribute('aria-label'))).toEqual([
+    'ada (Host)',
+    'bob',
+    'cyd@x.org',
+    '2 more participants',
+  ]);
+});
