@@ -1,0 +1,183 @@
+import axe from 'axe-core';
+import type { Page, Route } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { Fault } from '../local/cloud/faults';
+import { eventually } from './eventually';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+let window: WindowPage;
+let page: Page;
+let userChannel: string;
+let totals: string;
+const cause = (fault: Fault) => window.call('POST', '/test/faults', fault);
+const title = () => page.getByRole('heading', { level: 1 });
+const opens = (name: string) => title().getByText(name, { exact: true }).waitFor();
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+async function newChat(name: string, project_id: string): Promise<string> {
+  const { id } = await window.call<{ id: string }>('POST', '/chat/conversations', { project_id });
+  await window.call('PATCH', `/chat/conversations/${id}`, { title: name });
+  return id;
+}
+
+/** The page hears what its user is told: it shows a name that was given after it had opened. */
+async function isListening(chat: string): Promise<void> {
+  let name = 0;
+  await eventually(async () => {
+    name += 1;
+    await window.call('PATCH', `/chat/conversations/${chat}`, { title: `Name ${name}` });
+    await page.getByText(`Name ${name}`, { exact: true }).waitFor({ timeout: 1000 });
+  });
+}
+
+beforeEach(async () => {
+  window = await prepareWindowPage();
+  ({ page } = window);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const { user } = await window.call<{ user: { id: string } }>('GET', '/auth/me');
+  userChannel = `chat:user:${user.id}`;
+  for (const name of ['Website', 'Checkout']) {
+    const project = await window.call<{ id: string }>('POST', '/projects', { name });
+    if (name === 'Checkout') totals = await newChat('Mend the totals', project.id);
+  }
+  await window.open(`/chat/${totals}`);
+  await opens('Mend the totals');
+});
+afterEach(() => window.close());
+
+it('can be used by keyboard alone, and read aloud, by day and by night', async () => {
+  const focused = (name: string) =>
+    page.locator(`:focus:is([aria-label="${name}"], :has-text("${name}"))`).waitFor();
+  const serious = async (part: string) => {
+    const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run('${part}')`);
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .map(({ id, nodes }) => [id, nodes.map(({ html }) => html)]);
+  };
+
+  await page.getByRole('button', { name: 'Chat actions' }).focus();
+  await press('Enter', 'ArrowDown', 'Enter');
+  await focused('Rename chat');
+  await page.keyboard.insertText('Mend the taxes');
+  await press('Enter');
+  await opens('Mend the taxes');
+  await focused('Chat actions');
+
+  await page.getByRole('button', { name: /^Website/ }).press('Enter');
+  await opens('New chat');
+  for (const theme of ['light', 'dark']) {
+    await page.evaluate(
+      `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
+    );
+    expect(await serious('body')).toEqual([]);
+    await page.getByRole('button', { name: 'Open a new tab' }).press('Enter');
+    await focused('Select a project for a new tab');
+    await page.getByText('Open this project in a new tab').first().waitFor();
+    expect(await serious('[role=dialog]')).toEqual([]);
+    await press('Escape');
+    await focused('Open a new tab');
+  }
+
+  await page.getByRole('tab', { name: 'Website' }).focus();
+  await press('ArrowLeft', 'Enter');
+  await opens('Mend the taxes');
+  await press('ArrowRight', 'Delete');
+  await eventually(async () => expect(await page.getByRole('tab').count()).toBe(1));
+
+  await page.getByRole('button', { name: 'Collapse sidebar' }).press('Enter');
+  await focused('Show sidebar');
+  await press('Enter');
+  await focused('Collapse sidebar');
+  const width = () => page.getByLabel('Sidebar', { exact: true }).evaluate((e) => e.clientWidth);
+  const before = await width();
+  await page.getByRole('button', { name: 'Resize sidebar' }).press('ArrowRight');
+  expect(await width()).toBe(before + 16);
+});
+
+it('gives the old title back when a new one is refused, and says why', async () => {
+  const body = { error: { message: 'The title is taken.' } };
+  await cause({
+    kind: 'status',
+    status: 409,
+    body,
+    method: 'PATCH',
+    path: '/chat/conversations/*',
+  });
+  await title().dblclick();
+  await page.getByRole('textbox', { name: 'Rename chat' }).fill('Mend the taxes');
+  await press('Enter');
+  await page.getByRole('dialog', { name: 'The title is taken.' }).waitFor();
+  await press('Enter');
+  await opens('Mend the totals');
+});
+
+it('leaves what its user may no longer see, and nothing else', async () => {
+  const revoke = (conversation_id: string) =>
+    cause({
+      kind: 'publish',
+      channel: userChannel,
+      data: {
+        type: 'conversation.access_changed',
+        conversation_id,
+        action: 'revoked',
+        access_role: 'collaborator',
+      },
+    });
+  const { project_id } = await window.call<{ project_id: string }>(
+    'GET',
+    `/chat/conversations/${totals}`,
+  );
+  const other = await newChat('Another one', project_id);
+  await isListening(other);
+
+  // A check that could not be made takes nothing away.
+  const refuse = { kind: 'status', status: 503, method: 'GET', times: 1 } as const;
+  await cause({ ...refuse, path: `/projects/${project_id}` });
+  await cause({ ...refuse, path: `/chat/conversations/${totals}` });
+  const refused = page.waitForResponse((answer) => answer.status() === 503);
+  const data = { type: 'project.access_changed', project_id, action: 'revoked' };
+  await cause({ kind: 'publish', channel: userChannel, data });
+  await refused;
+  await revoke(other);
+  await page.waitForTimeout(300);
+  await opens('Mend the totals');
+
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const held = new Promise<void>((resolve) => {
+    void page.route(`**/chat/conversations/${totals}`, async (route: Route) => {
+      const response = await route.fetch();
+      resolve();
+      await released;
+      await route.fulfill({ response }).catch(() => {});
+    });
+  });
+  await page.reload();
+  await held;
+  await isListening(other);
+  await revoke(totals);
+  await opens('New chat');
+  release();
+  await page.waitForTimeout(300);
+  await opens('New chat');
+  expect(new URL(page.url()).pathname).toBe('/');
+});
+
+it('keeps its tabs when the service fails at the start', async () => {
+  await page.getByRole('button', { name: /^Website/ }).click();
+  await opens('New chat');
+  const names = () => page.getByRole('tab').allInnerTexts();
+  expect(await names()).toEqual(['Checkout', 'Website']);
+  await cause({ kind: 'status', status: 500, path: '/projects/*', method: 'GET' });
+  await page.reload();
+  await page.getByRole('button', { name: 'Sign out' }).waitFor();
+  await page.waitForTimeout(500);
+  expect(await names()).toEqual([]);
+  await window.call('DELETE', '/test/faults');
+  await page.reload();
+  await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
+});
