@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Toaster } from '../../kit';
 import type { AppRoute } from '../../services/navigation/app-route';
 import type { HistoryControls } from '../../services/navigation/route-history';
-import { CollaboratorRefreshKeyContext } from '../../services/placement/conversation-roster';
+import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
 import { InviteJoinPage, type InviteJoinPageProps } from '../../sign-in/invite-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
 import { ConfirmRequestDialog } from '../messages/confirm-request-dialog';

@@ -4,13 +4,13 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import {
   type RosterMember,
   useConversationRoster,
-} from '../../services/placement/conversation-roster';
+} from '../../services/placement/use-conversation-roster';
 
 const SHOWN = 3;
 
 /** Who takes part in a chat that is shared. */
 export function CollaboratorAvatarStack({ conversation }: { conversation: Conversation | null }) {
-  const participants = [...useConversationRoster(conversation).byUserId.values()];
+  const participants = useConversationRoster(conversation);
   if (participants.length < 2) return null;
   const nameOf = ({ userId, label }: RosterMember) =>
     userId === conversation?.user_id ? `${label} (Host)` : label;
