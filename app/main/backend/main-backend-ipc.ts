@@ -8,11 +8,7 @@ import {
 import type { AllowedRoot } from '../../features/project-source/main/files/allowed-roots';
 import { overwriteOpenedFile } from '../../features/project-source/main/files/overwrite-file';
 import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
-import {
-  credentialChannels,
-  type ProviderId,
-  type ValidationStatus,
-} from '../../shared/channels/credentials';
+import { credentialChannels, type ProviderId } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
 import { failureOf } from '../../shared/ipc-failure';
@@ -28,6 +24,7 @@ import type { Permissions } from './permissions';
 import type { HostCommandService } from './prompts/host-command-service';
 import type { PromptContextService } from './prompts/prompt-context-service';
 import { getReadySidecarClient } from './ready-sidecar-client';
+import { validateProviderKey } from './validate-provider-key';
 
 export interface MainBackendIpcOptions {
   getBackend: () => Backend | null;
@@ -107,19 +104,7 @@ export function setupMainBackendIpc(
     if (typeof useSaved !== 'boolean') throw new Error('useSaved must be a boolean');
     const saved =
       apiKey === undefined && useSaved && (await options.getSavedProviderCredential?.(provider));
-    const client = await getReadySidecarClient(getBackend(), 'validate-provider', {
-      waitsForStart: true,
-    });
-    const answer = await client.validateProviderCredential(provider, apiKey ?? (saved || ''));
-    const isKnown = answer.status === 'valid' || answer.status === 'invalid';
-    return {
-      provider,
-      status: isKnown ? (answer.status as ValidationStatus) : 'unverified',
-      is_valid: answer.isValid,
-      message: answer.message,
-      redacted_label: textOrNull(answer.redactedLabel),
-      checked_at: textOrNull(answer.checkedAt),
-    };
+    return validateProviderKey(getBackend(), provider, apiKey ?? (saved || ''));
   });
 
   handle(backendChannels.getPermissionSnapshot, () => permissions.broker.snapshot());

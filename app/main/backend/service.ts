@@ -84,7 +84,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
     const lifecycle: BackendLifecycle<Backend> = createBackendLifecycle<Backend>({
       getAccessToken: () => services.sessionSupervisor.getAccessToken(),
       getMainWindow: mainWindow.current,
-      onAccountChanged: accountCredentials.sessionCredentials.invalidateSessionCredentialCache,
+      onAccountChanged: accountCredentials.accountChanged,
       onLinkGone: () => void services.permissions.broker.dropRemote(),
       initializeBackend: (hold) =>
         initializeBackend(

@@ -1,12 +1,24 @@
+import { join } from 'node:path';
+import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { CleanUps } from '../../../base/common/clean-ups';
 import type { Environment } from '../../../base/common/setting-names';
 import { resolveAccountId } from '../../shared/access-token';
-import type { MachineCredentialDetection, ProviderId } from '../../shared/channels/credentials';
+import {
+  credentialChannels,
+  type MachineCredentialDetection,
+  type ProviderId,
+} from '../../shared/channels/credentials';
 import type { Unsubscribe } from '../../shell';
 import type { Backend, BackendConfig } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { emptyProviderSnapshot } from '../backend/credentials/credential-records';
+import { validateProviderKey } from '../backend/validate-provider-key';
+import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
 import { OpenRouterModelAccess } from '../openrouter-oauth/openrouter-model-access';
+import {
+  NO_OPENROUTER_ACCOUNT,
+  OpenRouterOAuthService,
+} from '../openrouter-oauth/openrouter-oauth-service';
 import { discoverOpenRouterPaidAccess } from '../openrouter-oauth/paid-access';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
@@ -20,6 +32,7 @@ import {
   createProviderCredentialStore,
   type ProviderCredentialStore,
 } from './provider-credential-store';
+import { setupProviderSignInIpc } from './provider-sign-in-channels';
 import { createSealedSecrets } from './sealed-secrets';
 import { SessionCredentials } from './session-credentials';
 import { setupTrustedRuntimeRequestForwarding } from './trusted-request-forwarding';
@@ -29,9 +42,12 @@ export interface AccountCredentials {
   currentAccountId: () => string | null;
   store: ProviderCredentialStore;
   sessionCredentials: SessionCredentials;
-  openRouterModels: OpenRouterModelAccess;
   machineCredentials: MachineCredentials;
+  codexOAuth: CodexOAuthService;
+  openRouterOAuth: OpenRouterOAuthService;
   getRuntimeEnv: () => Promise<Environment>;
+  /** Called for the account that was and for the one that is; null is nobody. */
+  accountChanged: (accountId: string | null) => void;
   readMachineDetectionState: (accountId: string) => Promise<MachineCredentialDetection | null>;
   /** Fails when nobody is signed in. */
   getSavedProviderCredential: (provider: ProviderId) => Promise<string | null>;
@@ -50,7 +66,8 @@ interface AccountCredentialNeeds {
 }
 
 export const accountCredentials: Service<AccountCredentials, AccountCredentialNeeds> = {
-  create({ shell, env }, services) {
+  create({ shell, env, userDataPath }, services) {
+    const { openUrl } = shell.opener;
     const currentAccountId = () => resolveAccountId(services.sessionSupervisor.getAccessToken());
     const refreshRuntimeCredentials: AccountCredentials['refreshRuntimeCredentials'] = async (
       options,
@@ -72,6 +89,21 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
     });
     const sessionCredentials = new SessionCredentials(store, openRouterModels);
     const machineCredentials = new MachineCredentials(homeFolder, files);
+    const codexOAuth = new CodexOAuthService(
+      new CodexOAuthStore(join(userDataPath, 'codex-oauth')),
+      openUrl,
+      env,
+    );
+    const openRouterOAuth = new OpenRouterOAuthService({
+      store,
+      openUrl,
+      env,
+      discoverPaidAccess: (apiKey) => openRouterModels.check(apiKey),
+      validateCredential: (apiKey) => {
+        const backend = services.backendLifecycle.current();
+        return validateProviderKey(backend, 'openrouter', apiKey, 'openrouter-oauth-validation');
+      },
+    });
     // This build finds the agents' programs on the computer and fetches none.
     const getRuntimeEnv = createRuntimeCredentialEnvironment(
       Promise.resolve(),
@@ -81,9 +113,16 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       currentAccountId,
       store,
       sessionCredentials,
-      openRouterModels,
       machineCredentials,
+      codexOAuth,
+      openRouterOAuth,
       getRuntimeEnv,
+      accountChanged(accountId) {
+        sessionCredentials.invalidateSessionCredentialCache(accountId);
+        if (accountId === null) return;
+        codexOAuth.cancel(accountId);
+        openRouterOAuth.cancel(accountId);
+      },
       readMachineDetectionState: files.readMachineDetectionState,
       refreshRuntimeCredentials,
       async getSavedProviderCredential(provider) {
@@ -135,8 +174,32 @@ export const credentialRequests: Service<
       }
     };
 
+    const { codexOAuth, openRouterOAuth, sessionCredentials } = accountCredentials;
+    const getAccountId = accountCredentials.currentAccountId;
     const cleanUps = new CleanUps();
     cleanUps.add(
+      setupProviderSignInIpc(shell.channels, credentialChannels.codexOAuth, {
+        signIn: 'Codex OAuth',
+        getAccountId,
+        service: codexOAuth,
+        readStatus: (accountId) => codexOAuth.status(accountId),
+        notConnected: NO_CHATGPT_ACCOUNT,
+        async onChanged(accountId) {
+          await machineCredentials.getMachineCredentials(accountId, await getRuntimeEnv(), true);
+          await accountCredentials.refreshRuntimeCredentials({ forceMachineRecheck: false });
+        },
+      }),
+      setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {
+        signIn: 'OpenRouter OAuth',
+        getAccountId,
+        service: openRouterOAuth,
+        readStatus: (accountId) => openRouterOAuth.checkedStatus(accountId),
+        notConnected: NO_OPENROUTER_ACCOUNT,
+        async onChanged(accountId) {
+          await sessionCredentials.reload(accountId);
+          await accountCredentials.refreshRuntimeCredentials();
+        },
+      }),
       setupApiKeyIpc(shell.channels, { getAccessToken, ...accountCredentials }),
       setupMachineCredentialsIpc(shell.channels, { getAccessToken, ...accountCredentials }),
       setupTrustedRuntimeRequestForwarding(shell.sessions.window, apiBaseUrl, env, {

@@ -1,4 +1,4 @@
-import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import { CleanUps } from '../../../base/common/clean-ups';
 import { messageOf } from '../../../base/common/message-of';
@@ -18,6 +18,7 @@ import { parseDeepLink } from './deep-link';
 import { type OAuthLoopbackServer, startOAuthLoopbackServer } from './oauth-loopback-server';
 import type { OpeningLinks } from './opening-links';
 import { createPendingLink } from './pending-link';
+import { pkceChallenge, randomToken } from './pkce';
 
 /** The keys of one sign-in; attempts are told apart by being this very record. */
 interface LoginAttempt {
@@ -44,11 +45,6 @@ export interface AuthIpcOptions {
 const REQUEST_TIMEOUT_MS = 15_000;
 const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
-
-const generateClientSessionId = () => randomBytes(16).toString('base64url');
-const generatePkceVerifier = () => randomBytes(32).toString('base64url');
-const pkceChallenge = (verifier: string) =>
-  createHash('sha256').update(verifier).digest('base64url');
 
 /** Unpackaged, the system has to start the same executable with the same script. */
 export function resolveDevProtocolClientArgs(
@@ -219,8 +215,8 @@ export function setupAuthIpc({
     closeActiveServer();
     pendingLoginError = null;
     const attempt: LoginAttempt = {
-      clientSessionId: generateClientSessionId(),
-      ticketCodeVerifier: generatePkceVerifier(),
+      clientSessionId: randomToken(16),
+      ticketCodeVerifier: randomToken(),
     };
     pendingLogin = attempt;
     let server: OAuthLoopbackServer | null = null;

@@ -1,0 +1,28 @@
+import { nonEmptyText } from '../../../base/common/non-empty-text';
+import type {
+  ProviderId,
+  ProviderValidation,
+  ValidationStatus,
+} from '../../shared/channels/credentials';
+import type { Backend } from './backend';
+import { getReadySidecarClient } from './ready-sidecar-client';
+
+/** Has the agent runtime ask the provider whether the key is good. */
+export async function validateProviderKey(
+  backend: Backend | null,
+  provider: ProviderId,
+  apiKey: string,
+  reason = 'validate-provider',
+): Promise<ProviderValidation> {
+  const client = await getReadySidecarClient(backend, reason, { waitsForStart: true });
+  const answer = await client.validateProviderCredential(provider, apiKey);
+  const isKnown = answer.status === 'valid' || answer.status === 'invalid';
+  return {
+    provider,
+    status: isKnown ? (answer.status as ValidationStatus) : 'unverified',
+    is_valid: answer.isValid,
+    message: answer.message,
+    redacted_label: nonEmptyText(answer.redactedLabel),
+    checked_at: nonEmptyText(answer.checkedAt),
+  };
+}

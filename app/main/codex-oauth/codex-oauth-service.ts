@@ -1,0 +1,98 @@
+import type {
+  CodexOAuthCredential,
+  CodexOAuthStore,
+} from 'vostrel-sidecar-runtime/services/codex-oauth-store';
+import { extractCodexPlanType } from 'vostrel-sidecar-runtime/services/codex-oauth-tokens';
+import { accountServiceUrl } from '../../../base/common/account-services';
+import { type Environment, SETTING } from '../../../base/common/setting-names';
+import type { CodexOAuthStatus } from '../../shared/channels/credentials';
+import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
+import { PendingSignIns } from '../sign-in/pending-sign-ins';
+import { pkceChallenge, randomToken } from '../sign-in/pkce';
+import {
+  buildCodexAuthorizeUrl,
+  type CodexOAuthClient,
+  exchangeCodexCode,
+  isFreePlan,
+  startCodexOAuthCallbackServer,
+} from './codex-oauth-protocol';
+
+const SHOWN_DIGITS = 4;
+const SHORTEST_SHOWN_ID = 7;
+
+const redactAccountId = (id: string): string =>
+  id.length < SHORTEST_SHOWN_ID
+    ? 'ChatGPT account'
+    : `ChatGPT account •••${id.slice(-SHOWN_DIGITS)}`;
+
+/** What the window may know of a sign-in. */
+export function redactedCodexOAuthStatus(
+  credential: CodexOAuthCredential | null,
+): CodexOAuthStatus {
+  if (!credential) return { connected: false, accountLabel: null, planType: null, expiresAt: null };
+  const planType = extractCodexPlanType(credential.access);
+  return {
+    connected: true,
+    ...(isFreePlan(planType) && { connectionError: CODEX_PAID_PLAN_REQUIRED }),
+    accountLabel: redactAccountId(credential.accountId),
+    planType,
+    expiresAt: credential.expires,
+  };
+}
+
+export const NO_CHATGPT_ACCOUNT = redactedCodexOAuthStatus(null);
+
+/** Connects the user's own ChatGPT account, which then pays for the agents' work. */
+export class CodexOAuthService {
+  private readonly signIns: PendingSignIns<CodexOAuthStatus>;
+
+  constructor(
+    private readonly store: Pick<CodexOAuthStore, 'read' | 'replaceFromLogin' | 'clear'>,
+    openUrl: (url: string) => Promise<void>,
+    private readonly env: Environment,
+  ) {
+    this.signIns = new PendingSignIns('Codex OAuth', openUrl);
+  }
+
+  async status(accountId: string): Promise<CodexOAuthStatus> {
+    return redactedCodexOAuthStatus(await this.store.read(accountId));
+  }
+
+  async connect(accountId: string): Promise<CodexOAuthStatus> {
+    const client = this.client();
+    return this.signIns.connect(accountId, () => {
+      const verifier = randomToken();
+      const state = randomToken();
+      return {
+        listen: () => startCodexOAuthCallbackServer(state),
+        authorizeUrl: (redirectUri) =>
+          buildCodexAuthorizeUrl(client, redirectUri, pkceChallenge(verifier), state),
+        complete: async (code, redirectUri, assertWanted) => {
+          const credential = await exchangeCodexCode(client, code, redirectUri, verifier);
+          assertWanted();
+          await this.store.replaceFromLogin(accountId, credential);
+          return redactedCodexOAuthStatus(credential);
+        },
+      };
+    });
+  }
+
+  async disconnect(accountId: string): Promise<CodexOAuthStatus> {
+    this.cancel(accountId);
+    await this.store.clear(accountId);
+    return this.status(accountId);
+  }
+
+  /** Nobody waits for the browser any more. */
+  cancel = (accountId: string): void => this.signIns.cancel(accountId);
+
+  private client(): CodexOAuthClient {
+    const clientId = this.env[SETTING.codexOAuthClientId]?.trim();
+    if (!clientId) {
+      throw new Error(
+        `This build cannot sign in with ChatGPT: ${SETTING.codexOAuthClientId} is not set.`,
+      );
+    }
+    return { issuer: accountServiceUrl('codexOAuthIssuer', this.env), clientId };
+  }
+}

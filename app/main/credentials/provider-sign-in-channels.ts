@@ -1,0 +1,46 @@
+import { CleanUps } from '../../../base/common/clean-ups';
+import type { RequestChannel } from '../../shared/channels/channel';
+import type { ChannelRegistry, Unsubscribe } from '../../shell';
+
+interface ProviderSignIn<Status> {
+  connect(accountId: string): Promise<Status>;
+  disconnect(accountId: string): Promise<Status>;
+}
+
+export interface ProviderSignInIpcOptions<Status> {
+  /** As messages name it: "OpenRouter OAuth". */
+  signIn: string;
+  getAccountId: () => string | null;
+  service: ProviderSignIn<Status>;
+  readStatus: (accountId: string) => Promise<Status>;
+  notConnected: Status;
+  /** After the account has been connected or disconnected, and before the window hears of it. */
+  onChanged: (accountId: string) => Promise<void>;
+}
+
+/** The window's way to one provider account of the user's. */
+export function setupProviderSignInIpc<Status>(
+  channels: ChannelRegistry,
+  family: Record<'status' | 'connect' | 'disconnect', RequestChannel<[], Status>>,
+  options: ProviderSignInIpcOptions<Status>,
+): Unsubscribe {
+  const { signIn, getAccountId, service, readStatus, notConnected, onChanged } = options;
+  const change = (name: 'connect' | 'disconnect') => async (): Promise<Status> => {
+    const accountId = getAccountId()?.trim();
+    if (!accountId) throw new Error(`An authenticated account is required for ${signIn}.`);
+    const status = await service[name](accountId);
+    await onChanged(accountId);
+    // Somebody else may have signed in meanwhile.
+    return getAccountId()?.trim() === accountId ? status : notConnected;
+  };
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    channels.handle(family.status, async () => {
+      const accountId = getAccountId()?.trim();
+      return accountId ? readStatus(accountId) : notConnected;
+    }),
+    channels.handle(family.connect, change('connect')),
+    channels.handle(family.disconnect, change('disconnect')),
+  );
+  return cleanUps.run;
+}

@@ -1,0 +1,131 @@
+import { accountServiceUrl } from '../../../base/common/account-services';
+import type { Environment } from '../../../base/common/setting-names';
+import type { OpenRouterOAuthStatus, ProviderValidation } from '../../shared/channels/credentials';
+import {
+  OPENROUTER_CREDITS_REQUIRED,
+  OPENROUTER_CREDITS_UNAVAILABLE,
+} from '../../shared/sentences';
+import {
+  emptyProviderSnapshot,
+  type LocalProviderCredentialSnapshot,
+} from '../backend/credentials/credential-records';
+import type { ProviderCredentialStore } from '../credentials/provider-credential-store';
+import { PendingSignIns } from '../sign-in/pending-sign-ins';
+import { pkceChallenge, randomToken } from '../sign-in/pkce';
+import {
+  buildOpenRouterAuthorizeUrl,
+  exchangeOpenRouterCode,
+  startOpenRouterOAuthCallbackServer,
+} from './openrouter-oauth-protocol';
+
+export interface OpenRouterOAuthOptions {
+  store: ProviderCredentialStore;
+  openUrl: (url: string) => Promise<void>;
+  env: Environment;
+  /** Whether the key can pay for answers; null when OpenRouter does not say. */
+  discoverPaidAccess: (apiKey: string) => Promise<boolean | null>;
+  validateCredential: (apiKey: string) => Promise<ProviderValidation>;
+}
+
+/** What the window may know of the saved key. */
+export function redactedOpenRouterOAuthStatus({
+  credentials,
+  metadata,
+}: LocalProviderCredentialSnapshot): OpenRouterOAuthStatus {
+  const saved = metadata.openrouter;
+  return {
+    connected: credentials.openrouter !== undefined,
+    redactedLabel: saved?.redacted_label ?? null,
+    validationStatus: saved?.validation_status ?? null,
+    lastValidatedAt: saved?.last_validated_at ?? null,
+    remoteRevocationSupported: false,
+  };
+}
+
+export const NO_OPENROUTER_ACCOUNT = redactedOpenRouterOAuthStatus(emptyProviderSnapshot());
+
+const creditsError = (paid: boolean | null): string | null => {
+  if (paid) return null;
+  return paid === null ? OPENROUTER_CREDITS_UNAVAILABLE : OPENROUTER_CREDITS_REQUIRED;
+};
+
+/** Connects the user's OpenRouter account: a key that OpenRouter makes, and credits that pay. */
+export class OpenRouterOAuthService {
+  private readonly signIns: PendingSignIns<OpenRouterOAuthStatus>;
+
+  constructor(private readonly options: OpenRouterOAuthOptions) {
+    this.signIns = new PendingSignIns('OpenRouter OAuth', options.openUrl);
+  }
+
+  async status(accountId: string): Promise<OpenRouterOAuthStatus> {
+    return redactedOpenRouterOAuthStatus(await this.read(accountId));
+  }
+
+  /** With a fresh look at the credits, which the user may have added meanwhile. */
+  async checkedStatus(accountId: string): Promise<OpenRouterOAuthStatus> {
+    const before = await this.read(accountId);
+    const key = before.credentials.openrouter?.api_key;
+    if (!key) return redactedOpenRouterOAuthStatus(before);
+    const connectionError = creditsError(await this.options.discoverPaidAccess(key));
+    const now = await this.read(accountId);
+    const status = redactedOpenRouterOAuthStatus(now);
+    const isSame = now.credentials.openrouter?.api_key === key;
+    return isSame && connectionError ? { ...status, connectionError } : status;
+  }
+
+  async connect(accountId: string): Promise<OpenRouterOAuthStatus> {
+    const site = accountServiceUrl('openRouterSite', this.options.env);
+    return this.signIns.connect(accountId, () => {
+      const verifier = randomToken();
+      const callbackPathToken = randomToken();
+      return {
+        listen: () => startOpenRouterOAuthCallbackServer(callbackPathToken),
+        authorizeUrl: (redirectUri) =>
+          buildOpenRouterAuthorizeUrl(site, redirectUri, pkceChallenge(verifier)),
+        complete: async (code, _redirectUri, assertWanted) => {
+          const apiKey = await exchangeOpenRouterCode(site, code, verifier);
+          assertWanted();
+          await this.save(accountId, apiKey, assertWanted);
+          return this.status(accountId);
+        },
+      };
+    });
+  }
+
+  async disconnect(accountId: string): Promise<OpenRouterOAuthStatus> {
+    this.cancel(accountId);
+    await this.options.store.deleteLocalProviderCredential(accountId, 'openrouter');
+    return this.status(accountId);
+  }
+
+  /** Nobody waits for the browser any more. */
+  cancel = (accountId: string): void => this.signIns.cancel(accountId);
+
+  private async save(accountId: string, apiKey: string, assertWanted: () => void): Promise<void> {
+    const { store, validateCredential, discoverPaidAccess } = this.options;
+    const validation = await validateCredential(apiKey);
+    assertWanted();
+    if (!validation.is_valid) {
+      throw new Error(validation.message || 'OpenRouter rejected the OAuth API key.');
+    }
+    const error = creditsError(await discoverPaidAccess(apiKey));
+    assertWanted();
+    if (error) throw new Error(error);
+    const { redacted_label, status, checked_at } = validation;
+    await store.saveLocalProviderCredentials(
+      accountId,
+      { openrouter: apiKey },
+      {
+        openrouter: {
+          redacted_label,
+          validation_status: status,
+          last_validated_at: checked_at,
+          available_model_ids: null,
+        },
+      },
+    );
+  }
+
+  private read = (accountId: string) =>
+    this.options.store.readLocalProviderCredentialSnapshot(accountId);
+}

@@ -1,0 +1,103 @@
+import { messageOf } from '../../../base/common/message-of';
+import { authReturnPage } from './auth-return-page';
+import { CALLBACK_HOST, type LoopbackReply, startLoopbackListener } from './loopback-listener';
+
+/** With a code the user has agreed; else the service says why not. */
+export type AuthorizationCallback = { code: string } | { error: string };
+
+export interface CallbackServer {
+  redirectUri: string;
+  waitForCallback: Promise<AuthorizationCallback>;
+  /** Ends the wait, too. */
+  close(): void;
+}
+
+export interface CallbackServerOptions {
+  /** As messages name the sign-in: "OpenRouter OAuth". */
+  signIn: string;
+  /** As pages name the service. */
+  service: string;
+  /** What the page says first when the service has refused. */
+  refusal: string;
+  path: string;
+  /** A port that is registered with the service; it is reached as "localhost". */
+  registeredPort?: number;
+  timeoutMs: number;
+  expectedState?: string;
+}
+
+function startError({ signIn, registeredPort: port }: CallbackServerOptions, code?: string): Error {
+  if (code === 'EADDRINUSE' && port) {
+    return new Error(
+      `${signIn} requires the registered localhost:${port} callback port, but it is already in use.`,
+    );
+  }
+  if (code === 'EACCES' || code === 'EPERM') {
+    const place = port ? `localhost:${port}` : 'localhost';
+    return new Error(`${signIn} could not bind its ${place} callback listener.`);
+  }
+  return new Error(`${signIn} callback listener could not start.`);
+}
+
+/**
+ * Waits for the browser to bring the answer of a service that the user connects. Only the answer to
+ * this attempt counts; whatever else comes is told so, and the wait goes on.
+ */
+export async function startAuthorizationCallbackServer(
+  options: CallbackServerOptions,
+): Promise<CallbackServer> {
+  const { signIn, service, refusal, path, registeredPort, timeoutMs, expectedState } = options;
+  let resolve: (callback: AuthorizationCallback) => void = () => {};
+  let reject: (error: Error) => void = () => {};
+  const waitForCallback = new Promise<AuthorizationCallback>((onCallback, onFailure) => {
+    resolve = onCallback;
+    reject = onFailure;
+  });
+  // Who started it may have gone before it asks for the outcome.
+  waitForCallback.catch(() => {});
+
+  const failed = (status: number, message: string): LoopbackReply => ({
+    status,
+    body: authReturnPage({ title: `${service} was not connected`, message }),
+  });
+  const listener = await startLoopbackListener({
+    path,
+    ...(registeredPort && { host: 'localhost', port: registeredPort }),
+    timeoutMs,
+    onTimeout: () => reject(new Error(`${signIn} callback timed out`)),
+    refuse: (reason) =>
+      reason === 'address' ? failed(400, 'Invalid callback URL.') : failed(404, 'Not found.'),
+    answer(query) {
+      if (expectedState !== undefined && query.get('state') !== expectedState) {
+        return failed(400, 'This sign-in callback is not current.');
+      }
+      const code = query.get('code');
+      const error = query.get('error');
+      if (error) {
+        resolve({ error: query.get('error_description') || error });
+        return failed(400, `${refusal} Return to Vostrel.`);
+      }
+      if (!code) {
+        const message = 'The authorization code is missing. Try connecting again in Vostrel.';
+        return failed(400, message);
+      }
+      resolve({ code });
+      const title = `${service} authorization received`;
+      const message = 'Return to Vostrel to finish connecting your account.';
+      return { status: 200, body: authReturnPage({ title, message, autoOpen: true }) };
+    },
+  }).catch((error: NodeJS.ErrnoException) => {
+    console.warn(`[sign-in] ${signIn} cannot listen for its callback:`, messageOf(error));
+    throw startError(options, error.code);
+  });
+
+  const host = registeredPort ? 'localhost' : CALLBACK_HOST;
+  return {
+    redirectUri: `http://${host}:${listener.port}${path}`,
+    waitForCallback,
+    close() {
+      listener.close();
+      reject(new Error(`${signIn} callback listener closed`));
+    },
+  };
+}

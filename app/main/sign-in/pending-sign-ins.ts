@@ -1,0 +1,80 @@
+import type { CallbackServer } from './authorization-callback';
+
+/** One way to connect an account of the user's with a service, from the browser to the saved account. */
+export interface SignInAttempt<Status> {
+  listen(): Promise<CallbackServer>;
+  authorizeUrl(redirectUri: string): string;
+  /** Asks after each wait whether the user still wants it; that fails when not. */
+  complete(code: string, redirectUri: string, assertWanted: () => void): Promise<Status>;
+}
+
+class PendingSignIn<Status> {
+  result!: Promise<Status>;
+  authorizeUrl: string | null = null;
+  private server: CallbackServer | null = null;
+  private isCancelled = false;
+
+  constructor(private readonly signIn: string) {}
+
+  assertWanted = (): void => {
+    if (this.isCancelled) throw new Error(`${this.signIn} connection was cancelled`);
+  };
+
+  cancel = (): void => {
+    this.isCancelled = true;
+    this.server?.close();
+  };
+
+  async run(attempt: SignInAttempt<Status>, openUrl: (url: string) => Promise<void>) {
+    this.server = await attempt.listen();
+    const { redirectUri, waitForCallback, close } = this.server;
+    try {
+      this.assertWanted();
+      this.authorizeUrl = attempt.authorizeUrl(redirectUri);
+      await openUrl(this.authorizeUrl);
+      this.assertWanted();
+      const callback = await waitForCallback;
+      this.assertWanted();
+      if ('error' in callback) throw new Error(callback.error);
+      const status = await attempt.complete(callback.code, redirectUri, this.assertWanted);
+      this.assertWanted();
+      return status;
+    } finally {
+      close();
+    }
+  }
+}
+
+/**
+ * The sign-ins with one service that wait for the browser: at most one for each account. Who asks
+ * again while one waits gets the same page once more, and the same result.
+ */
+export class PendingSignIns<Status> {
+  private readonly pending = new Map<string, PendingSignIn<Status>>();
+
+  constructor(
+    /** As messages name it: "OpenRouter OAuth". */
+    private readonly signIn: string,
+    private readonly openUrl: (url: string) => Promise<void>,
+  ) {}
+
+  connect(accountId: string, createAttempt: () => SignInAttempt<Status>): Promise<Status> {
+    const known = this.pending.get(accountId);
+    if (known) {
+      if (known.authorizeUrl) this.openUrl(known.authorizeUrl).catch(known.cancel);
+      return known.result;
+    }
+    const started = new PendingSignIn<Status>(this.signIn);
+    this.pending.set(accountId, started);
+    started.result = started.run(createAttempt(), this.openUrl).finally(() => {
+      if (this.pending.get(accountId) === started) this.pending.delete(accountId);
+    });
+    return started.result;
+  }
+
+  cancel(accountId: string): void {
+    const known = this.pending.get(accountId);
+    this.pending.delete(accountId);
+    known?.cancel();
+  }
+}
