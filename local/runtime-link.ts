@@ -32,7 +32,8 @@ export interface TurnError {
   message: string;
   retryable: boolean;
   suggested_action?: string;
-  reset_at?: string;
+  /** Seconds since the epoch. */
+  reset_at?: number;
 }
 
 /** The whole assistant message so far: a later report replaces an earlier one. */

@@ -1,21 +1,30 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/sentences';
 import { WAIT } from './eventually';
+import { LoopbackAccounts } from './loopback-accounts';
 import { LoopbackProviders } from './loopback-providers';
 import { WorkingApplication } from './working-application';
 
 const ANTHROPIC_KEY = 'sk-ant-key-of-the-user-1234';
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
 
+const GPT = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' };
+const ROUTED = { provider: 'openrouter', model_id: 'openrouter_claude_opus_5_5' };
+
 let providers: LoopbackProviders;
+let accounts: LoopbackAccounts;
 let working: WorkingApplication;
 
 beforeEach(async () => {
   providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
-  working = await WorkingApplication.start(undefined, await providers.start());
+  const models = await providers.start();
+  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
 }, 120_000);
 afterEach(async () => {
   await working.stop();
   providers.stop();
+  accounts.stop();
 });
 
 /** What the agent says to a prompt in a chat of its own. */
@@ -32,6 +41,23 @@ async function answerTo(message: string, model: typeof CLAUDE): Promise<string> 
     ]);
     return JSON.stringify(projection);
   }, WAIT);
+}
+
+/** Connects an account as the settings do, and agrees in the browser. */
+async function connect(name: 'codexOAuth' | 'openRouterOAuth'): Promise<object> {
+  const connected = working.call(`credentials.${name}.connect`);
+  const address = await Promise.race([working.application.openedAddress(), connected]);
+  expect(await accounts.agreeAt(String(address))).toContain('authorization received');
+  return connected;
+}
+
+/** Nothing that opens an account lies about; ChatGPT's tokens are for the runtime, which reads them. */
+async function expectNoSecrets(secrets: string[]): Promise<void> {
+  for (const secret of secrets) expect(working.application.output).not.toContain(secret);
+  for (const [path, content] of await working.application.files()) {
+    if (path.includes('/codex-oauth/')) continue;
+    for (const secret of secrets) expect(content.includes(secret), path).toBe(false);
+  }
 }
 
 async function saveKey(provider: string, apiKey: string): Promise<void> {
@@ -60,8 +86,33 @@ it('a saved key is answered by its provider, also after a restart, until it is d
   expect(await working.call('credentials.deleteApiKey', 'anthropic')).toEqual({ success: true });
   expect(await answerTo('After', CLAUDE)).toContain('Missing Anthropic API key');
 
-  expect(working.application.output).not.toContain(ANTHROPIC_KEY);
-  for (const [path, content] of await working.application.files()) {
-    expect(content.includes(ANTHROPIC_KEY), path).toBe(false);
+  await expectNoSecrets([ANTHROPIC_KEY]);
+}, 120_000);
+
+it('connected accounts pay for their models, until they are disconnected', async () => {
+  expect(await connect('codexOAuth')).toMatchObject({
+    connected: true,
+    accountLabel: 'ChatGPT account •••7890',
+    planType: 'plus',
+  });
+  expect(await answerTo('Hello', GPT)).toContain('Good day from /openai');
+  expect(providers.requests.at(-1)?.headers['chatgpt-account-id']).toBe('chatgpt-account-7890');
+  expect(await connect('openRouterOAuth')).toMatchObject({
+    connected: true,
+    validationStatus: 'valid',
+  });
+  expect(await answerTo('Hello', ROUTED)).toContain('Good day from /openrouter');
+
+  accounts.credits = 0;
+  expect(await working.call('credentials.openRouterOAuth.status')).toMatchObject({
+    connected: true,
+    connectionError: OPENROUTER_CREDITS_REQUIRED,
+  });
+  await expectNoSecrets(accounts.secrets);
+  for (const name of ['codexOAuth', 'openRouterOAuth']) {
+    expect(await working.call(`credentials.${name}.disconnect`)).toMatchObject({
+      connected: false,
+    });
   }
+  expect(await answerTo('After', GPT)).toContain('Missing OpenAI API key');
 }, 120_000);

@@ -6,6 +6,7 @@ import { PromptSubmission } from './cloud/prompt-submission';
 import { RuntimeProof } from './cloud/runtime-proof';
 import { Credentials } from './credentials';
 import { EventStream } from './event-stream';
+import { ChatGptSignIns } from './models/chatgpt-sign-in';
 import type { AgentTool } from './tools/agent-tool';
 import { DesktopTools } from './tools/desktop-tools';
 import { createFileTools } from './tools/file-tools';
@@ -25,6 +26,7 @@ import { PermissionRequests } from './turns/permission-requests';
 /** Everything that lives as long as this process, wired once. */
 export class AgentRuntime {
   readonly credentials = new Credentials();
+  readonly chatGptSignIns = new ChatGptSignIns(this.credentials.conceal);
   readonly events = new EventStream((text) => this.credentials.redact(text));
   readonly permissions = new PermissionRequests(this.events);
   readonly desktopTools = new DesktopTools(this.events);
@@ -74,6 +76,7 @@ export class AgentRuntime {
       events: this.events,
       requests: this.requests,
       credentials: this.credentials,
+      chatGptSignIns: this.chatGptSignIns,
       permissions: this.permissions,
       paths: this.paths,
       memory: {

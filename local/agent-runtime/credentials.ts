@@ -38,16 +38,21 @@ export class Credentials {
   deliver(next: DeliveredCredentials): void {
     this.#current = next;
     for (const secret of [next.accessToken, ...Object.values(next.providerKeys)]) {
-      if (secret.length < SHORTEST_SECRET) continue;
-      this.#secrets.delete(secret);
-      this.#secrets.add(secret);
+      this.conceal(secret);
     }
+    for (const listener of [...this.#listeners]) listener();
+  }
+
+  /** From now on nobody reads this text in what leaves the process. */
+  conceal = (secret: string): void => {
+    if (secret.length < SHORTEST_SECRET) return;
+    this.#secrets.delete(secret);
+    this.#secrets.add(secret);
     for (const oldest of this.#secrets) {
       if (this.#secrets.size <= REMEMBERED_SECRETS) break;
       this.#secrets.delete(oldest);
     }
-    for (const listener of [...this.#listeners]) listener();
-  }
+  };
 
   /** Waits for a delivery that is newer than the given version; false when none comes in time. */
   async newerThan(version: number, timeoutMs: number, signal?: AbortSignal): Promise<boolean> {

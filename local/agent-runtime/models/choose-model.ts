@@ -2,6 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { REHEARSAL_MODEL_ID, type TurnError } from '../../runtime-link';
 import type { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
+import { chatGptConnection } from './chatgpt-connection';
+import type { ChatGptSignIns } from './chatgpt-sign-in';
 import { missingKeyError } from './missing-key';
 import type { AgentModel, ModelSelection } from './model';
 import { readModelName } from './model-name';
@@ -36,13 +38,21 @@ const rehearsal: ChosenModel = {
 
 export interface ModelAccess {
   credentials: Credentials;
+  chatGptSignIns: ChatGptSignIns;
   requests: CloudRequests;
+}
+
+/** Whether the ChatGPT plan that the user has connected pays for this model of OpenAI's. */
+function isInPlan(name: string, codex: Record<string, unknown>): boolean {
+  const { available_model_ids: ids, model_discovery_status: status } = codex;
+  // ChatGPT could not be asked: it will say itself what it does not offer.
+  return !Array.isArray(ids) || status === 'failed' || ids.includes(name);
 }
 
 /** The selected model, or why it cannot be asked. */
 export async function chooseModel(
   selection: ModelSelection | null,
-  { credentials, requests }: ModelAccess,
+  { credentials, chatGptSignIns, requests }: ModelAccess,
   signal: AbortSignal,
 ): Promise<ChosenModel | TurnError> {
   if (!selection) {
@@ -50,14 +60,23 @@ export async function chooseModel(
   }
   const { provider, model_id, effort } = selection;
   if (model_id === REHEARSAL_MODEL_ID) return rehearsal;
-  const { providerKeys, machineState } = credentials.current;
-  const key = providerKeys[provider];
-  if (!isProvider(provider) || !key) return missingKeyError(provider, machineState);
-  const { label } = PROVIDERS[provider];
+  const { providerKeys, machineState, accountId } = credentials.current;
+  const apiKey = providerKeys[provider];
+  const codex = machineState.codex as Record<string, unknown> | undefined;
+  const hasPlan = provider === 'openai' && codex?.subscription_connected === true;
+  if (!isProvider(provider) || !(apiKey || hasPlan)) return missingKeyError(provider, machineState);
   const name = await readModelName(requests, model_id, signal);
   if (!name) return modelUnavailableError(`Vostrel does not know the model “${model_id}”.`);
+  const isPaidByPlan = hasPlan && isInPlan(name, codex);
+  if (!isPaidByPlan && !apiKey) {
+    return modelUnavailableError(`Your ChatGPT plan does not include the model “${name}”.`);
+  }
+  const payer = isPaidByPlan
+    ? { chatGpt: chatGptConnection(chatGptSignIns, accountId) }
+    : { apiKey: String(apiKey) };
+  const label = isPaidByPlan ? 'ChatGPT' : PROVIDERS[provider].label;
   return {
-    model: createPatientModel(createProviderModel(provider, { name, effort }, key), pause),
+    model: createPatientModel(createProviderModel(provider, { name, effort }, payer), pause),
     rehearsal: false,
     describeFailure: (failure) => turnErrorOf(readFailure(failure), label, name),
     describePause: (failure, milliseconds) => pauseText(failure, label, milliseconds),

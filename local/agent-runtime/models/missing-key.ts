@@ -7,7 +7,7 @@ type Fields = Record<string, unknown>;
 /** What the desktop found on this computer that pays for a provider's models, but not for this runtime. */
 function signIn(provider: string, machineState: Fields): string | null {
   const { codex, claude } = machineState as Record<string, Fields | undefined>;
-  if (provider === 'openai' && (codex?.subscription_connected || codex?.valid)) return 'ChatGPT';
+  if (provider === 'openai' && codex?.valid) return 'Codex';
   if (provider === 'anthropic' && claude?.valid) return 'Claude Code';
   return null;
 }

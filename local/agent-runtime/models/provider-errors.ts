@@ -51,6 +51,15 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
     card: true,
     text: (provider) => `Invalid API key for ${provider}.`,
   },
+  'signed-out': {
+    code: 'codex_oauth_reconnect_required',
+    text: (provider) => `The ${provider} account is no longer connected.`,
+    advice: 'Connect it again in Settings.',
+  },
+  'usage-limit': {
+    code: 'chatgpt_usage_limit_reached',
+    text: (provider) => `The ${provider} plan has reached its usage limit.`,
+  },
   'too-long': {
     code: 'provider_context_limit',
     card: true,
@@ -104,6 +113,7 @@ export function turnErrorOf(failure: ProviderFailure, provider: string, model: s
       .join(' '),
     retryable,
     ...(retryable ? { suggested_action: 'retry' } : {}),
+    ...(details.resetsAt ? { reset_at: details.resetsAt } : {}),
   };
 }
 

@@ -18,6 +18,10 @@ export type FailureKind =
   | 'too-long'
   | 'spending-limit'
   | 'invalid-key'
+  /** The user's account with the provider is no longer connected. */
+  | 'signed-out'
+  /** The user's plan allows no more for a while. */
+  | 'usage-limit'
   | 'unknown-model'
   | 'refused';
 
@@ -27,6 +31,8 @@ interface FailureDetails {
   sentence?: string;
   /** When the provider wants to be asked again. */
   retryAfterMs?: number;
+  /** When the plan allows more again, in seconds since the epoch. */
+  resetsAt?: number;
   /** How many tokens the provider takes, where it says so. */
   mostTokens?: number;
 }
@@ -86,9 +92,17 @@ function mostTokens(text: string): number | undefined {
   return found ? Number(found[1]) : undefined;
 }
 
+/** ChatGPT says when, or after how many seconds. */
+function resetsAt(body: unknown, now = Date.now()): number | undefined {
+  const { resets_at, resets_in_seconds } = fields(fields(body).error);
+  const seconds = Number(resets_at ?? Number(resets_in_seconds) + now / 1000);
+  return seconds > 0 ? Math.round(seconds) : undefined;
+}
+
 function kindOf(status: number | undefined, text: string): FailureKind {
   if (status === undefined) return 'unreachable';
   if (status < 400) return 'broken-off';
+  if (text.includes('usage_limit_reached')) return 'usage-limit';
   if (status === 402 || text.includes('insufficient_quota') || text.includes('credit balance')) {
     return 'spending-limit';
   }
@@ -124,5 +138,6 @@ export function readFailure(error: unknown): ProviderFailure {
     sentence,
     retryAfterMs: retryAfter(responseHeaders as Record<string, string> | undefined),
     mostTokens: mostTokens(text),
+    resetsAt: resetsAt(parsed(responseBody)),
   });
 }

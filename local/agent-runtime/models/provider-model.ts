@@ -11,6 +11,7 @@ import {
   tool,
 } from 'ai';
 import { withCacheMarks } from './cache-marks';
+import type { ChatGptConnection } from './chatgpt-connection';
 import { ContextWindow } from './context-window';
 import type { AgentModel, ModelOutput, ModelRequest, RequestedToolCall } from './model';
 import { watchedFetch } from './provider-connection';
@@ -25,6 +26,9 @@ interface NamedModel {
   name: string;
   effort?: string;
 }
+
+/** The user's key for the provider, or the ChatGPT account, which pays for OpenAI's models alone. */
+export type Payer = { apiKey: string } | { chatGpt: ChatGptConnection };
 
 type ProviderOptions = Record<string, Record<string, JSONValue>>;
 
@@ -49,10 +53,14 @@ const TELLS_PROGRESS = /claude-(opus|sonnet)-5-5|claude-fable-5-[12]/;
 function providerRequest(
   provider: ProviderName,
   { name, effort }: NamedModel,
-  apiKey: string,
+  payer: Payer,
 ): ProviderRequest {
   const silence = Number(process.env.VOSTREL_PROVIDER_SILENCE_MS) || LONGEST_SILENCE_MS[provider];
-  const access = { apiKey, baseURL: providerUrl(provider), fetch: watchedFetch(silence) };
+  const send = watchedFetch(silence);
+  const access =
+    'apiKey' in payer
+      ? { apiKey: payer.apiKey, baseURL: providerUrl(provider), fetch: send }
+      : { apiKey: 'none', baseURL: payer.chatGpt.url, fetch: payer.chatGpt.through(send) };
   switch (provider) {
     case 'anthropic': {
       const chosen = ['low', 'medium', 'high', 'xhigh', 'max'].includes(effort ?? '');
@@ -139,17 +147,17 @@ function spokenMessages(
   return [...spoken, { role: 'assistant', content: parts }];
 }
 
-/** A model of a provider, asked with the user's own key. */
+/** A model of a provider, asked on the user's own account. */
 export function createProviderModel(
   provider: ProviderName,
   named: NamedModel,
-  apiKey: string,
+  payer: Payer,
 ): AgentModel {
-  const access = providerRequest(provider, named, apiKey);
+  const access = providerRequest(provider, named, payer);
   const { model, options, wantsCacheMarks, maxOutputTokens } = access;
   const tellsProgress = TELLS_PROGRESS.test(named.name);
   const window = new ContextWindow(provider, named.name);
-  void window.ask(apiKey);
+  if ('apiKey' in payer) void window.ask(payer.apiKey);
   let forgetsThoughts = false;
 
   async function* answer(request: ModelRequest): AsyncGenerator<ModelOutput> {

@@ -9,6 +9,7 @@ import type {
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
+import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { readModelSelection, TURN_ENDED } from '../models/model';
 import type { AgentTool } from '../tools/agent-tool';
@@ -38,6 +39,7 @@ export interface TurnSurroundings {
   events: EventStream;
   requests: CloudRequests;
   credentials: Credentials;
+  chatGptSignIns: ChatGptSignIns;
   permissions: PermissionRequests;
   paths: ProjectPaths;
   memory: MemoryStore;

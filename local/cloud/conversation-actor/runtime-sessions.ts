@@ -26,7 +26,7 @@ const turnReport = z.object({
       message: z.string(),
       retryable: z.boolean(),
       suggested_action: z.string().optional(),
-      reset_at: z.string().optional(),
+      reset_at: z.number().optional(),
     })
     .nullable(),
   metadata: record,

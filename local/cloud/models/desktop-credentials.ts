@@ -26,6 +26,8 @@ const machineSchema = z.looseObject({
     valid: z.boolean().catch(false),
     subscription_connected: z.boolean().catch(false),
     available_model_ids: z.array(z.string()).nullish().catch(null),
+    last_successful_model_discovery_at: timestamp.catch(null),
+    checked_at: timestamp.catch(null),
   }),
 });
 

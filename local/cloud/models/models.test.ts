@@ -111,6 +111,20 @@ describe('Auto', () => {
     });
   });
 
+  it('wants a subscription to be checked again before it relies on it', async () => {
+    const withPlan = (minutes: number) => ({
+      'X-Vostrel-Machine-State': machine({
+        subscription_connected: true,
+        available_model_ids: null,
+        checked_at: new Date(Date.now() - minutes * 60_000).toISOString(),
+      }),
+    });
+    expect(await choose('Hello', withPlan(6))).toMatchObject({
+      error_code: 'subscription_check_expired',
+    });
+    expect(await choose('Hello', withPlan(4))).toMatchObject({ credential_provider: 'openai' });
+  });
+
   it('says when no key reaches any model', async () => {
     const path = '/config/model-routing/local-availability';
     expect(await ask(path, {}, { current_selection })).toMatchObject({ available: false });

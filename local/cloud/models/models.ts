@@ -5,7 +5,11 @@ import { readBody } from '../request-body';
 import { readDesktopCredentials } from './desktop-credentials';
 import { modelSelectionSchema } from './model-catalog';
 import { CLASSIFIER, chooseModel, eligibleModels } from './model-routing';
-import { credentialReadiness, providerConfiguration } from './provider-configuration';
+import {
+  credentialReadiness,
+  providerConfiguration,
+  restsOnOldCheck,
+} from './provider-configuration';
 
 const availabilityBody = z.object({ current_selection: modelSelectionSchema });
 const choiceBody = availabilityBody.extend({
@@ -15,6 +19,9 @@ const choiceBody = availabilityBody.extend({
 });
 
 const NOTHING_ELIGIBLE = 'Auto has no eligible model. Connect a provider in Settings.';
+
+const OLD_SUBSCRIPTION_CHECK =
+  'It is a while since your ChatGPT plan was checked. Check it again and repeat your prompt.';
 
 export interface ModelServices {
   enabledModels(accountId: string): string[];
@@ -59,11 +66,15 @@ export function createModels({ enabledModels }: ModelServices): CloudArea {
           throw new CloudError(422, 'unknown_classifier', 'This way of choosing is unknown.');
         }
         const enabled = new Set(enabledModels(c.get('caller').userId));
-        const eligible = eligibleModels(readDesktopCredentials(c), enabled);
+        const credentials = readDesktopCredentials(c);
+        const eligible = eligibleModels(credentials, enabled);
         const attachments = body.attachment_filenames?.length ?? 0;
         const choice = chooseModel(body.prompt, attachments, body.current_selection, eligible);
         if (!choice) throw new CloudError(409, 'no_eligible_model', NOTHING_ELIGIBLE);
         const { model, category, effort } = choice;
+        if (restsOnOldCheck(model, credentials, Date.now())) {
+          throw new CloudError(409, 'subscription_check_expired', OLD_SUBSCRIPTION_CHECK, true);
+        }
         return c.json({
           model_selection: { provider: model.provider, model_id: model.id, effort },
           coding_executor: model.provider === 'anthropic' ? 'claude' : 'codex',

@@ -22,6 +22,15 @@ const paidBySubscription = (model: CatalogModel, { machine: { codex } }: Desktop
   codex.subscription_connected === true &&
   lists(codex.available_model_ids, model);
 
+const SUBSCRIPTION_CHECK_LASTS_MS = 300_000;
+
+/** Whether a ChatGPT subscription pays for the model that nobody has looked at for a while. */
+export function restsOnOldCheck(model: CatalogModel, credentials: DesktopCredentials, now: number) {
+  const { last_successful_model_discovery_at: succeededAt, checked_at } = credentials.machine.codex;
+  const age = now - Date.parse(succeededAt ?? checked_at ?? '');
+  return paidBySubscription(model, credentials) && !(age <= SUBSCRIPTION_CHECK_LASTS_MS);
+}
+
 /** Whether the user's own credentials reach a model, as far as the desktop has found out. */
 export function isReachable(model: CatalogModel, credentials: DesktopCredentials): boolean {
   if (model.id === REHEARSAL_MODEL_ID) return true;

@@ -1,0 +1,45 @@
+import { accountServiceUrl } from '../../../base/common/account-services';
+import type { ChatGptSignIns } from './chatgpt-sign-in';
+import { ProviderFailure } from './provider-failure';
+
+interface InputMessage {
+  role?: string;
+  content?: unknown;
+}
+
+/** ChatGPT takes the agent's instructions apart from the conversation. */
+function withInstructionsApart(body: string): string {
+  const { input = [], ...rest } = JSON.parse(body) as { input?: InputMessage[] };
+  const [first, ...others] = input;
+  const isInstruction = first?.role === 'system' || first?.role === 'developer';
+  return JSON.stringify(
+    isInstruction ? { ...rest, instructions: first.content, input: others } : { ...rest, input },
+  );
+}
+
+/** Asks OpenAI's models on the account of the user's ChatGPT plan. */
+export const chatGptConnection = (signIns: ChatGptSignIns, accountId: string) => ({
+  url: `${accountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
+
+  through(send: typeof fetch): typeof fetch {
+    return async (input, init) => {
+      const body = withInstructionsApart(String(init?.body ?? '{}'));
+      const ask = async (refused?: string) => {
+        const signIn = await signIns.current(accountId, refused);
+        const headers = new Headers(init?.headers);
+        headers.set('Authorization', `Bearer ${signIn.access}`);
+        headers.set('ChatGPT-Account-ID', signIn.accountId);
+        headers.set('originator', 'vostrel');
+        return { access: signIn.access, response: await send(input, { ...init, headers, body }) };
+      };
+      const first = await ask();
+      if (first.response.status !== 401) return first.response;
+      await first.response.body?.cancel();
+      const { response } = await ask(first.access);
+      if (response.status === 401) throw new ProviderFailure('signed-out');
+      return response;
+    };
+  },
+});
+
+export type ChatGptConnection = ReturnType<typeof chatGptConnection>;

@@ -1,0 +1,155 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingHttpHeaders, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { SETTING } from '../base/common/setting-names';
+
+export interface ServiceRequest {
+  method: string;
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  body: string;
+}
+
+export interface ServiceAnswer {
+  status?: number;
+  /** A record goes out as JSON. */
+  body?: unknown;
+  type?: string;
+}
+
+const CLIENT_ID = 'client-of-the-application';
+const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
+
+/** Copies of the services that users have accounts with. Each secret they hand out can be looked for. */
+export class LoopbackAccounts {
+  readonly requests: ServiceRequest[] = [];
+  readonly secrets: string[] = [];
+  /** What the user's accounts are like. */
+  plan = 'plus';
+  credits = 10;
+  /** Access tokens of ChatGPT last so long. */
+  tokenLifetime = 3600;
+  /** Of the codes that wait for their exchange. */
+  readonly #challenges = new Map<string, string>();
+  readonly #server: Server = createServer(async (request, response) => {
+    let body = '';
+    for await (const chunk of request) body += chunk;
+    const { pathname, searchParams } = new URL(request.url ?? '', 'http://host');
+    const { method = '', headers } = request;
+    const asked = { method, path: pathname, query: searchParams, headers, body };
+    this.requests.push(asked);
+    if (pathname === '/chatgpt/backend-api/codex/responses' && this.#isKnown(asked)) {
+      const account = String(headers['chatgpt-account-id']);
+      const answer = await fetch(`${this.modelsUrl}/responses`, {
+        method,
+        headers: { 'Content-Type': 'application/json', 'ChatGPT-Account-ID': account },
+        body,
+      });
+      response.writeHead(answer.status, {
+        'Content-Type': answer.headers.get('Content-Type') ?? '',
+      });
+      response.end(await answer.text());
+      return;
+    }
+    const { status = 200, body: answer = {}, type } = this.#answer(asked);
+    response.writeHead(status, { 'Content-Type': type ?? 'application/json' });
+    response.end(typeof answer === 'string' ? answer : JSON.stringify(answer));
+  });
+
+  /** Where OpenAI's models answer, which ChatGPT has, too. */
+  constructor(private readonly modelsUrl = '') {}
+
+  async start(): Promise<Record<string, string>> {
+    this.#server.listen(0, '127.0.0.1');
+    await once(this.#server, 'listening');
+    const address = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    return {
+      [SETTING.codexOAuthClientId]: CLIENT_ID,
+      [SETTING.codexOAuthIssuer]: `${address}/issuer`,
+      [SETTING.chatGptUrl]: `${address}/chatgpt`,
+      [SETTING.openRouterSite]: `${address}/openrouter`,
+    };
+  }
+
+  stop(): void {
+    this.#server.closeAllConnections();
+    this.#server.close();
+  }
+
+  at = (path: string) => this.requests.filter((request) => request.path.endsWith(path));
+
+  /** What a person does in the browser: agree, and go where the service sends them. */
+  async agreeAt(address: string, answer: Record<string, string> = {}): Promise<string> {
+    const query = new URL(address).searchParams;
+    const back = new URL(query.get('redirect_uri') ?? query.get('callback_url') ?? '');
+    const code = this.#secret('code');
+    this.#challenges.set(code, query.get('code_challenge') ?? '');
+    const state = query.get('state');
+    const given = { code, ...(state && { state }), ...answer };
+    for (const [name, value] of Object.entries(given)) back.searchParams.set(name, value);
+    return (await fetch(back)).text();
+  }
+
+  #secret(kind: string): string {
+    const secret = `${kind}-${randomUUID()}`;
+    this.secrets.push(secret);
+    return secret;
+  }
+
+  /** Whoever exchanges a code has to know the secret that the sign-in began with. */
+  #takeCode(code: string | null, verifier: string | null): boolean {
+    const challenge = this.#challenges.get(code ?? '');
+    this.#challenges.delete(code ?? '');
+    return (
+      createHash('sha256')
+        .update(verifier ?? '')
+        .digest('base64url') === challenge
+    );
+  }
+
+  #isKnown = ({ headers }: ServiceRequest) =>
+    this.secrets.some((secret) => headers.authorization?.endsWith(secret));
+
+  #answer(request: ServiceRequest): ServiceAnswer {
+    const { path, body } = request;
+    const isKnown = this.#isKnown(request);
+    if (path === '/issuer/oauth/token') return this.#chatGptTokens(new URLSearchParams(body));
+    if (path === '/chatgpt/backend-api/codex/models') {
+      return isKnown ? { body: { models: [{ slug: 'gpt-6.1-sol' }] } } : { status: 401 };
+    }
+    if (path === '/openrouter/api/v1/auth/keys') {
+      const { code, code_verifier } = JSON.parse(body);
+      if (!this.#takeCode(code, code_verifier)) return { status: 403, body: { error: 'Bad code' } };
+      return { body: { key: this.#secret('sk-or') } };
+    }
+    if (path === '/openrouter/api/v1/key') {
+      return {
+        status: isKnown ? 200 : 401,
+        body: { data: { limit: null, limit_remaining: null } },
+      };
+    }
+    if (path === '/openrouter/api/v1/credits') {
+      return { body: { data: { total_credits: this.credits, total_usage: 0 } } };
+    }
+    return { status: isKnown ? 404 : 401 };
+  }
+
+  #chatGptTokens(form: URLSearchParams): ServiceAnswer {
+    const isRenewal = form.get('grant_type') === 'refresh_token';
+    const isGood = isRenewal
+      ? this.secrets.includes(form.get('refresh_token') ?? '')
+      : this.#takeCode(form.get('code'), form.get('code_verifier'));
+    if (!isGood || form.get('client_id') !== CLIENT_ID) return { status: 400 };
+    const claims = { chatgpt_plan_type: this.plan, chatgpt_account_id: 'chatgpt-account-7890' };
+    const payload = encode({ 'https://api.openai.com/auth': claims });
+    return {
+      body: {
+        access_token: `${encode({})}.${payload}.${this.#secret('access')}`,
+        refresh_token: this.#secret('refresh'),
+        expires_in: this.tokenLifetime,
+      },
+    };
+  }
+}
