@@ -11,7 +11,7 @@ import {
 } from '../sign-in/authorization-callback';
 
 /** Registered with the issuer: the sign-in comes back to no other port. */
-const CODEX_OAUTH_PORT = 1455;
+export const CODEX_OAUTH_PORT = 1455;
 const CODEX_OAUTH_REDIRECT_PATH = '/auth/callback';
 const CODEX_OAUTH_SCOPE = 'openid profile email offline_access';
 const CODEX_OAUTH_TIMEOUT_MS = 300_000;
@@ -26,15 +26,15 @@ export const isFreePlan = (planType: string | null): boolean => planType?.toLowe
 
 export const startCodexOAuthCallbackServer = (
   expectedState: string,
-  timeoutMs = CODEX_OAUTH_TIMEOUT_MS,
+  port: number,
 ): Promise<CallbackServer> =>
   startAuthorizationCallbackServer({
     signIn: 'Codex OAuth',
     service: 'ChatGPT',
     refusal: 'Sign-in failed.',
     path: CODEX_OAUTH_REDIRECT_PATH,
-    registeredPort: CODEX_OAUTH_PORT,
-    timeoutMs,
+    registeredPort: port,
+    timeoutMs: CODEX_OAUTH_TIMEOUT_MS,
     expectedState,
   });
 

@@ -11,6 +11,7 @@ import { PendingSignIns } from '../sign-in/pending-sign-ins';
 import { pkceChallenge, randomToken } from '../sign-in/pkce';
 import {
   buildCodexAuthorizeUrl,
+  CODEX_OAUTH_PORT,
   type CodexOAuthClient,
   exchangeCodexCode,
   isFreePlan,
@@ -50,6 +51,7 @@ export class CodexOAuthService {
     private readonly store: Pick<CodexOAuthStore, 'read' | 'replaceFromLogin' | 'clear'>,
     openUrl: (url: string) => Promise<void>,
     private readonly env: Environment,
+    private readonly port = CODEX_OAUTH_PORT,
   ) {
     this.signIns = new PendingSignIns('Codex OAuth', openUrl);
   }
@@ -64,7 +66,7 @@ export class CodexOAuthService {
       const verifier = randomToken();
       const state = randomToken();
       return {
-        listen: () => startCodexOAuthCallbackServer(state),
+        listen: () => startCodexOAuthCallbackServer(state, this.port),
         authorizeUrl: (redirectUri) =>
           buildCodexAuthorizeUrl(client, redirectUri, pkceChallenge(verifier), state),
         complete: async (code, redirectUri, assertWanted) => {

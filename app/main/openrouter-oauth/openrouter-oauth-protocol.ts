@@ -14,14 +14,13 @@ const EXCHANGE_TIMEOUT_MS = 30_000;
 /** OpenRouter sends no state back: the path, which nobody can guess, stands for it. */
 export const startOpenRouterOAuthCallbackServer = (
   callbackPathToken: string,
-  timeoutMs = OPENROUTER_OAUTH_TIMEOUT_MS,
 ): Promise<CallbackServer> =>
   startAuthorizationCallbackServer({
     signIn: 'OpenRouter OAuth',
     service: 'OpenRouter',
     refusal: 'OpenRouter connection failed.',
     path: `/oauth/openrouter/callback/${callbackPathToken}`,
-    timeoutMs,
+    timeoutMs: OPENROUTER_OAUTH_TIMEOUT_MS,
   });
 
 export const buildOpenRouterAuthorizeUrl = (

@@ -55,6 +55,15 @@ it.each([
   expect(error.message).not.toContain('sk-secret');
 });
 
+it('says when a ChatGPT plan allows more again', () => {
+  const limit = { type: 'usage_limit_reached', resets_at: 1_800_000_000 };
+  expect(turnErrorOf(readFailure(refusal(429, limit)), 'ChatGPT', 'a-model')).toMatchObject({
+    code: 'chatgpt_usage_limit_reached',
+    reset_at: 1_800_000_000,
+    retryable: false,
+  });
+});
+
 it.each([
   ['prompt is too long: 210000 tokens > 200000 maximum', 200_000],
   ["This endpoint's maximum context length is 8192 tokens.", 8_192],

@@ -1,0 +1,162 @@
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import type { AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
+import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
+import { MemoryOpener } from '../../shell/memory/system';
+import { CodexOAuthService } from './codex-oauth-service';
+
+let folder: string;
+let accounts: LoopbackAccounts;
+let env: Record<string, string>;
+let opener: MemoryOpener;
+let port: number;
+let service: CodexOAuthService;
+
+/** A port that is free now. */
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, 'localhost');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, 'close');
+  return port;
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
+  accounts = new LoopbackAccounts();
+  env = await accounts.start();
+  opener = new MemoryOpener();
+  port = await freePort();
+  service = new CodexOAuthService(
+    new CodexOAuthStore(join(folder, 'store')),
+    opener.openUrl,
+    env,
+    port,
+  );
+});
+afterEach(async () => {
+  service.cancel('ann');
+  accounts.stop();
+  await rm(folder, { recursive: true });
+  vi.restoreAllMocks();
+});
+
+const storedFiles = () => readdir(join(folder, 'store'));
+const openedPage = (count = 1) =>
+  vi.waitFor(() => {
+    expect(opener.openedUrls).toHaveLength(count);
+    return String(opener.openedUrls.at(-1));
+  });
+async function connect(): Promise<object> {
+  opener.openedUrls.length = 0;
+  const connected = service.connect('ann');
+  connected.catch(() => {});
+  await accounts.agreeAt(await openedPage());
+  return connected;
+}
+
+describe('connecting ChatGPT', () => {
+  it('has one result for two who ask, and one stored sign-in for two times', async () => {
+    const both = [service.connect('ann'), service.connect('ann')];
+    const first = await openedPage();
+    const again = service.connect('ann');
+    expect(await openedPage(2)).toBe(first);
+    await accounts.agreeAt(first);
+    const results = await Promise.all([...both, again]);
+    expect(new Set(results).size).toBe(1);
+    expect(results[0]).toEqual(await service.status('ann'));
+    await connect();
+    expect(await storedFiles()).toHaveLength(2);
+    expect(await service.status('bob')).toMatchObject({ connected: false });
+    expect(await service.disconnect('ann')).toMatchObject({ connected: false });
+    expect(await storedFiles()).toEqual([expect.stringMatching(/\.disconnected$/)]);
+  });
+
+  it('waits on when somebody else comes back, or something else is asked', async () => {
+    const connected = service.connect('ann');
+    const page = await openedPage();
+    expect(await accounts.agreeAt(page, { state: 'foreign' })).toContain(
+      'This sign-in callback is not current.',
+    );
+    expect((await fetch(`http://localhost:${port}/favicon.ico`)).status).toBe(404);
+    await accounts.agreeAt(page);
+    expect(await connected).toMatchObject({ connected: true });
+  });
+
+  it('says what is in the way, and works the next time', async () => {
+    const other = createServer().listen(port, 'localhost');
+    await once(other, 'listening');
+    await expect(service.connect('ann')).rejects.toThrow(
+      `Codex OAuth requires the registered localhost:${port} callback port, but it is already in use.`,
+    );
+    other.close();
+    await once(other, 'close');
+    const refused = service.connect('ann');
+    refused.catch(() => {});
+    await accounts.agreeAt(await openedPage(), { error: 'access_denied' });
+    await expect(refused).rejects.toThrow('access_denied');
+    accounts.plan = 'free';
+    await expect(connect()).rejects.toThrow(CODEX_PAID_PLAN_REQUIRED);
+    expect(await service.status('ann')).toMatchObject({ connected: false });
+    accounts.plan = 'pro';
+    expect(await connect()).toMatchObject({ connected: true, planType: 'pro' });
+    delete env.VOSTREL_CODEX_OAUTH_CLIENT_ID;
+    await expect(service.connect('ann')).rejects.toThrow('VOSTREL_CODEX_OAUTH_CLIENT_ID');
+  });
+
+  it('ends with a disconnect, at whatever moment that comes', async () => {
+    const waiting = service.connect('ann');
+    waiting.catch(() => {});
+    await openedPage();
+    await service.disconnect('ann');
+    await expect(waiting).rejects.toThrow('Codex OAuth callback listener closed');
+
+    opener.openedUrls.length = 0;
+    const storing = service.connect('ann');
+    storing.catch(() => {});
+    const agreed = accounts.agreeAt(await openedPage());
+    await vi.waitFor(() => expect(accounts.at('/oauth/token')).toHaveLength(1), { interval: 1 });
+    await service.disconnect('ann');
+    await agreed;
+    await expect(storing).rejects.toThrow('cancelled');
+    expect(await service.status('ann')).toMatchObject({ connected: false });
+    expect(await storedFiles()).toHaveLength(1);
+  });
+});
+
+describe('the store', () => {
+  it('gets over a damaged fence, and leaves no token behind', async () => {
+    await connect();
+    const fence = (await storedFiles()).find((file) => file.endsWith('.disconnected'));
+    await writeFile(join(folder, 'store', String(fence)), '{');
+    expect(await service.status('ann')).toMatchObject({ connected: false });
+    await connect();
+    expect(await service.status('ann')).toMatchObject({ connected: true });
+    expect(await storedFiles()).toHaveLength(2);
+    await writeFile(join(folder, 'store', String(fence)), '[]');
+    await service.disconnect('ann');
+    expect(await storedFiles()).toEqual([fence]);
+  });
+
+  it('follows no link to a foreign place', async () => {
+    await symlink(tmpdir(), join(folder, 'store'));
+    await expect(service.status('ann')).rejects.toThrow('must not be a symlink');
+    await rm(join(folder, 'store'));
+    await connect();
+    const record = (await storedFiles()).find((file) => !file.endsWith('.disconnected'));
+    const path = join(folder, 'store', String(record));
+    const content = await readFile(path, 'utf8');
+    await writeFile(join(folder, 'elsewhere'), content);
+    await rm(path);
+    await symlink(join(folder, 'elsewhere'), path);
+    await expect(service.status('ann')).rejects.toThrow('must not be a symlink');
+  });
+});

@@ -1,0 +1,130 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { OPENROUTER_CREDITS_REQUIRED } from '../../shared/sentences';
+import { createMemoryShell } from '../../shell/memory';
+import { createAccountFolders } from '../credentials/account-folders';
+import { createProviderCredentialStore } from '../credentials/provider-credential-store';
+import { createSealedSecrets } from '../credentials/sealed-secrets';
+import { OpenRouterModelAccess } from './openrouter-model-access';
+import { OpenRouterOAuthService } from './openrouter-oauth-service';
+import {
+  discoverOpenRouterPaidAccess,
+  hasCreditResponseShape,
+  hasOpenRouterCredits,
+} from './paid-access';
+
+it.each([
+  [{ limit: null, limit_remaining: null }, { total_credits: 10, total_usage: 10 }, false],
+  [{ limit: null, limit_remaining: null }, { total_credits: 10, total_usage: 9.5 }, true],
+  [{ limit: 5, limit_remaining: 0 }, { total_credits: 10, total_usage: 9.5 }, false],
+  [{ limit: 5, limit_remaining: 1 }, { total_credits: 10, total_usage: 9.5 }, true],
+  [{ limit: 5, limit_remaining: null }, { total_credits: 10, total_usage: 0 }, null],
+  [{ limit: null, limit_remaining: null }, { total_credits: 10, total_usage: -1 }, null],
+  [null, { total_credits: 10, total_usage: 0 }, null],
+])('a key with %j and %j can pay: %s', (key, credits, paid) => {
+  const data: [unknown, unknown] = [key, credits];
+  expect(hasCreditResponseShape(data) ? hasOpenRouterCredits(...data) : null).toBe(paid);
+});
+
+describe('OpenRouter’s models', () => {
+  const saved = (api_key: string) =>
+    ({ credentials: { openrouter: { api_key } }, metadata: { openrouter: {} } }) as never;
+
+  it('are offered while the key is known to pay, as the newest check says', async () => {
+    let now = 0;
+    const answers: ((paid: boolean | null) => void)[] = [];
+    const onChanged = vi.fn();
+    const access = new OpenRouterModelAccess({
+      discoverPaidAccess: () => new Promise((resolve) => answers.push(resolve)),
+      onChanged,
+      now: () => now,
+    });
+    const models = () => access.snapshot(saved('a')).metadata.openrouter?.available_model_ids;
+    const both = [access.refresh(saved('a')), access.refresh(saved('a'))];
+    expect(answers).toHaveLength(1);
+    answers[0]?.(true);
+    await Promise.all(both);
+    expect(models()).toBeNull();
+    now = 59_999;
+    await access.refresh(saved('a'));
+    expect(answers).toHaveLength(1);
+    now = 60_000;
+    expect(models()).toEqual([]);
+
+    const [older, newer] = [access.check('a'), access.check('a')];
+    answers[2]?.(null);
+    await newer;
+    answers[1]?.(true);
+    await older;
+    expect(models()).toEqual([]);
+    expect(onChanged).toHaveBeenCalledTimes(2);
+  });
+});
+
+describe('connecting OpenRouter', () => {
+  let home: string;
+  let accounts: LoopbackAccounts;
+  beforeEach(async () => {
+    home = await mkdtemp(join(tmpdir(), 'openrouter-'));
+    accounts = new LoopbackAccounts();
+  });
+  afterEach(async () => {
+    accounts.stop();
+    await rm(home, { recursive: true });
+  });
+
+  it('saves a key that is good and can pay, and no other', async () => {
+    const env = await accounts.start();
+    const { opener, secrets } = createMemoryShell();
+    const store = createProviderCredentialStore(
+      createAccountFolders(home),
+      createSealedSecrets(secrets),
+    );
+    let message = 'OpenRouter does not know this key.';
+    const service = new OpenRouterOAuthService({
+      store,
+      openUrl: opener.openUrl,
+      env,
+      discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),
+      validateCredential: async () => ({
+        provider: 'openrouter',
+        status: message ? 'invalid' : 'valid',
+        is_valid: !message,
+        message,
+        redacted_label: 'sk-…1',
+        checked_at: null,
+      }),
+    });
+    const connect = async (answer = {}) => {
+      const connected = service.connect('ann');
+      connected.catch(() => {});
+      const page = await vi.waitFor(() => {
+        const url = opener.openedUrls.shift();
+        expect(url).toBeDefined();
+        return String(url);
+      });
+      await accounts.agreeAt(page, answer);
+      return connected;
+    };
+    await expect(connect()).rejects.toThrow(message);
+    message = '';
+    accounts.credits = 0;
+    await expect(connect()).rejects.toThrow(OPENROUTER_CREDITS_REQUIRED);
+    await expect(connect({ code: 'guessed' })).rejects.toThrow(
+      'OpenRouter OAuth key exchange failed (403): Bad code',
+    );
+    expect((await store.readLocalProviderCredentialSnapshot('ann')).metadata).toEqual({});
+
+    accounts.credits = 1;
+    expect(await connect()).toMatchObject({ connected: true, redactedLabel: 'sk-…1' });
+    accounts.credits = 0;
+    expect(await service.checkedStatus('ann')).toMatchObject({
+      connected: true,
+      connectionError: OPENROUTER_CREDITS_REQUIRED,
+    });
+    expect(await service.disconnect('ann')).toMatchObject({ connected: false });
+  });
+});

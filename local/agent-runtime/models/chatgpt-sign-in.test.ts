@@ -1,0 +1,60 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
+import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { ChatGptSignIns } from './chatgpt-sign-in';
+import { turnErrorOf } from './provider-errors';
+import { readFailure } from './provider-failure';
+
+let folder: string;
+let accounts: LoopbackAccounts;
+let store: CodexOAuthStore;
+let signIns: ChatGptSignIns;
+let concealed: string[];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
+  accounts = new LoopbackAccounts();
+  const env = { ...(await accounts.start()), VOSTREL_CODEX_OAUTH_STORE_DIR: folder };
+  store = new CodexOAuthStore(folder);
+  concealed = [];
+  signIns = new ChatGptSignIns((secret) => concealed.push(secret), env);
+});
+afterEach(async () => {
+  accounts.stop();
+  await rm(folder, { recursive: true });
+});
+
+async function connect(refresh = 'refresh-1'): Promise<void> {
+  accounts.secrets.push('refresh-1');
+  const credential = { type: 'oauth', access: 'old', refresh, expires: 0, accountId: 'c' } as const;
+  await store.replaceFromLogin('ann', credential);
+}
+
+it('renews an expired token once for all turns, and keeps the new one', async () => {
+  await connect();
+  const [one, other] = await Promise.all([signIns.current('ann'), signIns.current('ann')]);
+  expect(one).toBe(other);
+  expect(accounts.at('/oauth/token')).toHaveLength(1);
+  expect(await store.read('ann')).toEqual(one);
+  expect(await signIns.current('ann')).toEqual(one);
+  expect(concealed).toEqual(expect.arrayContaining([one.access, one.refresh]));
+  // ChatGPT may end a token before its time.
+  expect((await signIns.current('ann', one.access)).access).not.toBe(one.access);
+});
+
+it('asks the user to connect again when the account is gone', async () => {
+  const signedOut = { kind: 'signed-out' };
+  await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
+  await connect('unknown-refresh');
+  await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
+  await connect();
+  const renewing = expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
+  await store.clear('ann');
+  await renewing;
+  expect(await store.read('ann')).toBeNull();
+  const failure = await signIns.current('ann').catch(readFailure);
+  expect(turnErrorOf(failure as never, 'ChatGPT', 'm').code).toBe('codex_oauth_reconnect_required');
+});
