@@ -1,0 +1,120 @@
+import type { Root } from 'mdast';
+import remarkGfm from 'remark-gfm';
+import remarkParse from 'remark-parse';
+import { unified } from 'unified';
+import { visit } from 'unist-util-visit';
+import { describe, expect, it } from 'vitest';
+import { filePathLinksPlugin, findPathCandidates } from './file-path-links';
+import { identifierCodePlugin } from './identifier-code';
+import { lineBreaksPlugin } from './line-breaks';
+import { classifySmartLink, linkTextMatchesTarget } from './smart-link';
+import { SMART_LABEL, smartLinkLabelsPlugin } from './smart-link-labels';
+
+const parser = unified().use(remarkParse).use(remarkGfm);
+
+/** Text as it is, links as [text](url "label"), code in backticks, line breaks as |. */
+function show(text: string, ...plugins: (() => (tree: Root) => void)[]): string {
+  const tree = parser.parse(text);
+  for (const plugin of plugins) plugin()(tree);
+  let shown = '';
+  visit(tree, (node, _index, parent) => {
+    if (node.type === 'text' && parent?.type !== 'link') shown += node.value;
+    if (node.type === 'inlineCode') shown += `\`${node.value}\``;
+    if (node.type === 'break') shown += '|';
+    if (node.type === 'link') {
+      const [child] = node.children;
+      const label = node.data?.hProperties?.[SMART_LABEL];
+      const words = child && 'value' in child ? child.value : '';
+      shown += `[${words}](${node.url}${label ? ` "${label}"` : ''})`;
+    }
+  });
+  return shown;
+}
+
+const GITHUB = 'https://github.com/acme/shop';
+
+describe('a link', () => {
+  it.each([
+    ['src/app.py#L10C4', 'file app.py:10:4'],
+    ['src/', 'folder src'],
+    ['notes/plan%20b.md', 'document plan b.md'],
+    ['mailto:a@b.c?subject=x', 'mail a@b.c'],
+    ['tel:+1', 'phone +1'],
+    [GITHUB, 'github acme/shop'],
+    [`${GITHUB}/pull/42/files`, 'github PR #42'],
+    [`${GITHUB}/issues/new`, 'github acme/shop/issues/new'],
+    [`${GITHUB}/commit/${'ab'.repeat(20)}`, 'github abababa'],
+    [`${GITHUB}/blob/main/src/main.py#L10-L20`, 'github main.py:10–20'],
+    [`${GITHUB}/tree/fix/a`, 'github Branch: fix/a'],
+    [`${GITHUB}/releases/tag/v1`, 'github Release v1'],
+    [`${GITHUB}/actions/runs/7/job`, 'github Run #7'],
+    ['https://www.github.com/acme/shop', 'web www.github.com · shop'],
+    ['http://localhost:3000/', 'preview Preview'],
+    ['http://127.0.0.1:3000/docs', 'preview Preview · /docs'],
+    ['https://docs.google.com/document/d/1', 'document Google Doc'],
+    ['https://figma.com/file/1/My-plan', 'document My plan'],
+    ['https://a.b:8080/x/y.pdf', 'file y.pdf'],
+    ['https://a.b:8080/x/y', 'web a.b:8080 · y'],
+    ['ftp://a.b', undefined],
+    ['#part', undefined],
+  ])('%s', (link, expected) => {
+    const smart = classifySmartLink(link);
+    expect(smart ? `${smart.kind} ${smart.label}` : undefined).toBe(expected);
+  });
+
+  it.each([
+    ['src/app.py:10', 'src/app.py#L10', true],
+    ['/home/me/p/src/app.py', 'src/app.py', true],
+    ['app.py', 'src/app.py', false],
+    ['a.b/c', 'https://a.b/c', true],
+    ['a@b.c', 'mailto:a@b.c', false],
+  ])('%s is only the address of %s: %s', (text, link, isBare) => {
+    expect(linkTextMatchesTarget(text, link)).toBe(isBare);
+  });
+
+  it('gets a name that tells it from the others', () => {
+    const bare = (link: string) => `[${link}](${link})`;
+    const label = (...links: string[]) => show(links.map(bare).join(' '), smartLinkLabelsPlugin);
+    expect(label('src/app.py', 'test/app.py')).toContain('"src/app.py"');
+    expect(label('src/app.py')).toContain('"app.py"');
+    expect(label(`${GITHUB}/pull/1`, 'https://github.com/acme/other')).toContain(
+      '"acme/shop · PR #1"',
+    );
+    expect(show(`[Look](${GITHUB}/pull/1)`, smartLinkLabelsPlugin)).toBe(
+      `[Look](${GITHUB}/pull/1)`,
+    );
+  });
+});
+
+describe('project files in prose', () => {
+  it('are found, with their lines, outside code and links', () => {
+    const text =
+      'See src/app.py:42:7, /home/p/lib/b.ts and /etc/passwd. Also .env, e.g. README.md. `c/d.ts` [x](e/f.ts)';
+    expect(findPathCandidates(text, '/home/p/')).toEqual([
+      'src/app.py#L42C7',
+      'lib/b.ts',
+      '.env',
+      'e.g',
+      'README.md',
+    ]);
+  });
+
+  it('become links when they exist, as they were written', () => {
+    const links = filePathLinksPlugin('/home/p', new Set(['src/app.py#L42', 'b.md']));
+    expect(show('See src/app.py:42, b.md. and c.md.', links)).toBe(
+      'See [src/app.py:42](src/app.py#L42), [b.md](b.md). and c.md.',
+    );
+  });
+});
+
+it('marks names that are code', () => {
+  const text =
+    'MAX_RETRIES os.path.join ValueError config.yaml example.com package.json Error module.Class x.y';
+  expect(show(text, identifierCodePlugin)).toBe(
+    '`MAX_RETRIES` `os.path.join` `ValueError` `config.yaml` example.com package.json Error module.Class x.y',
+  );
+});
+
+it('keeps the lines of a chat', () => {
+  expect(show('a\nb **c\nd**', lineBreaksPlugin)).toBe('a|b c|d');
+});

@@ -1,0 +1,119 @@
+import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
+import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
+
+/** What a link leads to, for its icon, and what it is called. */
+export interface SmartLink {
+  kind: 'file' | 'folder' | 'document' | 'mail' | 'phone' | 'github' | 'preview' | 'web';
+  label: string;
+}
+
+export const GITHUB_HOST = 'github.com';
+const GOOGLE_DOCS_HOST = 'docs.google.com';
+const FIGMA_HOSTS = ['figma.com', 'www.figma.com'];
+
+const GOOGLE_DOCUMENTS: Readonly<Record<string, string>> = {
+  document: 'Google Doc',
+  spreadsheets: 'Google Sheet',
+  presentation: 'Google Slides',
+};
+const FILE_NAME = /\.(?:pdf|docx?|xlsx?|csv|pptx?|png|jpe?g|gif|webp|svg|mp[34]|mov|wav|zip)$/i;
+const LINE_HASH = /^L(\d+)(?:C(\d+))?$/;
+
+export function safeDecodeURIComponent(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** ":12:5" for the hash "L12C5". */
+export function lineSuffix(hash: string | undefined): string {
+  const [, line, column] = LINE_HASH.exec(hash ?? '') ?? [];
+  return [line, column].map((number) => (number ? `:${number}` : '')).join('');
+}
+
+function localLink(link: string): SmartLink {
+  const { path, hash } = parseLinkTarget(link);
+  const name = path.replace(/\/$/, '').split('/').at(-1) || path;
+  const label = safeDecodeURIComponent(name) + lineSuffix(hash);
+  if (path.endsWith('/')) return { kind: 'folder', label };
+  return { kind: linkTargetKind(link) === 'markdown' ? 'document' : 'file', label };
+}
+
+function gitHubLabel(segments: readonly string[], hash: string): string {
+  const [owner, repository, section, item = '', ...more] = segments;
+  const rest = [item, ...more].join('/');
+  switch (section) {
+    case undefined:
+      return `${owner}/${repository}`;
+    case 'pull':
+      if (/^\d+$/.test(item)) return `PR #${item}`;
+      break;
+    case 'issues':
+      if (/^\d+$/.test(item)) return `Issue #${item}`;
+      break;
+    case 'commit':
+      if (/^[\da-f]{7,40}$/i.test(item)) return item.slice(0, 7);
+      break;
+    case 'blob':
+      if (more.length > 0) {
+        const [, from, to] = /^#L(\d+)(?:-L(\d+))?$/.exec(hash) ?? [];
+        return `${more.at(-1)}${from ? `:${from}` : ''}${to ? `–${to}` : ''}`;
+      }
+      break;
+    case 'tree':
+      if (item) return `Branch: ${rest}`;
+      break;
+    case 'releases':
+      if (item === 'tag' && more.length > 0) return `Release ${more.join('/')}`;
+      break;
+    case 'actions':
+      if (item === 'runs' && more.length > 0) return `Run #${more[0]}`;
+      break;
+  }
+  return segments.join('/');
+}
+
+/** Null for a link of which nothing is known. */
+export function classifySmartLink(link: string): SmartLink | null {
+  if (linkTargetKind(link)) return localLink(link);
+  if (/^mailto:/i.test(link)) {
+    const [address = ''] = link.slice('mailto:'.length).split('?', 1);
+    return { kind: 'mail', label: safeDecodeURIComponent(address) };
+  }
+  if (/^tel:/i.test(link)) {
+    return { kind: 'phone', label: safeDecodeURIComponent(link.slice('tel:'.length)) };
+  }
+  const url = URL.canParse(link) ? new URL(link) : null;
+  if (!url || !['http:', 'https:'].includes(url.protocol)) return null;
+
+  const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);
+  const last = segments.at(-1);
+  const host = url.hostname;
+  if (host === GITHUB_HOST && segments.length >= 2) {
+    return { kind: 'github', label: gitHubLabel(segments, url.hash) };
+  }
+  if (isLoopbackPreviewHost(host)) {
+    const path = safeDecodeURIComponent(url.pathname);
+    return { kind: 'preview', label: path === '/' ? 'Preview' : `Preview · ${path}` };
+  }
+  const googleDocument =
+    host === GOOGLE_DOCS_HOST ? GOOGLE_DOCUMENTS[segments[0] ?? ''] : undefined;
+  if (googleDocument) return { kind: 'document', label: googleDocument };
+  if (FIGMA_HOSTS.includes(host)) {
+    return { kind: 'document', label: segments[2]?.replaceAll('-', ' ') ?? 'Figma file' };
+  }
+  if (last && FILE_NAME.test(last)) return { kind: 'file', label: last };
+  return { kind: 'web', label: url.host + (last ? ` · ${last}` : '') };
+}
+
+/** Whether a link's words are only its address again. */
+export function linkTextMatchesTarget(text: string, link: string): boolean {
+  const words = text.trim();
+  if (words === link || words === safeDecodeURIComponent(link)) return true;
+  if (!linkTargetKind(link)) return words === link.replace(/^https?:\/\//, '');
+  const { path } = parseLinkTarget(link);
+  const named = parseLinkTarget(words).path;
+  return named === path || (named.startsWith('/') && named.endsWith(`/${path}`));
+}
