@@ -46,6 +46,8 @@ const MAY_IMPORT = {
   'app/renderer/services': WINDOW,
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
+  'app/renderer/transcript': [...SCREEN, 'app/renderer/conversation/pull-requests'],
+  'app/renderer/transcript/page': [...SCREEN, 'app/renderer/transcript', 'app/renderer/styles'],
   // The one that puts the screens into their places.
   'app/renderer/frame': [...WINDOW, 'app/renderer'],
 };

@@ -8,7 +8,7 @@ import { preview } from 'vite';
 import { openBrowser } from './browser';
 
 const vite = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
-const configFile = join(import.meta.dirname, '../app/renderer/kit/page/vite.config.ts');
+const renderer = join(import.meta.dirname, '../app/renderer');
 
 export type KitPage = {
   address: string;
@@ -18,8 +18,14 @@ export type KitPage = {
   close: () => Promise<void>;
 };
 
-/** Builds the page that shows the kit, serves it and opens it in a real browser. */
-export async function serveKitPage(): Promise<KitPage> {
+/** The page that shows the kit. */
+export const serveKitPage = () => servePage('kit', 'Interface kit');
+/** The page that shows what a transcript is made of. */
+export const serveTranscriptPage = () => servePage('transcript', 'Transcript');
+
+/** Builds a page, serves it and opens it in a real browser. */
+async function servePage(folder: string, title: string): Promise<KitPage> {
+  const configFile = join(renderer, folder, 'page/vite.config.ts');
   const outDir = await mkdtemp(join(tmpdir(), 'vostrel-kit-'));
   // A process of its own: the environment of a test run would build the slow development version.
   // Builds beside it don't matter: each has a folder of its own.
@@ -47,7 +53,7 @@ export async function serveKitPage(): Promise<KitPage> {
       });
       const page = await context.newPage();
       await page.goto(address);
-      await page.getByRole('heading', { name: 'Interface kit' }).waitFor();
+      await page.getByRole('heading', { name: title, exact: true }).waitFor();
       await page.addStyleTag({ content: 'article { content-visibility: visible !important }' });
       return page;
     },

@@ -25,6 +25,8 @@ export default defineConfig({
   plugins: [react(), windowSettings()],
   // Where the main process looks for the page unless it is told otherwise.
   server: { host: '127.0.0.1', port: 5174, strictPort: true, fs: { allow: [root] } },
+  // Diagrams load their kinds one by one.
+  worker: { format: 'es' },
   build: {
     outDir: `${root}/dist/release/renderer`,
     emptyOutDir: true,

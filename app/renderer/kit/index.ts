@@ -87,6 +87,8 @@ export { Textarea } from './textarea';
 export { type ThemeMode, ThemeRoot, useTheme } from './theme';
 export { Toaster, toast } from './toaster';
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';
+export { useCopyToClipboard } from './use-copy-to-clipboard';
+export { useWheelZoom } from './use-wheel-zoom';
 export { WindowControls } from './window-controls';
 export { Wordmark } from './wordmark';
 export { WorkingIndicator } from './working-indicator';

@@ -75,7 +75,8 @@ describe('the card', () => {
     expect(container.querySelector('.permission-request-card__actions--vertical')).not.toBeNull();
     const command = container.querySelector('.permission-request-card__command');
     expect(command?.textContent).toBe('1Run a command');
-    expect(screen.getByText('Run a command')).toBeDefined();
+    const reason = container.querySelector('.permission-request-card__reason');
+    expect(reason?.textContent).toBe('Run a command');
   });
 });
 

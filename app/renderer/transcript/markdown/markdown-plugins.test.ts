@@ -4,10 +4,10 @@ import remarkParse from 'remark-parse';
 import { unified } from 'unified';
 import { visit } from 'unist-util-visit';
 import { describe, expect, it } from 'vitest';
+import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
 import { filePathLinksPlugin, findPathCandidates } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
-import { classifySmartLink, linkTextMatchesTarget } from './smart-link';
 import { SMART_LABEL, smartLinkLabelsPlugin } from './smart-link-labels';
 
 const parser = unified().use(remarkParse).use(remarkGfm);

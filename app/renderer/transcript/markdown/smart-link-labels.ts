@@ -1,7 +1,12 @@
 import type { Link, Root } from 'mdast';
 import { visit } from 'unist-util-visit';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
-import { classifySmartLink, GITHUB_HOST, lineSuffix, linkTextMatchesTarget } from './smart-link';
+import {
+  classifySmartLink,
+  GITHUB_HOST,
+  lineSuffix,
+  linkTextMatchesTarget,
+} from '../../services/links/smart-link';
 
 /** The attribute that carries a link's label to its element. */
 export const SMART_LABEL = 'data-smart-label';

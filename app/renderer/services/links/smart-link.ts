@@ -1,5 +1,5 @@
 import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
-import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
+import { linkTargetKind, parseLinkTarget } from './link-target';
 
 /** What a link leads to, for its icon, and what it is called. */
 export interface SmartLink {

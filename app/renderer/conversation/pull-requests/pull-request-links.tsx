@@ -1,0 +1,99 @@
+import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react';
+import type { ConversationWorktrees } from '../../../features/project-source/contract/conversation-record';
+import type { PullRequestMetadata } from '../../../features/project-source/contract/pull-requests';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+import {
+  isManagedPullRequestUrl,
+  matchConversationPullRequest,
+  matchManagedPullRequestUrl,
+} from './pull-request-url';
+import { useManagedForgeBase } from './use-managed-forge-base';
+
+interface OpenRequest {
+  /** The conversation in which the link was opened. */
+  scope: string;
+  url: string;
+  /** Rises with each request: the same link may be opened again. */
+  sequence: number;
+}
+
+export interface PullRequestLinks {
+  managedBaseUrl: string | null;
+  /** The conversation's pull request that a link means; null for all other links. */
+  resolve(link: string): string | null;
+  open(url: string): void;
+  /** What the view of pull requests shall show. */
+  request: (OpenRequest & { managedBaseUrl: string | null }) | null;
+}
+
+const LinksContext = createContext<PullRequestLinks | null>(null);
+
+export const usePullRequestLinks = (): PullRequestLinks | null => useContext(LinksContext);
+
+function pullRequestsOf(conversation: Conversation | null): PullRequestMetadata[] {
+  const metadata = conversation?.metadata as
+    | { worktrees?: ConversationWorktrees | null; pull_request?: PullRequestMetadata | null }
+    | null
+    | undefined;
+  const inWorktrees = (metadata?.worktrees?.items ?? []).map((item) => item.pull_request);
+  return [...inWorktrees, metadata?.pull_request].filter((found) => found != null);
+}
+
+/** Links to the conversation's own pull requests open inside the application. */
+export function PullRequestLinkProvider({
+  conversation,
+  project,
+  onOpen,
+  children,
+}: {
+  conversation: Conversation | null;
+  project: Project | null;
+  /** Shows the view of pull requests. */
+  onOpen(): void;
+  children: ReactNode;
+}) {
+  const conversationId = conversation?.id;
+  const projectId = conversation?.project_id ?? '';
+  const managedBaseUrl = useManagedForgeBase(project?.id === projectId ? project : null);
+  const [request, setRequest] = useState<OpenRequest | null>(null);
+
+  const [urls, aliases] = useMemo(() => {
+    const found = pullRequestsOf(conversation);
+    return [
+      found.map(({ url }) => url),
+      new Map(found.map(({ url, url_aliases }) => [url, url_aliases ?? []])),
+    ];
+  }, [conversation]);
+
+  const resolve = useCallback(
+    (link: string) =>
+      matchConversationPullRequest(link, urls, aliases) ??
+      matchManagedPullRequestUrl(link, projectId, managedBaseUrl),
+    [urls, aliases, projectId, managedBaseUrl],
+  );
+  const open = useCallback(
+    (url: string) => {
+      const isManaged = matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url;
+      if (!conversationId || !(urls.includes(url) || isManaged)) return;
+      setRequest((last) => ({ scope: conversationId, url, sequence: (last?.sequence ?? 0) + 1 }));
+      onOpen();
+    },
+    [conversationId, urls, projectId, managedBaseUrl, onOpen],
+  );
+
+  const links = useMemo(() => {
+    const isCurrent =
+      request !== null &&
+      request.scope === conversationId &&
+      (urls.includes(request.url) ||
+        isManagedPullRequestUrl(request.url, projectId, managedBaseUrl));
+    return {
+      managedBaseUrl,
+      resolve,
+      open,
+      request: isCurrent ? { ...request, managedBaseUrl } : null,
+    };
+  }, [managedBaseUrl, resolve, open, request, conversationId, urls, projectId]);
+  return <LinksContext value={links}>{children}</LinksContext>;
+}

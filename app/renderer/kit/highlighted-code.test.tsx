@@ -1,0 +1,34 @@
+import { render, waitFor } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import { HighlightedCode } from './highlighted-code';
+
+const wordsOf = (container: HTMLElement, kind: string) =>
+  [...container.querySelectorAll(`.token.${kind}`)].map((word) => word.textContent);
+
+it('shows code at once, and its colours when there is time', async () => {
+  const { container, rerender } = render(<HighlightedCode code="let a = 1;" language="ts" />);
+  expect(container.textContent).toBe('let a = 1;');
+  expect(wordsOf(container, 'keyword')).toEqual([]);
+  await waitFor(() => expect(wordsOf(container, 'keyword')).toEqual(['let']));
+
+  rerender(<HighlightedCode code="npm test # now" language="bash" />);
+  expect(container.textContent).toBe('npm test # now');
+  await waitFor(() => expect(wordsOf(container, 'comment')).toEqual(['# now']));
+  // What was coloured before has its colours from the start.
+  rerender(<HighlightedCode code="let a = 1;" language="ts" />);
+  expect(wordsOf(container, 'keyword')).toEqual(['let']);
+});
+
+it('leaves code plain that is very long, or in a language that nobody knows', async () => {
+  const long = `let a = '${'x'.repeat(20_000)}';`;
+  const { container } = render(
+    <>
+      <HighlightedCode code={long} language="ts" />
+      <HighlightedCode code="let b" language="klingon" />
+      <HighlightedCode code="let c" />
+      <HighlightedCode code="let d" language="ts" />
+    </>,
+  );
+  await waitFor(() => expect(wordsOf(container, 'keyword')).toEqual(['let']));
+  expect(container.textContent).toBe(`${long}let blet clet d`);
+});

@@ -1,0 +1,57 @@
+import bash from 'refractor/bash';
+import c from 'refractor/c';
+import { refractor } from 'refractor/core';
+import cpp from 'refractor/cpp';
+import csharp from 'refractor/csharp';
+import css from 'refractor/css';
+import dart from 'refractor/dart';
+import diff from 'refractor/diff';
+import docker from 'refractor/docker';
+import go from 'refractor/go';
+import graphql from 'refractor/graphql';
+import hcl from 'refractor/hcl';
+import ini from 'refractor/ini';
+import java from 'refractor/java';
+import json from 'refractor/json';
+import jsx from 'refractor/jsx';
+import kotlin from 'refractor/kotlin';
+import less from 'refractor/less';
+import lua from 'refractor/lua';
+import makefile from 'refractor/makefile';
+import markdown from 'refractor/markdown';
+import php from 'refractor/php';
+import powershell from 'refractor/powershell';
+import protobuf from 'refractor/protobuf';
+import python from 'refractor/python';
+import ruby from 'refractor/ruby';
+import rust from 'refractor/rust';
+import scss from 'refractor/scss';
+import sql from 'refractor/sql';
+import swift from 'refractor/swift';
+import toml from 'refractor/toml';
+import tsx from 'refractor/tsx';
+import yaml from 'refractor/yaml';
+
+/** The languages that code is coloured in. Loaded with the first code that has one. */
+
+const languages = [
+  ...[bash, c, cpp, csharp, css, dart, diff, docker, go, graphql, hcl, ini, java, json, jsx],
+  ...[kotlin, less, lua, makefile, markdown, php, powershell, protobuf, python, ruby, rust, scss],
+  ...[sql, swift, toml, tsx, yaml],
+];
+for (const language of languages) refractor.register(language);
+refractor.alias({
+  bash: ['console', 'shellsession', 'terminal', 'zsh'],
+  csharp: 'c#',
+  cpp: 'c++',
+  go: 'golang',
+  hcl: ['terraform', 'tf'],
+  ini: ['conf', 'env'],
+  json: ['json5', 'jsonc'],
+  markup: 'vue',
+  rust: 'rs',
+});
+
+/** Null for a language that is not known. */
+export const highlight = (code: string, language: string) =>
+  refractor.registered(language) ? refractor.highlight(code, language).children : null;

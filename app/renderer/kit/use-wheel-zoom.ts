@@ -1,0 +1,56 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { anchorAt, clampBetween, holdAnchor, type ZoomAnchor, zoomFromWheel } from './zoom';
+
+const STEP = 1.25;
+const clamp = clampBetween(0.25, 8);
+const roundZoom = (zoom: number) => Number(clamp(zoom).toFixed(4));
+
+/** Zooms what scrolls in an element, by buttons and by the wheel with Control held. */
+export function useWheelZoom(resetKey: unknown, enabled = true) {
+  const [viewport, viewportRef] = useState<HTMLElement | null>(null);
+  const [zoom, setZoom] = useState(1);
+  const anchor = useRef<ZoomAnchor>(null);
+
+  function zoomTo(wanted: number, point?: MouseEvent): void {
+    const next = roundZoom(wanted);
+    if (next === zoom) return;
+    anchor.current = viewport && anchorAt(viewport, point);
+    setZoom(next);
+  }
+  function resetZoom(): void {
+    anchor.current = null;
+    setZoom(1);
+    if (viewport) Object.assign(viewport, { scrollLeft: 0, scrollTop: 0 });
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom has been laid out
+  useLayoutEffect(() => {
+    if (viewport && anchor.current) holdAnchor(viewport, anchor.current);
+    anchor.current = null;
+  }, [viewport, zoom]);
+
+  const reset = useEffectEvent(resetZoom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is shown is another thing now
+  useEffect(() => reset(), [resetKey, viewport]);
+
+  const onWheel = useEffectEvent((event: WheelEvent) => {
+    if (!event.ctrlKey || !viewport) return;
+    event.preventDefault();
+    zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clamp), event);
+  });
+  useEffect(() => {
+    if (!enabled || !viewport) return;
+    const listener = (event: WheelEvent) => onWheel(event);
+    viewport.addEventListener('wheel', listener, { passive: false });
+    return () => viewport.removeEventListener('wheel', listener);
+  }, [enabled, viewport]);
+
+  return {
+    zoom,
+    zoomIn: () => zoomTo(zoom * STEP),
+    zoomOut: () => zoomTo(zoom / STEP),
+    resetZoom,
+    viewport,
+    viewportRef,
+  };
+}

@@ -1,0 +1,65 @@
+/** How far a wheel zooms, what fits, and which point stays where it is. */
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+const LINE_HEIGHT = 16;
+const PAGE_HEIGHT = 800;
+
+export const clampBetween = (least: number, most: number) => (value: number) =>
+  Math.min(most, Math.max(least, value));
+
+export function zoomFromWheel(
+  current: number,
+  { deltaY, deltaMode }: Pick<WheelEvent, 'deltaY' | 'deltaMode'>,
+  pageHeight: number,
+  clamp: (zoom: number) => number,
+): number {
+  if (!Number.isFinite(current) || !Number.isFinite(deltaY)) return 1;
+  const unit = [1, LINE_HEIGHT, pageHeight > 0 ? pageHeight : PAGE_HEIGHT][deltaMode] ?? 1;
+  return clamp(current * Math.exp((-deltaY * unit) / 100));
+}
+
+/** Never above 1: small things stay small. */
+export function fitZoom(viewport: HTMLElement, natural: Size): number {
+  const style = getComputedStyle(viewport);
+  const spacing = (...sides: string[]) =>
+    sides.reduce((sum, side) => sum + (Number.parseFloat(side) || 0), 0);
+  const width = viewport.clientWidth - spacing(style.paddingLeft, style.paddingRight);
+  const height = viewport.clientHeight - spacing(style.paddingTop, style.paddingBottom);
+  if (width <= 0 || height <= 0 || natural.width <= 0 || natural.height <= 0) return 1;
+  return Math.min(1, width / natural.width, height / natural.height);
+}
+
+/** A point of the content that stays where it is while the content changes its size. */
+export interface ZoomAnchor {
+  origin: { x: number; y: number };
+  /** Its place in the content, as parts of its size. */
+  place: { x: number; y: number };
+}
+
+export function anchorAt(
+  viewport: HTMLElement,
+  point?: Pick<MouseEvent, 'clientX' | 'clientY'>,
+): ZoomAnchor {
+  const { left, top } = viewport.getBoundingClientRect();
+  const origin = point
+    ? { x: point.clientX - left, y: point.clientY - top }
+    : { x: viewport.clientWidth / 2, y: viewport.clientHeight / 2 };
+  const { scrollLeft, scrollTop, scrollWidth, scrollHeight } = viewport;
+  return {
+    origin,
+    place: {
+      x: (scrollLeft + origin.x) / Math.max(1, scrollWidth || viewport.clientWidth),
+      y: (scrollTop + origin.y) / Math.max(1, scrollHeight || viewport.clientHeight),
+    },
+  };
+}
+
+/** To be called when the content has its new size. */
+export function holdAnchor(viewport: HTMLElement, { origin, place }: ZoomAnchor): void {
+  viewport.scrollLeft = Math.max(0, place.x * viewport.scrollWidth - origin.x);
+  viewport.scrollTop = Math.max(0, place.y * viewport.scrollHeight - origin.y);
+}

@@ -1,0 +1,25 @@
+import { type HTMLAttributes, type MouseEvent, useLayoutEffect, useRef } from 'react';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { drawDiagram } from './diagram-svg';
+
+/** Holds the drawn diagram. Its links open as all links do: outside the window. */
+export function DiagramPicture({
+  svg,
+  ...attributes
+}: { svg: string } & HTMLAttributes<HTMLElement>) {
+  const host = useRef<HTMLDivElement>(null);
+  const { openExternal } = usePlatform();
+  useLayoutEffect(() => {
+    const picture = drawDiagram(svg);
+    host.current?.replaceChildren(...(picture ? [picture.svg] : []));
+  }, [svg]);
+
+  const openLink = (event: MouseEvent) => {
+    const link = event.target instanceof Element ? event.target.closest('a') : null;
+    if (!link) return;
+    event.preventDefault();
+    openExternal(link.getAttribute('href') ?? '');
+  };
+  // biome-ignore lint/a11y: the links in it take the keyboard, and a key on them is a click
+  return <div ref={host} onClick={openLink} onAuxClick={openLink} {...attributes} />;
+}

@@ -1,0 +1,177 @@
+import { Maximize, Minus, Plus, RotateCcw } from 'lucide-react';
+import {
+  type PointerEvent,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { Dialog, DialogContent, DialogTitle, IconButton } from '../../kit';
+import {
+  anchorAt,
+  clampBetween,
+  fitZoom,
+  holdAnchor,
+  type ZoomAnchor,
+  zoomFromWheel,
+} from '../../kit/zoom';
+import { DiagramPicture } from './diagram-picture';
+import { drawDiagram } from './diagram-svg';
+
+const LEAST_ZOOM = 0.1;
+const MOST_ZOOM = 3;
+const STEP = 0.25;
+
+const clamp = clampBetween(LEAST_ZOOM, MOST_ZOOM);
+
+/** Zoom and place of a picture in its viewport. It fits until the user chooses another zoom. */
+function useDiagramZoom(natural: { width: number; height: number }) {
+  const [viewport, setViewport] = useState<HTMLElement | null>(null);
+  const [zoom, setZoom] = useState(1);
+  const [isFitted, setFitted] = useState(true);
+  const anchor = useRef<ZoomAnchor>(null);
+
+  const toStart = () => {
+    anchor.current = null;
+    if (viewport) Object.assign(viewport, { scrollLeft: 0, scrollTop: 0 });
+  };
+  function fitToScreen(): void {
+    setFitted(true);
+    if (viewport) setZoom(fitZoom(viewport, natural));
+    toStart();
+  }
+  function zoomTo(next: number, point?: MouseEvent): void {
+    setFitted(false);
+    if (next === zoom || !viewport) return;
+    anchor.current = anchorAt(viewport, point);
+    setZoom(next);
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom has been laid out
+  useLayoutEffect(() => {
+    if (viewport && anchor.current) holdAnchor(viewport, anchor.current);
+    anchor.current = null;
+  }, [viewport, zoom]);
+
+  const fitAgain = useEffectEvent(() => {
+    if (isFitted) fitToScreen();
+  });
+  const onWheel = useEffectEvent((event: WheelEvent) => {
+    if (!viewport || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    // A large diagram that fits is below the least zoom, and may still get smaller.
+    const clampWheel = zoom < LEAST_ZOOM ? clampBetween(Number.EPSILON, MOST_ZOOM) : clamp;
+    zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
+  });
+  useLayoutEffect(() => {
+    if (!viewport) return;
+    fitAgain();
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    window.addEventListener('resize', () => fitAgain(), { signal });
+    viewport.addEventListener('wheel', (event) => onWheel(event), { passive: false, signal });
+    return () => listeners.abort();
+  }, [viewport]);
+
+  return {
+    zoom,
+    setViewport,
+    fitToScreen,
+    zoomOut: () => zoomTo(clamp(zoom - STEP)),
+    zoomIn: () => zoomTo(clamp(zoom + STEP)),
+    reset() {
+      setFitted(false);
+      setZoom(1);
+      toStart();
+    },
+  };
+}
+
+/** Moves what scrolls in an element along with the pointer. */
+function usePanning() {
+  const start = useRef<{ x: number; y: number; left: number; top: number }>(null);
+  const end = ({ currentTarget }: PointerEvent<HTMLElement>) => {
+    start.current = null;
+    delete currentTarget.dataset.panning;
+  };
+  return {
+    onPointerDown({
+      button,
+      clientX: x,
+      clientY: y,
+      currentTarget,
+      pointerId,
+    }: PointerEvent<HTMLElement>) {
+      if (button !== 0) return;
+      start.current = { x, y, left: currentTarget.scrollLeft, top: currentTarget.scrollTop };
+      currentTarget.setPointerCapture(pointerId);
+      currentTarget.dataset.panning = 'true';
+    },
+    onPointerMove({ clientX, clientY, currentTarget }: PointerEvent<HTMLElement>) {
+      if (!start.current) return;
+      const { x, y, left, top } = start.current;
+      currentTarget.scrollLeft = left + x - clientX;
+      currentTarget.scrollTop = top + y - clientY;
+    },
+    // The browser lets the pointer go by itself.
+    onPointerUp: end,
+    onPointerCancel: end,
+  };
+}
+
+/** A diagram over the whole window, to be zoomed and moved. */
+export function DiagramPreviewDialog({ svg, onClose }: { svg: string; onClose: () => void }) {
+  const natural = useMemo(() => drawDiagram(svg) ?? { width: 0, height: 0 }, [svg]);
+  const { zoom, setViewport, fitToScreen, zoomOut, zoomIn, reset } = useDiagramZoom(natural);
+  const panning = usePanning();
+  const { width, height } = natural;
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent className="diagram-preview" aria-describedby={undefined}>
+        <DialogTitle>Diagram preview</DialogTitle>
+        {/* biome-ignore lint/a11y/useSemanticElements: no field set */}
+        <div
+          ref={setViewport}
+          className="diagram-preview__viewport"
+          role="group"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
+          tabIndex={0}
+          aria-label="Diagram canvas. Drag to pan. Use Control or Command plus the mouse wheel to zoom."
+          {...panning}
+        >
+          <div
+            className="diagram-preview__stage"
+            style={{ width: width * zoom, height: height * zoom }}
+          >
+            <DiagramPicture
+              svg={svg}
+              className="mermaid-diagram__dialog-canvas"
+              style={{ width, height, transform: `scale(${zoom})` }}
+            />
+          </div>
+        </div>
+        {/* biome-ignore lint/a11y/useSemanticElements: no field set */}
+        <div className="diagram-preview__zoom" role="group" aria-label="Diagram zoom controls">
+          <IconButton
+            icon={Minus}
+            title="Zoom out"
+            disabled={zoom <= LEAST_ZOOM}
+            onClick={zoomOut}
+          />
+          <span className="tabular-figures" role="status">
+            {Math.round(zoom * 100)}%
+          </span>
+          <IconButton icon={Plus} title="Zoom in" disabled={zoom >= MOST_ZOOM} onClick={zoomIn} />
+          <IconButton icon={Maximize} title="Fit to screen" onClick={fitToScreen} />
+          <IconButton
+            icon={RotateCcw}
+            title="Reset to 100%"
+            disabled={zoom === 1}
+            onClick={reset}
+          />
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,47 @@
+import { layOutCards } from './workflow-cards';
+
+/** What a diagram may show: text from a language model went into it. */
+
+const ACTIVE_ELEMENTS = 'script, iframe, object, embed';
+const SCRIPT_ADDRESS = /(?:java|vb)script\s*:/i;
+const DATA_ADDRESS = /^\s*data\s*:/i;
+
+function isActive({ name, value }: Attr): boolean {
+  const isAddress = /(?:^|:)(?:href|src)$/i.test(name);
+  return /^on/i.test(name) || SCRIPT_ADDRESS.test(value) || (isAddress && DATA_ADDRESS.test(value));
+}
+
+/** The picture, read where nothing in it can run or load; null for one with active content. */
+export function readDiagramSvg(text: string): SVGSVGElement | null {
+  const { content } = Object.assign(document.createElement('template'), { innerHTML: text });
+  const [svg, ...others] = content.children;
+  if (!(svg instanceof SVGSVGElement) || others.length > 0) return null;
+  const elements = [svg, ...svg.querySelectorAll('*')];
+  const isUnsafe =
+    svg.querySelector(ACTIVE_ELEMENTS) !== null ||
+    elements.some((element) => [...element.attributes].some(isActive));
+  return isUnsafe ? null : svg;
+}
+
+export interface DiagramPicture {
+  svg: SVGSVGElement;
+  width: number;
+  height: number;
+}
+
+/** As wide as there is room, but never wider than it was drawn. */
+export function drawDiagram(text: string): DiagramPicture | null {
+  const svg = readDiagramSvg(text);
+  if (!svg) return null;
+  const [, , width = 0, height = 0] = (svg.getAttribute('viewBox') ?? '')
+    .split(/[\s,]+/)
+    .map(Number);
+  svg.classList.add('mermaid-diagram__svg');
+  // As a picture without a name it would tell people who can't see it nothing; its words do.
+  if (!svg.querySelector('title')) svg.setAttribute('role', 'group');
+  svg.removeAttribute('height');
+  svg.style.width = '100%';
+  svg.style.maxWidth = `${width}px`;
+  layOutCards(svg);
+  return { svg, width, height };
+}

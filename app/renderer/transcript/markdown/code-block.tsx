@@ -1,0 +1,106 @@
+import { Check } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import {
+  Button,
+  CopyIcon,
+  HighlightedCode,
+  Icon,
+  ScrollArea,
+  ScrollAreaCorner,
+  ScrollAreaScrollbar,
+  ScrollAreaViewport,
+  useAnimatedIconHover,
+  useCopyToClipboard,
+} from '../../kit';
+import './code-block.css';
+
+const ICON_SIZE = 14;
+const ICON_SECONDS = 0.6;
+const SCROLLBAR_HIDE_MS = 400;
+
+/** The style sheet fades the edges beyond which there is more. */
+function markHiddenEdges(viewport: HTMLElement): void {
+  const { scrollLeft, scrollWidth, clientWidth, dataset } = viewport;
+  const mark = (edge: 'moreLeft' | 'moreRight', hidden: number) => {
+    if (hidden > 1) dataset[edge] = 'true';
+    else delete dataset[edge];
+  };
+  mark('moreLeft', scrollLeft);
+  mark('moreRight', scrollWidth - clientWidth - scrollLeft);
+}
+
+function useHiddenEdges() {
+  const ref = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const viewport = ref.current;
+    if (!viewport) return;
+    const update = () => markHiddenEdges(viewport);
+    viewport.addEventListener('scroll', update, { passive: true });
+    // Tells the first sizes, too.
+    const sizes = new ResizeObserver(update);
+    for (const element of [viewport, viewport.firstElementChild]) {
+      if (element) sizes.observe(element);
+    }
+    return () => {
+      viewport.removeEventListener('scroll', update);
+      sizes.disconnect();
+    };
+  }, []);
+  return ref;
+}
+
+function CopyCodeButton({ code }: { code: string }) {
+  const { copied, copy } = useCopyToClipboard();
+  const { ref, hoverProps } = useAnimatedIconHover();
+  const label = copied ? 'Copied code' : 'Copy code';
+  return (
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      className="markdown-code-block__copy-button"
+      title={label}
+      aria-label={label}
+      onClick={() => void copy(code)}
+      {...hoverProps}
+    >
+      {copied ? (
+        <Icon icon={Check} size={ICON_SIZE} />
+      ) : (
+        <CopyIcon ref={ref} size={ICON_SIZE} duration={ICON_SECONDS} />
+      )}
+    </Button>
+  );
+}
+
+interface CodeBlockProps {
+  code: string;
+  lang: string | null;
+  variant: 'chat' | 'document';
+  /** Off while the code still grows. */
+  highlight: boolean;
+}
+
+export function CodeBlock({ code, lang, variant, highlight }: CodeBlockProps) {
+  const viewport = useHiddenEdges();
+  return (
+    <div className={`markdown-code-block markdown-code-block--${variant}`}>
+      <ScrollArea className="markdown-code-block__scroll-area" scrollHideDelay={SCROLLBAR_HIDE_MS}>
+        <ScrollAreaViewport
+          ref={viewport}
+          className="markdown-code-block__viewport"
+          role="group"
+          tabIndex={0}
+          aria-label="Code"
+        >
+          <code className="markdown-code-block__content">
+            <HighlightedCode code={code} language={highlight ? lang : null} />
+          </code>
+        </ScrollAreaViewport>
+        <ScrollAreaScrollbar orientation="horizontal" />
+        <ScrollAreaScrollbar orientation="vertical" />
+        <ScrollAreaCorner />
+      </ScrollArea>
+      <CopyCodeButton code={code} />
+    </div>
+  );
+}

@@ -1,0 +1,114 @@
+import type { Element, ElementContent } from 'hast';
+import type { ComponentProps } from 'react';
+import type { Components, ExtraProps } from 'react-markdown';
+import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
+import { MermaidDiagram } from '../diagrams/mermaid-diagram';
+import { workflowDiagramToMermaid } from '../diagrams/workflow-diagram';
+import { CodeBlock } from './code-block';
+import { looksLikeShell } from './fence-language';
+import { MarkdownLink } from './markdown-link';
+import { useMarkdownOptions } from './markdown-options';
+import { looksLikeDiagram } from './normalize-markdown';
+
+/** How the parts of a text are drawn where the browser's own elements don't do. */
+
+const textOf = (node: Element | ElementContent): string => {
+  if (node.type === 'text') return node.value;
+  return node.type === 'element' ? node.children.map(textOf).join('') : '';
+};
+
+/** "Getting Started!" can be linked to as "#getting-started". */
+const headingId = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/\s+/g, '-')
+    .replace(/[^\w-]/g, '');
+
+const heading = (Level: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') =>
+  function Heading({ children, className, node }: ComponentProps<'h1'> & ExtraProps) {
+    const { enableHeadingIds } = useMarkdownOptions();
+    const id = enableHeadingIds && node ? headingId(textOf(node)) : undefined;
+    return (
+      <Level id={id} className={className}>
+        {children}
+      </Level>
+    );
+  };
+
+/** The source of the diagram that a fenced block holds; null for one that holds code. */
+function diagramIn(text: string, language: string | null): string | null {
+  if (language === 'diagram') return workflowDiagramToMermaid(text);
+  const isUnnamed = !language && text.includes('\n') && looksLikeDiagram(text);
+  return language === 'mermaid' || isUnnamed ? text : null;
+}
+
+function Fence({ node }: ExtraProps) {
+  const { variant, renderMermaid, highlightCode } = useMarkdownOptions();
+  const [code] = node?.children ?? [];
+  if (code?.type !== 'element') return null;
+  const text = textOf(code).replace(/\n$/, '');
+  const names = [code.properties.className].flat().join(' ');
+  const language = /language-(\w+)/.exec(names)?.[1] ?? null;
+  const diagram = renderMermaid ? diagramIn(text, language) : null;
+  if (diagram) return <MermaidDiagram code={diagram} />;
+  return (
+    <CodeBlock
+      code={text}
+      lang={language ?? (looksLikeShell(text) ? 'bash' : null)}
+      variant={variant}
+      highlight={highlightCode}
+    />
+  );
+}
+
+function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
+  const previews = useCloudPreviewLinks();
+  const text = node ? textOf(node).trim() : '';
+  const preview = previews.resolve(text);
+  if (!preview) return <code>{children}</code>;
+  return (
+    <a
+      className="markdown-link markdown-link--external"
+      href={preview.url}
+      title={preview.url}
+      onClick={(event) => {
+        event.preventDefault();
+        previews.open(text);
+      }}
+    >
+      {preview.label}
+    </a>
+  );
+}
+
+const Table = ({ children }: ComponentProps<'table'>) => (
+  <div className="markdown-table-wrap">
+    <table className="markdown-table">{children}</table>
+  </div>
+);
+
+/** Only tasks have one; it shows and does not ask. */
+const TaskMark = ({ type, checked = false }: ComponentProps<'input'>) =>
+  type === 'checkbox' ? (
+    <input
+      type="checkbox"
+      checked={checked}
+      readOnly
+      tabIndex={-1}
+      aria-label={checked ? 'Completed task' : 'Incomplete task'}
+    />
+  ) : null;
+
+export const markdownElements: Components = {
+  a: MarkdownLink,
+  code: InlineCode,
+  pre: Fence,
+  table: Table,
+  input: TaskMark,
+  h1: heading('h1'),
+  h2: heading('h2'),
+  h3: heading('h3'),
+  h4: heading('h4'),
+  h5: heading('h5'),
+  h6: heading('h6'),
+};

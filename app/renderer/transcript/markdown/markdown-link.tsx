@@ -1,0 +1,94 @@
+import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import type { ExtraProps } from 'react-markdown';
+import { usePullRequestLinks } from '../../conversation/pull-requests/pull-request-links';
+import { classNames } from '../../kit';
+import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
+import { resolveRelativeProjectPath } from '../../services/links/project-path';
+import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
+import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
+import { SmartLinkIcon } from './smart-link-icon';
+import { SMART_LABEL } from './smart-link-labels';
+
+const EXTERNAL = /^(?:https?|mailto|tel|ftp):/i;
+const RIGHT_BUTTON = 2;
+
+/** Answers whether the link led to a file that somebody opens. */
+function openProjectFile(link: string, options: MarkdownOptions): boolean {
+  const { documentBasePath = '', projectPath, onOpenDocument, onOpenFile } = options;
+  const kind = linkTargetKind(link);
+  if (!kind) return false;
+  const target = parseLinkTarget(link);
+  const path = resolveRelativeProjectPath(documentBasePath, target.path, projectPath);
+  if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, target.hash);
+  else if (kind === 'file' && onOpenFile) onOpenFile(path);
+  else return false;
+  return true;
+}
+
+function useOpenLink(link: string, pullRequest: string | null) {
+  const options = useMarkdownOptions();
+  const previews = useCloudPreviewLinks();
+  const pullRequests = usePullRequestLinks();
+  const { openExternal } = usePlatform();
+  return () => {
+    if (pullRequest) return pullRequests?.open(pullRequest);
+    if (previews.open(link)) return;
+    if (options.allowHashLinks && link.startsWith('#')) {
+      document.getElementById(link.slice(1))?.scrollIntoView({ behavior: 'smooth' });
+      return;
+    }
+    if (!openProjectFile(link, options)) openExternal(link);
+  };
+}
+
+const onlyText = (children: ReactNode): string | null => {
+  const child = Array.isArray(children) && children.length === 1 ? children[0] : children;
+  return typeof child === 'string' ? child : null;
+};
+
+export function MarkdownLink({
+  href: link = '',
+  children,
+  node,
+}: ComponentProps<'a'> & ExtraProps) {
+  const { variant } = useMarkdownOptions();
+  const preview = useCloudPreviewLinks().resolve(link);
+  const pullRequest = usePullRequestLinks()?.resolve(link) ?? null;
+  const openLink = useOpenLink(link, pullRequest);
+  if (!link) return <span>{children}</span>;
+
+  const isExternal = !pullRequest && EXTERNAL.test(link);
+  const smart = variant === 'chat' ? classifySmartLink(link) : null;
+  const icon = variant === 'chat' && preview ? 'preview' : smart?.kind;
+  const text = onlyText(children);
+  const isBare = icon !== undefined && text !== null && linkTextMatchesTarget(text, link);
+  const label = node?.properties[SMART_LABEL];
+  const name =
+    preview?.label ??
+    (isExternal ? link : typeof label === 'string' ? label : (smart?.label ?? children));
+  const url = preview?.url ?? link;
+
+  const open = (event: MouseEvent) => {
+    if (event.button === RIGHT_BUTTON) return;
+    // The window itself goes nowhere.
+    event.preventDefault();
+    openLink();
+  };
+  return (
+    <a
+      href={url}
+      title={url}
+      className={classNames(
+        'markdown-link',
+        isExternal ? 'markdown-link--external' : 'markdown-link--internal',
+      )}
+      onClick={open}
+      onAuxClick={open}
+    >
+      {icon && <SmartLinkIcon key={url} url={url} kind={icon} />}
+      {isBare ? name : children}
+    </a>
+  );
+}

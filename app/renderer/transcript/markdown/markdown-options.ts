@@ -1,0 +1,30 @@
+import { createContext, useContext } from 'react';
+
+/** What the pieces of a text have to know of the place that it is shown in. */
+export interface MarkdownOptions {
+  /** A chat names its links and gives them icons; a document shows what it says. */
+  variant: 'chat' | 'document';
+  /** Headings can be linked to. */
+  enableHeadingIds: boolean;
+  /** Links to a heading scroll to it. */
+  allowHashLinks: boolean;
+  /** Opens a markdown file of the project. */
+  onOpenDocument?: (path: string, hash?: string) => void;
+  /** Opens any other file of the project. */
+  onOpenFile?: (path: string) => void;
+  /** The shown document: its links start from its folder. */
+  documentBasePath?: string;
+  projectPath?: string;
+  /** Off while the text still grows. */
+  renderMermaid: boolean;
+  highlightCode: boolean;
+}
+
+const OptionsContext = createContext<MarkdownOptions | null>(null);
+export const MarkdownOptionsProvider = OptionsContext.Provider;
+
+export function useMarkdownOptions(): MarkdownOptions {
+  const options = useContext(OptionsContext);
+  if (!options) throw new Error('useMarkdownOptions must be used within a MarkdownContent');
+  return options;
+}

@@ -1,0 +1,26 @@
+import type { Link, Parents, Root, Text } from 'mdast';
+import { visit } from 'unist-util-visit';
+
+const isPicture = ['image', 'imageReference'];
+const isLink = ['link', 'linkReference'];
+
+/**
+ * Pictures show as links. Their addresses may carry what an answer knows to another host as soon as
+ * they are loaded; a click is the reader's own choice.
+ */
+export const pictureLinksPlugin = () => (tree: Root) => {
+  const addresses = new Map<string, string>();
+  visit(tree, 'definition', ({ identifier, url }) => void addresses.set(identifier, url));
+
+  const replacePictures = (within: Parents, isInLink: boolean) =>
+    visit(within, isPicture, (node, index, parent) => {
+      if (node.type !== 'image' && node.type !== 'imageReference') return;
+      const url = node.type === 'image' ? node.url : (addresses.get(node.identifier) ?? '');
+      const text: Text = { type: 'text', value: node.alt || url };
+      const link: Link = { type: 'link', url, children: [text] };
+      parent?.children.splice(index ?? 0, 1, isInLink ? text : link);
+    });
+  // A link can't hold another one.
+  visit(tree, isLink, (link) => replacePictures(link as Link, true));
+  replacePictures(tree, false);
+};

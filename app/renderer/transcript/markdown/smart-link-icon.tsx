@@ -1,0 +1,45 @@
+import { File, FileText, Folder, Globe, Mail, MonitorPlay, Phone } from 'lucide-react';
+import { useState } from 'react';
+import { GitHubLogo, Icon } from '../../kit';
+import type { SmartLink } from '../../services/links/smart-link';
+import { useLinkFavicon } from '../../services/links/use-link-favicon';
+
+const ICON_SIZE = 14;
+
+const icons = {
+  file: File,
+  folder: Folder,
+  document: FileText,
+  mail: Mail,
+  phone: Phone,
+  preview: MonitorPlay,
+  web: Globe,
+};
+
+function KindIcon({ kind }: { kind: SmartLink['kind'] }) {
+  return (
+    <span className="markdown-link__inline-icon" aria-hidden="true">
+      {kind === 'github' ? (
+        <GitHubLogo size={ICON_SIZE} />
+      ) : (
+        <Icon icon={icons[kind]} size={ICON_SIZE} />
+      )}
+    </span>
+  );
+}
+
+/** A site's own icon where it has one, else one for what the link leads to. */
+export function SmartLinkIcon({ url, kind }: { url: string; kind: SmartLink['kind'] }) {
+  const favicon = useLinkFavicon(url, kind === 'web' || kind === 'github');
+  const [hasFailed, setFailed] = useState(false);
+  if (!favicon || hasFailed) return <KindIcon kind={kind} />;
+  return (
+    <img
+      className="markdown-link__favicon"
+      src={favicon}
+      alt=""
+      referrerPolicy="no-referrer"
+      onError={() => setFailed(true)}
+    />
+  );
+}

@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
+import { joinPath, resolveRelativeProjectPath } from '../../services/links/project-path';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { type FileExistence, testFile } from './file-existence';
+import { findPathCandidates } from './file-path-links';
+import type { MarkdownOptions } from './markdown-options';
+
+const NOTHING: ReadonlySet<string> = new Set();
+
+function useDefaultExistence(projectPath: string | undefined): FileExistence {
+  const platform = usePlatform();
+  return useCallback(
+    async (path) => {
+      if (!projectPath) return false;
+      await platform.statFile(joinPath(projectPath, path));
+      return true;
+    },
+    [platform, projectPath],
+  );
+}
+
+/** Which of the paths that a text names are files of the project that somebody can open. */
+export function useExistingFilePaths(
+  text: string,
+  options: MarkdownOptions,
+  givenExistence: FileExistence | undefined,
+): ReadonlySet<string> {
+  const { documentBasePath = '', projectPath, onOpenDocument, onOpenFile } = options;
+  const isStable = options.renderMermaid;
+  const ownExistence = useDefaultExistence(projectPath);
+  const fileExists = givenExistence ?? ownExistence;
+
+  const canOpen = { markdown: Boolean(onOpenDocument), file: Boolean(onOpenFile) };
+  const canTest =
+    options.variant === 'chat' &&
+    (canOpen.markdown || canOpen.file) &&
+    Boolean(projectPath || givenExistence);
+  const candidates = useMemo(
+    () => (canTest ? findPathCandidates(text, projectPath) : []),
+    [canTest, text, projectPath],
+  ).filter((candidate) => canOpen[linkTargetKind(candidate) ?? 'file']);
+  // The same paths are no reason to test again, however the text around them grows.
+  const wanted = candidates.join('\n');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another place, other files
+  const place = useMemo(() => ({}), [fileExists, documentBasePath, projectPath]);
+  /** A growing text asks for each file once; when it is complete, all are asked for once more. */
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  const answers = useMemo(() => new Map<string, Promise<boolean>>(), [place, isStable]);
+  const [found, setFound] = useState<{ place: object; paths: Set<string> }>();
+
+  useEffect(() => {
+    if (!wanted) return;
+    let isCurrent = true;
+    const ask = (candidate: string) => {
+      const { path } = parseLinkTarget(candidate);
+      const file = resolveRelativeProjectPath(documentBasePath, path, projectPath);
+      const answer = answers.get(file) ?? testFile(fileExists, file);
+      answers.set(file, answer);
+      return answer;
+    };
+    const askAll = async () => {
+      const asked = wanted.split('\n');
+      const existing = await Promise.all(asked.map(ask));
+      const paths = new Set(asked.filter((_, index) => existing[index]));
+      if (isCurrent) setFound({ place, paths });
+    };
+    void askAll();
+    return () => {
+      isCurrent = false;
+    };
+  }, [wanted, answers, place, fileExists, documentBasePath, projectPath]);
+
+  // What was found before stays a link while more is asked for.
+  return found?.place === place ? found.paths : NOTHING;
+}

@@ -1,0 +1,106 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type KitPage, serveTranscriptPage } from './kit-page';
+
+let site: KitPage;
+
+beforeAll(async () => {
+  site = await serveTranscriptPage();
+});
+afterAll(() => site.close());
+
+async function openAnswer(name: string): Promise<Page> {
+  const page = await site.open({ reducedMotion: 'reduce' });
+  // A document of its own: the hash alone would change nothing.
+  await page.goto('about:blank');
+  await page.goto(`${site.address}#${name}`);
+  await page.getByRole('region', { name }).waitFor();
+  return page;
+}
+
+it('runs nothing that an answer holds, and loads nothing from elsewhere', async () => {
+  const page = await openAnswer('Hostile');
+  const strangers: string[] = [];
+  page.on('request', (request) => {
+    if (!request.url().startsWith(site.address)) strangers.push(request.url());
+  });
+  await page.reload();
+  await page.locator('.mermaid-diagram__svg, .mermaid-diagram__fallback').nth(1).waitFor();
+
+  for (const link of await page.locator('main a').all()) {
+    await link.click({ force: true });
+    await link.click({ button: 'middle', force: true });
+  }
+  expect(await page.evaluate('window.hostile')).toBeUndefined();
+  expect(strangers).toEqual([]);
+  expect(page.context().pages()).toHaveLength(1);
+  expect(page.url()).toBe(`${site.address}#Hostile`);
+  await page.context().close();
+});
+
+it('opens what its links name', async () => {
+  const page = await openAnswer('An answer');
+  await page.getByRole('link', { name: 'draft-store.ts:12' }).click();
+  await page.getByRole('link', { name: 'format notes' }).click();
+  expect(await page.evaluate('opened')).toEqual([
+    'file src/sync/draft-store.ts',
+    'document docs/format.md',
+  ]);
+  await page.context().close();
+});
+
+it('shows a diagram large, to be zoomed around a point', async () => {
+  const page = await openAnswer('A diagram');
+  await page.getByRole('button', { name: 'Maximise' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Diagram preview' });
+  const zoom = dialog.getByRole('status');
+  expect(await zoom.textContent()).toBe('100%');
+  expect(await dialog.getByRole('button', { name: 'Reset to 100%' }).isDisabled()).toBe(true);
+
+  for (let step = 0; step < 8; step++) {
+    await dialog.getByRole('button', { name: 'Zoom in' }).click();
+  }
+  expect(await zoom.textContent()).toBe('300%');
+  const card = dialog.getByText('DraftQueue');
+  const middleOf = async () => {
+    const box = await card.boundingBox();
+    if (!box) throw new Error('not on the page');
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  };
+  const before = await middleOf();
+  await page.mouse.move(before.x, before.y);
+  await page.keyboard.down('Control');
+  await page.mouse.wheel(0, 30);
+  await page.keyboard.up('Control');
+  await expect.poll(() => zoom.textContent()).toBe('222%');
+  const after = await middleOf();
+  // Only sideways is there more than fits.
+  expect(Math.abs(after.x - before.x)).toBeLessThan(4);
+
+  await page.mouse.down();
+  await page.mouse.move(after.x - 60, after.y, { steps: 3 });
+  await page.mouse.up();
+  expect((await middleOf()).x).toBeCloseTo(after.x - 60, 0);
+
+  await dialog.getByRole('button', { name: 'Fit to screen' }).click();
+  expect(await zoom.textContent()).toBe('100%');
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  await page.context().close();
+});
+
+it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
+  const page = await site.open({ reducedMotion: 'reduce' });
+  if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
+  await page.locator('.mermaid-diagram__svg').nth(5).waitFor();
+  await page.locator('.token').first().waitFor();
+  const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run('main')`);
+  const serious = violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes.map(({ html, failureSummary }) => `${id}: ${html.slice(0, 160)} ${failureSummary}`),
+    );
+  expect(serious).toEqual([]);
+  await page.context().close();
+});
