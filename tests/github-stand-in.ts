@@ -156,7 +156,7 @@ export class GitHubStandIn {
           return { code: 1, stderr: 'unknown flag: --active\n\nUsage:  gh auth status [flags]' };
         }
         return token
-          ? { stdout: 'Logged in' }
+          ? { stdout: action === 'token' ? token : 'Logged in' }
           : { code: 1, stderr: 'You are not logged into any GitHub hosts.' };
       case 'api': {
         const path = [action, ...more].at(-1) ?? '';

@@ -1,0 +1,198 @@
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git';
+import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
+import { makeFolder, makeRepository } from '../project-fixture';
+import { prepareStarterBaseline } from '../starters/starter-baseline';
+import { createProjectFolder } from './create-project-folder';
+import { TestDesktop } from './desktop-fixture';
+import { pickProjectFolder } from './pick-project-folder';
+
+let cloud: TestService;
+let desktop: TestDesktop;
+let projects: string;
+let folder: string;
+
+beforeAll(async () => {
+  cloud = await startTestService();
+});
+afterAll(() => cloud.close());
+beforeEach(async () => {
+  const home = await makeFolder(onTestFinished);
+  desktop = new TestDesktop(cloud, await cloud.signIn('host'), home);
+  projects = join(home, 'vostrel-projects');
+  folder = join(projects, 'shop');
+});
+
+const create = (starter?: string) =>
+  createProjectFolder('Shop', starter, desktop.services, desktop.origins);
+const historyOf = (path: string) => runGit(['log', '--format=%s'], path);
+
+describe('an empty project', () => {
+  it('is made once, also when it is asked for twice at the same time', async () => {
+    const answer = { success: true, path: folder };
+    expect(await Promise.all([create(), create()])).toEqual([answer, answer]);
+    expect(await historyOf(folder)).toBe('Initialize project starter');
+    expect(desktop.registry.isRegistered(folder)).toBe(true);
+    expect(desktop.origins.isCreatedIn(folder, desktop.registry.generation())).toBe(true);
+  });
+
+  /** What is on the disk when the process ends at different moments. */
+  const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
+    ['when the folder was there', async () => {}],
+    ['when its repository was begun', () => mkdir(join(folder, '.git'))],
+    [
+      'before git came to it',
+      async () => {
+        await mkdir(join(folder, '.git'));
+        await writeFile(join(folder, '.git/vostrel-starter-pending'), '');
+      },
+    ],
+    ['before the first commit', () => prepareStarterBaseline(folder)],
+  ];
+
+  it.each(INTERRUPTIONS)('is completed after an end %s', async (_moment, interrupt) => {
+    await mkdir(folder, { recursive: true });
+    await interrupt();
+    expect(await create()).toEqual({ success: true, path: folder });
+    expect(await historyOf(folder)).toBe('Initialize project starter');
+    expect(await runGit(['status', '--porcelain'], folder)).toBe('');
+  });
+
+  /** What somebody may have there already. */
+  const OWNED: [string, () => Promise<unknown>][] = [
+    ['a file', () => writeFile(join(folder, 'a.txt'), 'a')],
+    ['a history', () => makeRepository(folder)],
+    [
+      'a remote',
+      async () => {
+        await runGit(['init', '-q'], folder);
+        await runGit(['remote', 'add', 'origin', '/x'], folder);
+      },
+    ],
+  ];
+
+  it.each(OWNED)('never takes a folder with %s', async (_what, fill) => {
+    await mkdir(folder, { recursive: true });
+    await fill();
+    const before = await readdir(folder, { recursive: true });
+    expect(await create()).toEqual({
+      success: false,
+      code: 'EEXIST',
+      error:
+        'A project with that name already exists in ~/vostrel-projects. Open the existing folder instead.',
+      path: null,
+    });
+    expect(await readdir(folder, { recursive: true })).toEqual(before);
+    expect(desktop.registry.isRegistered(folder)).toBe(false);
+  });
+
+  it('says what is in the way of all projects', async () => {
+    await writeFile(projects, 'a file');
+    expect(await create()).toMatchObject({ error: expect.stringContaining('vostrel-projects') });
+    expect(await create()).not.toMatchObject({ code: 'EEXIST' });
+    expect(await createProjectFolder('a/b', 'scratch', desktop.services, desktop.origins)).toEqual({
+      success: false,
+      code: 'invalid_name',
+      error: expect.stringContaining('Choose a shorter name'),
+      path: null,
+    });
+  });
+});
+
+describe('a project from a starter', () => {
+  beforeEach(async () => {
+    desktop.services.materializeStarter = async (_starter, staging) => {
+      await mkdir(join(staging, 'src'));
+      await writeFile(join(staging, 'src/page.txt'), 'Hello');
+    };
+    await answerCapabilities({ lean_publish_enabled: true });
+    onTestFinished(() => void fetch(`${cloud.address}/test/faults`, { method: 'DELETE' }));
+  });
+
+  const answerCapabilities = (body: object) =>
+    fetch(`${cloud.address}/test/faults`, {
+      method: 'POST',
+      body: JSON.stringify({
+        kind: 'status',
+        status: 200,
+        path: '/deployments/capabilities',
+        body,
+      }),
+    });
+
+  it('begins with its files, which are committed while the user looks around', async () => {
+    expect(await create('nextjs')).toEqual({ success: true, path: folder });
+    expect(await readFile(join(folder, 'src/page.txt'), 'utf8')).toBe('Hello');
+    await vi.waitFor(
+      async () => expect(await historyOf(folder)).toBe('Initialize project starter'),
+      30_000,
+    );
+    expect(await readdir(projects)).toEqual(['shop']);
+    expect(await create('nextjs')).toMatchObject({ code: 'EEXIST', path: null });
+    expect(await create('rails')).toMatchObject({ code: 'invalid_starter' });
+    expect(await readdir(projects)).toEqual(['shop']);
+  });
+
+  it('names the folder that stays when not all could be copied', async () => {
+    // Longer than a path may be, as soon as the folder's own name is the longer one.
+    const name = 'n'.repeat(200);
+    desktop.services.materializeStarter = async (_starter, staging) => {
+      await writeFile(join(staging, 'a.txt'), 'a');
+      const depth = Math.floor((4050 - staging.length) / 101);
+      await mkdir(join(staging, ...Array(depth).fill('d'.repeat(100))), { recursive: true });
+    };
+    const place = join(projects, name);
+    expect(
+      await createProjectFolder(name, 'nextjs', desktop.services, desktop.origins),
+    ).toMatchObject({
+      code: 'starter_copy_failed',
+      error: expect.stringContaining(place),
+      path: place,
+    });
+    expect(await readdir(place)).toContain('a.txt');
+    expect(await readdir(projects)).toEqual([name]);
+  });
+
+  it('is not begun when access to projects changes meanwhile', async () => {
+    desktop.services.materializeStarter = async () => desktop.registry.invalidateRegistrations();
+    expect(await create('nextjs')).toMatchObject({ code: 'project_access_changed', path: null });
+    expect(await readdir(projects)).toEqual([]);
+  });
+});
+
+describe('a picked folder', () => {
+  const pick = () => pickProjectFolder(desktop.services, desktop.origins);
+
+  it('is trusted when it has a repository of its own', async () => {
+    const own = await desktop.folder('own');
+    await makeRepository(own);
+    const link = join(desktop.home, 'link');
+    await symlink(own, link);
+    desktop.choose = async () => link;
+    expect(await pick()).toMatchObject({ success: true, path: link, hasGit: true });
+    expect(desktop.registry.isRegistered(own)).toBe(true);
+
+    const inner = await desktop.folder('own', 'inner');
+    desktop.choose = async () => inner;
+    expect(await pick()).toMatchObject({ hasGit: false, isEmpty: true });
+    await mkdir(join(inner, '.git'));
+    expect(await pick()).toMatchObject({ success: false, canceled: false });
+    expect(desktop.registry.isRegistered(inner)).toBe(false);
+  });
+
+  it('is not trusted for an account that came while the dialog was open', async () => {
+    const own = await desktop.folder('own');
+    await makeRepository(own);
+    desktop.choose = async () => {
+      desktop.caller = await cloud.signIn('collaborator');
+      return own;
+    };
+    expect(await pick()).toMatchObject({
+      success: false,
+      error: expect.stringContaining('access'),
+    });
+    expect(desktop.registry.isRegistered(own)).toBe(false);
+  });
+});

@@ -1,0 +1,76 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
+import type { ShellWindow } from '../../../../shell';
+import { createDesktopProjectAuthorization } from '../roots/project-root-authorization';
+import { createProjectRootRegistry } from '../roots/project-root-registry';
+import { rememberProjectRootUnderCleanupGuard } from '../roots/trust-fence';
+import type { CheckoutServices } from './checkout-services';
+import { ProjectOrigins } from './project-origins';
+
+/** A computer on which somebody is signed in at a real cloud service; only its user is played. */
+export class TestDesktop {
+  readonly registry = createProjectRootRegistry();
+  readonly origins = new ProjectOrigins();
+  /** Chooses in the folder dialog. */
+  choose = async (_title: string): Promise<string | null> => null;
+  runtime = { runtimeId: 'runtime', generation: 1 };
+  readonly services: CheckoutServices;
+  private readonly backend = {
+    getSessionStorage: () => this.session,
+    getRuntimeSessionIdentity: () => this.runtime,
+  };
+  private readonly session = {
+    getMachineId: () => 'desk',
+    getDeviceName: () => 'Desk',
+    getUserId: () => this.caller.id,
+    getSessionId: () => 's',
+  };
+
+  constructor(
+    cloud: TestService,
+    public caller: TestCaller,
+    readonly home: string,
+  ) {
+    const { registry } = this;
+    const isRegistrationAllowed = () => true;
+    const authorize = createDesktopProjectAuthorization({
+      registry,
+      isRegistrationAllowed,
+      apiBaseUrl: cloud.address,
+      getDeviceId: () => 'desk',
+      getAccessToken: () => this.caller.token,
+      accountId: () => this.caller.id,
+    });
+    this.services = {
+      apiBaseUrl: cloud.address,
+      homeFolder: home,
+      dialogs: { chooseFolder: ({ title }) => this.choose(title) },
+      getMainWindow: () => ({}) as ShellWindow,
+      deviceSession: this.session,
+      getBackend: () => this.backend,
+      getCheckoutLinkAuth: () => ({ accessToken: this.caller.token, accountId: this.caller.id }),
+      getAccessToken: async () => this.caller.token,
+      registerDesktopDevice: async () => {},
+      roots: {
+        registry,
+        authorize,
+        remember: (path, options) =>
+          rememberProjectRootUnderCleanupGuard(path, {
+            registry,
+            isRegistrationAllowed,
+            ...options,
+          }),
+        register: vi.fn(async () => {}),
+        rememberWorktrees: async () => [],
+      },
+    };
+  }
+
+  async folder(...names: string[]): Promise<string> {
+    const path = join(this.home, ...names);
+    await mkdir(path, { recursive: true });
+    return path;
+  }
+}

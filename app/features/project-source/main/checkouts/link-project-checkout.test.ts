@@ -1,0 +1,227 @@
+import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git';
+import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
+import { GitHubStandIn } from '../../../../../tests/github-stand-in';
+import { makeFolder, makeRepository } from '../project-fixture';
+import { resolveProjectCheckoutRegistration } from './checkout-registration';
+import { TestDesktop } from './desktop-fixture';
+import { downloadSharedProject } from './download-shared-project';
+import { createProjectCheckoutLinker } from './link-project-checkout';
+
+let cloud: TestService;
+let github: GitHubStandIn;
+let desktop: TestDesktop;
+
+beforeAll(async () => {
+  cloud = await startTestService();
+  github = await GitHubStandIn.start();
+  const source = join(github.folder, 'source');
+  await mkdir(source);
+  await makeRepository(source);
+  for (const name of ['ada/shop', 'ada/other']) await github.addRepository(name, source);
+});
+afterAll(async () => {
+  await cloud.close();
+  await github.stop();
+});
+beforeEach(async () => {
+  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  vi.stubEnv('PATH', github.programs + delimiter + process.env.PATH);
+  const home = await makeFolder(onTestFinished);
+  desktop = new TestDesktop(cloud, await cloud.signIn('host'), home);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    github.isSignedIn = true;
+    github.refusal = null;
+  });
+});
+
+/** A project of the account that has no folder on this computer. */
+async function addProject(fullName?: string): Promise<string> {
+  const name = `${fullName ?? 'Local'} ${desktop.home}`;
+  const { id } = await desktop.caller.json<{ id: string }>('POST', '/projects', {
+    name,
+    repository: fullName && {
+      provider: 'github',
+      provider_host: '127.0.0.1',
+      provider_repository_id: String(github.repositories.get(fullName)?.id),
+      repository_full_name: fullName,
+      visibility: 'private',
+      canonical_clone_url_hash: 'x',
+    },
+  });
+  return id;
+}
+
+async function checkOut(name: string, origin?: string): Promise<string> {
+  const folder = await desktop.folder(name);
+  await makeRepository(folder);
+  if (origin) await runGit(['remote', 'add', 'origin', origin], folder);
+  return folder;
+}
+
+const refusal = (words: string) => ({ success: false, error: expect.stringContaining(words) });
+
+describe('linking', () => {
+  const link = async (projectId: string, folder: string) => {
+    desktop.choose = async () => folder;
+    return createProjectCheckoutLinker(desktop.services)(projectId);
+  };
+  const isTrusted = (folder: string) => desktop.registry.isRegistered(folder);
+
+  it('connects a checkout, also under the name that its repository had before', async () => {
+    const folder = await checkOut('shop', github.originOf('Ada/Old-Shop'));
+    const [repository] = github.repositories.values();
+    if (repository) github.repositories.set('ada/old-shop', repository);
+    const project = await addProject('ada/shop');
+    expect(await link(project, folder)).toMatchObject({
+      success: true,
+      checkout: { project_id: project, device_id: 'desk', local_path: folder },
+    });
+    expect(isTrusted(folder)).toBe(true);
+    expect(desktop.services.roots.register).toHaveBeenCalledWith(folder, expect.anything());
+    expect(await link(project, folder)).toEqual(refusal('already has a folder connected'));
+    expect(await link(await addProject('ada/shop'), folder)).toEqual(
+      refusal('This folder is already linked to ada/shop'),
+    );
+  });
+
+  it('proves that the folder is the right one', async () => {
+    const right = await checkOut('right', github.originOf('ada/shop'));
+    const inner = await desktop.folder('right', 'inner');
+    const worktree = join(desktop.home, 'worktree');
+    await runGit(['worktree', 'add', '-q', worktree], right);
+    const project = await addProject('ada/shop');
+    for (const [folder, words] of [
+      [inner, 'rather than a subfolder or worktree'],
+      [worktree, 'rather than a subfolder or worktree'],
+      [
+        await checkOut('other', github.originOf('ada/other')),
+        "containing this project's repository",
+      ],
+      [await checkOut('elsewhere', 'https://git.example/a/b'), 'not a recognized 127.0.0.1'],
+      [await checkOut('alone'), 'has no GitHub origin'],
+      [join(desktop.home, 'none'), 'Choose a project folder.'],
+    ] as const) {
+      expect(await link(project, folder)).toEqual(refusal(words));
+      expect(isTrusted(folder)).toBe(false);
+    }
+    const local = await addProject();
+    expect(await link(local, right)).toEqual(refusal('This project is local-only.'));
+    expect(await link(local, await desktop.folder('plain'))).toMatchObject({ success: true });
+  });
+
+  it.each([
+    ['signed out', { isSignedIn: false }, 'You are not signed in to GitHub on this device.'],
+    ['limited', { refusal: { status: 429 } }, 'GitHub is limiting requests.'],
+    ['without access', { refusal: { status: 404 } }, 'cannot access this repository'],
+  ])('says what is wrong with GitHub: %s', async (_state, state, words) => {
+    const folder = await checkOut('shop', github.originOf('ada/shop'));
+    const project = await addProject('ada/shop');
+    Object.assign(github, state);
+    expect(await link(project, folder)).toEqual(refusal(words));
+    expect(isTrusted(folder)).toBe(false);
+  });
+
+  /** What can happen while the folder dialog is open. */
+  const CHANGES: [string, (folder: string) => Promise<unknown> | undefined, string][] = [
+    [
+      'another account',
+      async () => {
+        desktop.caller = await cloud.signIn('collaborator');
+      },
+      'Your account or computer connection changed.',
+    ],
+    [
+      'a new start of the agent runtime',
+      () => {
+        desktop.runtime = { runtimeId: 'runtime', generation: 2 };
+      },
+      'Your account or computer connection changed.',
+    ],
+  ];
+
+  it.each(CHANGES)('ends with %s', async (_change, change, words) => {
+    const folder = await desktop.folder('plain');
+    const project = await addProject();
+    const owner = desktop.caller;
+    const linker = createProjectCheckoutLinker(desktop.services);
+    desktop.choose = async () => {
+      expect(await linker(project)).toEqual(refusal('Finish the current folder selection first.'));
+      await change();
+      return folder;
+    };
+    expect(await linker(project)).toEqual(refusal(words));
+    expect(isTrusted(folder)).toBe(false);
+    expect(await owner.json('GET', '/projects/devices/desk/checkouts')).not.toContainEqual(
+      expect.objectContaining({ project_id: project }),
+    );
+  });
+
+  it('ends when another folder takes the place of the chosen one', async () => {
+    const folder = await checkOut('shop', github.originOf('ada/shop'));
+    const project = await addProject('ada/shop');
+    github.onGh = async ([command]) => {
+      if (command === 'auth') {
+        github.onGh = () => undefined;
+        await rename(folder, `${folder}-before`);
+        await mkdir(folder);
+      }
+      return undefined;
+    };
+    expect(await link(project, folder)).toEqual(refusal('The selected folder changed.'));
+    expect(isTrusted(folder)).toBe(false);
+  });
+});
+
+describe('a download', () => {
+  const download = (projectId: string) =>
+    downloadSharedProject({ projectId, repositoryFullName: 'ada/shop' }, desktop.services);
+
+  it('is trusted, and known by its repository', async () => {
+    const project = await addProject('ada/shop');
+    desktop.choose = async () => desktop.home;
+    const folder = join(desktop.home, 'shop');
+    const answer = await download(project);
+    expect(answer).toMatchObject({ success: true, path: folder });
+    expect(desktop.registry.isRegistered(folder)).toBe(true);
+    const device = { deviceId: 'desk', originRuntimeId: 'runtime' };
+    const { checkout } = await resolveProjectCheckoutRegistration(folder, device);
+    expect(answer).toMatchObject({ checkout });
+  });
+
+  it('stays on the disk without trust when somebody else signs in meanwhile', async () => {
+    const project = await addProject('ada/shop');
+    desktop.choose = async () => desktop.home;
+    github.onGh = async ([command]) => {
+      if (command === 'repo') desktop.caller = await cloud.signIn('collaborator');
+      return undefined;
+    };
+    onTestFinished(() => {
+      github.onGh = () => undefined;
+    });
+    expect(await download(project)).toMatchObject({
+      code: 'desktop_session_unavailable',
+      error: expect.stringContaining('Any downloaded files are safe.'),
+    });
+    const folder = join(desktop.home, 'shop');
+    await writeFile(join(folder, 'mine.txt'), '');
+    expect(desktop.registry.isRegistered(folder)).toBe(false);
+  });
+
+  it('needs a project that may be downloaded, and a place', async () => {
+    expect(await download('none')).toMatchObject({
+      code: 'clone_failed',
+      details: 'Vostrel could not verify this project. Refresh and try again.',
+    });
+    expect(await download(await addProject('ada/other'))).toMatchObject({
+      details: expect.stringContaining('not available to download'),
+    });
+    expect(await download(await addProject('ada/shop'))).toMatchObject({
+      code: 'destination_canceled',
+      canceled: true,
+    });
+  });
+});
