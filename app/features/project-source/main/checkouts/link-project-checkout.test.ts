@@ -126,7 +126,7 @@ describe('linking', () => {
   });
 
   /** What can happen while the folder dialog is open. */
-  const CHANGES: [string, (folder: string) => Promise<unknown> | undefined, string][] = [
+  const CHANGES: [string, () => unknown, string][] = [
     [
       'another account',
       async () => {
