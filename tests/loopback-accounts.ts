@@ -19,7 +19,17 @@ export interface ServiceAnswer {
   type?: string;
 }
 
+export interface DriveFile {
+  id: string;
+  name: string;
+  mimeType: string;
+  content?: string | Buffer;
+  trashed?: boolean;
+  parents?: string[];
+}
+
 const CLIENT_ID = 'client-of-the-application';
+const CLIENT_SECRET = 'secret-of-the-application';
 const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
 
 /** Copies of the services that users have accounts with. Each secret they hand out can be looked for. */
@@ -29,6 +39,11 @@ export class LoopbackAccounts {
   /** What the user's accounts are like. */
   plan = 'plus';
   credits = 10;
+  /** Whose Google account agrees next, and what is in the Drives. */
+  googleAccount = 'g-1';
+  readonly files = new Map<string, DriveFile>();
+  /** While true, Google never answers a revocation. */
+  ignoresRevocations = false;
   /** Access tokens of ChatGPT last so long. */
   tokenLifetime = 3600;
   /** Of the codes that wait for their exchange. */
@@ -53,9 +68,11 @@ export class LoopbackAccounts {
       response.end(await answer.text());
       return;
     }
+    if (pathname === '/google/revoke' && this.ignoresRevocations) return;
     const { status = 200, body: answer = {}, type } = this.#answer(asked);
     response.writeHead(status, { 'Content-Type': type ?? 'application/json' });
-    response.end(typeof answer === 'string' ? answer : JSON.stringify(answer));
+    const isPlain = typeof answer === 'string' || Buffer.isBuffer(answer);
+    response.end(isPlain ? answer : JSON.stringify(answer));
   });
 
   /** Where OpenAI's models answer, which ChatGPT has, too. */
@@ -70,6 +87,11 @@ export class LoopbackAccounts {
       [SETTING.codexOAuthIssuer]: `${address}/issuer`,
       [SETTING.chatGptUrl]: `${address}/chatgpt`,
       [SETTING.openRouterSite]: `${address}/openrouter`,
+      [SETTING.googleDriveClientId]: CLIENT_ID,
+      [SETTING.googleDriveClientSecret]: CLIENT_SECRET,
+      [SETTING.googleSignInUrl]: `${address}/google`,
+      [SETTING.googleTokenUrl]: `${address}/google`,
+      [SETTING.googleApiUrl]: `${address}/google`,
     };
   }
 
@@ -133,7 +155,53 @@ export class LoopbackAccounts {
     if (path === '/openrouter/api/v1/credits') {
       return { body: { data: { total_credits: this.credits, total_usage: 0 } } };
     }
-    return { status: isKnown ? 404 : 401 };
+    if (path === '/google/token') return this.#googleTokens(new URLSearchParams(body));
+    if (path === '/google/revoke') return {};
+    if (!isKnown) return { status: 401, body: { error: { message: 'Sign in.' } } };
+    return path.startsWith('/google/') ? this.#drive(request) : { status: 404 };
+  }
+
+  #googleTokens(form: URLSearchParams): ServiceAnswer {
+    const isRenewal = form.get('grant_type') === 'refresh_token';
+    const isGood = isRenewal
+      ? this.secrets.includes(form.get('refresh_token') ?? '')
+      : this.#takeCode(form.get('code'), form.get('code_verifier'));
+    if (!isGood || form.get('client_secret') !== CLIENT_SECRET) {
+      return { status: 400, body: { error: 'invalid_grant', error_description: 'Bad request' } };
+    }
+    const refresh = isRenewal ? {} : { refresh_token: this.#secret('refresh') };
+    return { body: { access_token: this.#secret('access'), expires_in: 3600, ...refresh } };
+  }
+
+  /** As much of a Drive as agents can ask for. */
+  #drive({ method, path, query, body, headers }: ServiceRequest): ServiceAnswer {
+    if (path.endsWith('/about')) {
+      const emailAddress = `${this.googleAccount}@example.com`;
+      return { body: { user: { permissionId: this.googleAccount, emailAddress } } };
+    }
+    const view = ({ content, ...file }: DriveFile) => ({ ...file, size: String(content?.length) });
+    const [, id = '', action] = /\/files(?:\/([^/]+))?(?:\/(export))?$/.exec(path) ?? [];
+    if (!id && method === 'GET') return { body: { files: [...this.files.values()].map(view) } };
+    const file = this.files.get(decodeURIComponent(id));
+    if (id && !file) return { status: 404, body: { error: { message: `File not found: ${id}.` } } };
+    if (method === 'DELETE') {
+      this.files.delete(id);
+      return { status: 204, body: '' };
+    }
+    if (method === 'GET' && file) {
+      const isContent = action === 'export' || query.get('alt') === 'media';
+      return { body: isContent ? (file.content ?? '') : view(file) };
+    }
+    const parts = /boundary=(.+)$/.exec(headers['content-type'] ?? '');
+    const [, first = '', second] = parts ? body.split(`--${parts[1]}`) : ['', `\r\n\r\n${body}`];
+    const afterHead = (part: string) => part.slice(part.indexOf('\r\n\r\n') + 4);
+    const changed: DriveFile = {
+      ...(file ?? { id: `new-${this.files.size}`, name: '', mimeType: '' }),
+      ...JSON.parse(afterHead(first)),
+      ...(second && { content: afterHead(second).replace(/\r\n$/, '') }),
+    };
+    this.files.set(changed.id, changed);
+    return { body: view(changed) };
   }
 
   #chatGptTokens(form: URLSearchParams): ServiceAnswer {

@@ -44,10 +44,10 @@ async function answerTo(message: string, model: typeof CLAUDE): Promise<string> 
 }
 
 /** Connects an account as the settings do, and agrees in the browser. */
-async function connect(name: 'codexOAuth' | 'openRouterOAuth'): Promise<object> {
-  const connected = working.call(`credentials.${name}.connect`);
+async function connect(family: string): Promise<object> {
+  const connected = working.call(`${family}.connect`);
   const address = await Promise.race([working.application.openedAddress(), connected]);
-  expect(await accounts.agreeAt(String(address))).toContain('authorization received');
+  expect(await accounts.agreeAt(String(address))).toMatch('Return to Vostrel');
   return connected;
 }
 
@@ -90,14 +90,14 @@ it('a saved key is answered by its provider, also after a restart, until it is d
 }, 120_000);
 
 it('connected accounts pay for their models, until they are disconnected', async () => {
-  expect(await connect('codexOAuth')).toMatchObject({
+  expect(await connect('credentials.codexOAuth')).toMatchObject({
     connected: true,
     accountLabel: 'ChatGPT account •••7890',
     planType: 'plus',
   });
   expect(await answerTo('Hello', GPT)).toContain('Good day from /openai');
   expect(providers.requests.at(-1)?.headers['chatgpt-account-id']).toBe('chatgpt-account-7890');
-  expect(await connect('openRouterOAuth')).toMatchObject({
+  expect(await connect('credentials.openRouterOAuth')).toMatchObject({
     connected: true,
     validationStatus: 'valid',
   });
@@ -115,4 +115,35 @@ it('connected accounts pay for their models, until they are disconnected', async
     });
   }
   expect(await answerTo('After', GPT)).toContain('Missing OpenAI API key');
+}, 120_000);
+
+it('agents use Google Drive, each call allowed by the user', async () => {
+  const file = { id: 'f1', name: 'Plan', mimeType: 'text/plain', content: 'old' };
+  accounts.files.set(file.id, file);
+  expect(await connect('googleDrive')).toMatchObject({
+    success: true,
+    connections: [{ googleAccountEmail: 'g-1@example.com' }],
+  });
+  const conversation = await working.newChat();
+  await working.submit(conversation, 'use google_drive_list {}');
+  await working.allow('Allow list files');
+  await vi.waitFor(() => expect(accounts.at('/drive/v3/files')).toHaveLength(1), WAIT);
+
+  const remove = 'use google_drive_delete {"file_id": "f1", "permanent": true}';
+  await working.submit(conversation, remove);
+  const { reason, requestId } = await working.question();
+  expect(reason).toContain('This permanently deletes the file and cannot be undone.');
+  const refusal = { requestId, allowed: false, reason: '', choiceId: '' };
+  await working.call('respondToPermission', requestId, conversation, refusal);
+  const path = `/agents/conversation-actors/${conversation}/projection?limit=5`;
+  await vi.waitFor(async () => {
+    const { commands } = await working.ask('GET', path);
+    expect(commands).toMatchObject([{ state: 'processed' }, { state: 'processed' }]);
+  }, WAIT);
+  expect(accounts.files.get('f1')).toEqual(file);
+
+  await working.submit(conversation, remove, 'again');
+  await working.allow('Permanently delete “Plan”');
+  await vi.waitFor(() => expect(accounts.files.has('f1')).toBe(false), WAIT);
+  await expectNoSecrets(accounts.secrets);
 }, 120_000);

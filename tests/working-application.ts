@@ -16,6 +16,7 @@ import {
 const MODEL = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
 
 interface Question {
+  reason: string;
   requestId: string;
   conversationId: string;
   choices: { choiceId: string; label: string }[];
@@ -101,10 +102,13 @@ export class WorkingApplication {
       return prompts[0] as Question;
     }, WAIT);
 
-  async allowOnce(): Promise<void> {
+  allowOnce = () => this.allow('Allow once');
+
+  /** Answers with the button that is named so. */
+  async allow(name: string): Promise<void> {
     const { requestId, conversationId, choices } = await this.question();
-    const choiceId = choices.find(({ label }) => label === 'Allow once')?.choiceId;
-    const decision = { requestId, allowed: true, reason: 'Allow once', choiceId };
+    const choiceId = choices.find(({ label }) => label === name)?.choiceId;
+    const decision = { requestId, allowed: true, reason: name, choiceId };
     const answer = await this.call('respondToPermission', requestId, conversationId, decision);
     expect(answer).toEqual({ success: true });
   }

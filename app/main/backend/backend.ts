@@ -227,10 +227,11 @@ export class Backend extends EventEmitter<BackendEvents> {
     this.lifecycleEpoch += 1;
     this.configureRetry.reset();
     this.credentialSynchronizer.reset();
+    // First of all: what these still ask the user is nobody's to see but this account's.
+    this.desktopToolBridge.abortAll();
     await this.hostActions.stop();
     await this.client?.stop();
     this.client = null;
-    this.desktopToolBridge.abortAll();
     this.desktopToolBridge.clearCancellations();
     this.sessionStorage = null;
     this.runtimeBootstrap = null;

@@ -8,6 +8,7 @@ import type { Unsubscribe } from '../../shell';
 import type { AccountCredentials } from '../credentials/service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
+import type { GoogleDrive } from '../google-drive/service';
 import type { ProjectAccess } from '../projects/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
@@ -52,9 +53,12 @@ export const permissions: Service<Permissions> = {
 };
 
 /** What agents can do with this computer besides their own tools; later parts add their groups. */
-export const desktopTools: Service<DesktopTools, { permissions: Permissions }> = {
-  create: (_context, { permissions }) =>
-    createDesktopTools([], permissions.toolCallConversationOwners),
+export const desktopTools: Service<
+  DesktopTools,
+  { googleDrive: GoogleDrive; permissions: Permissions }
+> = {
+  create: (_context, { googleDrive, permissions }) =>
+    createDesktopTools([googleDrive.tools], permissions.toolCallConversationOwners),
 };
 
 /** Programs that come later are found after a restart. */
@@ -67,6 +71,7 @@ interface BackendNeeds {
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
+  googleDrive: GoogleDrive;
   hostOperations: HostOperationRouter;
   permissions: Permissions;
   projectAccess: ProjectAccess;
@@ -84,7 +89,10 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
     const lifecycle: BackendLifecycle<Backend> = createBackendLifecycle<Backend>({
       getAccessToken: () => services.sessionSupervisor.getAccessToken(),
       getMainWindow: mainWindow.current,
-      onAccountChanged: accountCredentials.accountChanged,
+      onAccountChanged(accountId) {
+        accountCredentials.accountChanged(accountId);
+        services.googleDrive.service.clearAccessTokens(accountId);
+      },
       onLinkGone: () => void services.permissions.broker.dropRemote(),
       initializeBackend: (hold) =>
         initializeBackend(

@@ -11,6 +11,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'gitActions',
   'projectShell',
   'projectWatch',
+  'googleDriveRequests',
   'credentialRequests',
   'signIn',
   'sessionRequests',

@@ -23,6 +23,7 @@ import {
   gitWorktrees,
   hostOperations,
 } from '../git/service';
+import { googleDrive, googleDriveRequests } from '../google-drive/service';
 import {
   filePreview,
   fileWatch,
@@ -53,6 +54,7 @@ export const SERVICES = {
   sessionStorage,
   desktopSetup,
   permissions,
+  googleDrive,
   desktopTools,
   runtimeEnvironment,
   accountCredentials,
@@ -68,6 +70,7 @@ export const SERVICES = {
   projectShell,
   projectWatch,
   signIn,
+  googleDriveRequests,
   projectAccess,
   runtimeProjectRoots,
   gitWork,

@@ -1,0 +1,215 @@
+import { isRecord } from '../../../base/common/is-record';
+import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import type { Environment } from '../../../base/common/setting-names';
+import type { GoogleDriveConnectPhase } from '../../shared/channels/google-drive';
+import {
+  errorNameOf,
+  GoogleDriveConnectPhaseError,
+  logGoogleDriveConnectPhase,
+} from './connect-phases';
+import type { GoogleDriveCredential } from './google-drive-credential-store';
+import { GOOGLE_DRIVE_SCOPE, type GoogleClient, googleUrls } from './google-services';
+
+const REVOCATION_TIMEOUT_MS = 10_000;
+const LONGEST_CODE = 80;
+const ACCOUNT_FIELDS = 'user(permissionId,emailAddress,displayName,photoLink)';
+
+export interface GoogleSignIn {
+  accessToken: string;
+  /** Milliseconds since the epoch. */
+  expiresAt: number;
+  credential: GoogleDriveCredential;
+}
+
+/** What the browser brought back, and what the sign-in began with. */
+export interface GoogleAuthorization {
+  client: GoogleClient;
+  env: Environment;
+  code: string;
+  codeVerifier: string;
+  redirectUri: string;
+  signal: AbortSignal;
+}
+
+/** Google's name for an error, fit for a log and a page; null for what is none. */
+export function safeGoogleDriveOAuthCode(value: unknown): string | null {
+  if (typeof value !== 'string') return null;
+  return (
+    value
+      .trim()
+      .replace(/[^\w.-]/g, '_')
+      .slice(0, LONGEST_CODE) || null
+  );
+}
+
+export const expiryOf = (lifetimeSeconds: unknown): number =>
+  Date.now() + Math.max(0, Number(lifetimeSeconds) || 0) * 1000;
+
+function fail(
+  phase: GoogleDriveConnectPhase,
+  safeReason: string,
+  details: { statusCode?: number } & Record<string, unknown>,
+  cause?: unknown,
+): never {
+  logGoogleDriveConnectPhase(phase, 'failure', details);
+  const { statusCode } = details;
+  throw new GoogleDriveConnectPhaseError(phase, { safeReason, statusCode, cause });
+}
+
+/** One question to Google; what cannot be asked or read fails the phase. */
+async function ask(
+  phase: GoogleDriveConnectPhase,
+  url: string,
+  request: RequestInit,
+  words: { unasked: string; unreadable: string },
+): Promise<{ statusCode: number; isOk: boolean; body: unknown }> {
+  const response = await fetch(url, request).catch((error) =>
+    fail(phase, words.unasked, { reason: 'request_failed', errorName: errorNameOf(error) }, error),
+  );
+  const { status: statusCode, ok: isOk } = response;
+  const body: unknown = await response.json().catch((error) => {
+    // The account's look-up tells a refusal by its status alone.
+    if (!isOk && phase === 'drive_about_lookup') return null;
+    const errorName = errorNameOf(error);
+    return fail(phase, words.unreadable, { reason: 'invalid_json', statusCode, errorName }, error);
+  });
+  return { statusCode, isOk, body };
+}
+
+async function exchangeCodeForToken(authorization: GoogleAuthorization) {
+  const { client, env, code, codeVerifier, redirectUri, signal } = authorization;
+  const { statusCode, isOk, body } = await ask(
+    'token_exchange',
+    googleUrls(env).token,
+    {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: new URLSearchParams({
+        client_id: client.clientId,
+        code,
+        code_verifier: codeVerifier,
+        grant_type: 'authorization_code',
+        redirect_uri: redirectUri,
+        client_secret: client.clientSecret,
+      }),
+      signal,
+    },
+    {
+      unasked: 'The token request could not be completed.',
+      unreadable: 'Google returned an unreadable token response.',
+    },
+  );
+  const answer = isRecord(body) ? body : {};
+  if (!isOk || answer.error) {
+    const errorCode = safeGoogleDriveOAuthCode(answer.error);
+    const description = nonEmptyText(answer.error_description);
+    const said = `Google returned ${errorCode ?? 'an OAuth error'}`;
+    const reason =
+      (description && `${said}: ${description}`) ||
+      (errorCode ? `${said}.` : 'Google rejected the token request.');
+    const redirect = new URL(redirectUri);
+    return fail('token_exchange', reason, {
+      reason: 'oauth_error',
+      statusCode,
+      errorCode,
+      errorDescription: description,
+      requestContext: {
+        clientType: 'desktop',
+        redirectHost: redirect.hostname,
+        redirectPath: redirect.pathname,
+        redirectPortPresent: redirect.port !== '',
+        pkcePresent: codeVerifier !== '',
+        codePresent: code !== '',
+        clientSecretPresent: client.clientSecret !== '',
+      },
+    });
+  }
+  logGoogleDriveConnectPhase('token_exchange', 'success', {
+    statusCode,
+    accessCredentialPresent: hasText(answer.access_token),
+    refreshCredentialPresent: hasText(answer.refresh_token),
+    expiresInPresent: typeof answer.expires_in === 'number',
+  });
+  return answer;
+}
+
+/** Whose Drive it is: known by Google's id, not by the address, which can change. */
+async function fetchDriveAccount(accessToken: string, env: Environment, signal: AbortSignal) {
+  const phase = 'drive_about_lookup';
+  const { statusCode, isOk, body } = await ask(
+    phase,
+    `${googleUrls(env).drive}/about?${new URLSearchParams({ fields: ACCOUNT_FIELDS })}`,
+    { headers: { Authorization: `Bearer ${accessToken}` }, signal },
+    {
+      unasked: 'The Drive account request could not be completed.',
+      unreadable: 'Google returned an unreadable Drive account response.',
+    },
+  );
+  if (!isOk) {
+    const hint = 'Confirm the Google Drive API is enabled for this OAuth project.';
+    return fail(phase, hint, { reason: 'http_error', statusCode });
+  }
+  const user = isRecord(body) && isRecord(body.user) ? body.user : {};
+  const account = {
+    googleAccountId: nonEmptyText(user.permissionId) ?? '',
+    googleAccountEmail: nonEmptyText(user.emailAddress) ?? '',
+    displayName: nonEmptyText(user.displayName) ?? '',
+    avatarUrl: nonEmptyText(user.photoLink) ?? '',
+  };
+  const known = {
+    statusCode,
+    emailPresent: account.googleAccountEmail !== '',
+    displayNamePresent: account.displayName !== '',
+  };
+  if (!account.googleAccountId) {
+    const reason = 'Google did not return a Drive account identifier.';
+    return fail(phase, reason, { reason: 'missing_account_id', ...known });
+  }
+  logGoogleDriveConnectPhase(phase, 'success', { accountIdPresent: true, ...known });
+  return account;
+}
+
+/** From the code of the browser's callback to a connection that can be saved. */
+export async function completeGoogleDriveOAuth(
+  authorization: GoogleAuthorization,
+): Promise<GoogleSignIn> {
+  const answer = await exchangeCodeForToken(authorization);
+  const accessToken = nonEmptyText(answer.access_token);
+  const refreshToken = nonEmptyText(answer.refresh_token);
+  if (!accessToken || !refreshToken) {
+    return fail('refresh_token_validation', 'Reconnect Google Drive and approve offline access.', {
+      accessCredentialPresent: accessToken !== null,
+      refreshCredentialPresent: refreshToken !== null,
+    });
+  }
+  const scopes = (nonEmptyText(answer.scope) ?? '').split(/\s+/).filter(Boolean);
+  const grantedScopes = scopes.length > 0 ? scopes : [GOOGLE_DRIVE_SCOPE];
+  logGoogleDriveConnectPhase('refresh_token_validation', 'success', {
+    accessCredentialPresent: true,
+    refreshCredentialPresent: true,
+    grantedScopeCount: grantedScopes.length,
+  });
+  const { env, signal } = authorization;
+  const account = await fetchDriveAccount(accessToken, env, signal);
+  const now = new Date().toISOString();
+  return {
+    accessToken,
+    expiresAt: expiryOf(answer.expires_in),
+    credential: { ...account, grantedScopes, connectedAt: now, updatedAt: now, refreshToken },
+  };
+}
+
+/** Whether Google has taken it back. */
+export async function revokeGoogleDriveToken(
+  refreshToken: string,
+  env: Environment,
+): Promise<boolean> {
+  if (!refreshToken) return false;
+  const query = new URLSearchParams({ token: refreshToken });
+  const response = await fetch(`${googleUrls(env).revoke}?${query}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+    signal: AbortSignal.timeout(REVOCATION_TIMEOUT_MS),
+  });
+  return response.ok;
+}

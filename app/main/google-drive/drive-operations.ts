@@ -1,0 +1,169 @@
+import type {
+  GoogleDriveCreateParams,
+  GoogleDriveDeleteParams,
+  GoogleDriveFile,
+  GoogleDriveListParams,
+  GoogleDriveMoveParams,
+  GoogleDriveReadParams,
+  GoogleDriveSearchParams,
+  GoogleDriveUpdateParams,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/google_drive';
+import {
+  exportTypeOf,
+  FILE_FIELDS,
+  fileView,
+  quoted,
+  readContent,
+  uploadMultipart,
+} from './drive-files';
+import type { DriveRequests } from './drive-requests';
+
+const LIST_FIELDS = `nextPageToken,files(${FILE_FIELDS})`;
+const DEFAULT_PAGE_SIZE = 50;
+const DEFAULT_MAX_READ_BYTES = 1_000_000;
+
+/** One thing that agents can do in a Drive: what it answers, and what when it has failed. */
+interface Operation<Params, Fields> {
+  run(drive: DriveRequests, params: Params): Promise<Fields>;
+  nothing(params: Params): Fields;
+}
+
+const operation = <Params, Fields>(
+  run: Operation<Params, Fields>['run'],
+  nothing: Operation<Params, Fields>['nothing'],
+): Operation<Params, Fields> => ({ run, nothing });
+
+const filePath = (id: string) => `/files/${encodeURIComponent(id)}`;
+const noFile = () => ({ file: fileView() });
+const noFiles = () => ({ files: [] as GoogleDriveFile[], nextPageToken: '' });
+
+interface Page {
+  pageSize: number;
+  pageToken: string;
+}
+
+async function listFiles(drive: DriveRequests, { pageSize, pageToken }: Page, terms: string[]) {
+  const answer = await drive.driveJson('/files', {
+    query: {
+      fields: LIST_FIELDS,
+      pageSize: String(pageSize || DEFAULT_PAGE_SIZE),
+      pageToken,
+      q: terms.filter(Boolean).join(' and '),
+    },
+  });
+  const files = Array.isArray(answer.files) ? answer.files.map(fileView) : [];
+  return { files, nextPageToken: String(answer.nextPageToken ?? '') };
+}
+
+const unlessTrashed = (includeTrashed: boolean) => (includeTrashed ? '' : 'trashed = false');
+
+/** Only what is given changes. */
+const given = <Value extends object>(values: Value): Partial<Value> =>
+  Object.fromEntries(
+    Object.entries(values).filter(([, value]) => value && value.length !== 0),
+  ) as Partial<Value>;
+
+export const DRIVE_OPERATIONS = {
+  list: operation(
+    (drive, params: GoogleDriveListParams) =>
+      listFiles(drive, params, [
+        unlessTrashed(params.includeTrashed),
+        params.parentId && `${quoted(params.parentId)} in parents`,
+      ]),
+    noFiles,
+  ),
+
+  search: operation(
+    (drive, params: GoogleDriveSearchParams) =>
+      listFiles(drive, params, [
+        params.query,
+        params.nameContains && `name contains ${quoted(params.nameContains)}`,
+        params.mimeType && `mimeType = ${quoted(params.mimeType)}`,
+        unlessTrashed(params.includeTrashed),
+      ]),
+    noFiles,
+  ),
+
+  read: operation(
+    async (drive, { fileId, exportMimeType: wanted, maxBytes }: GoogleDriveReadParams) => {
+      const path = filePath(fileId);
+      const file = fileView(await drive.driveJson(path, { query: { fields: FILE_FIELDS } }));
+      const exportMimeType = exportTypeOf(file.mimeType, wanted);
+      const exported = exportMimeType !== '';
+      const limited = await drive.driveBytes(
+        exported ? `${path}/export` : path,
+        { query: exported ? { mimeType: exportMimeType } : { alt: 'media' } },
+        maxBytes || DEFAULT_MAX_READ_BYTES,
+      );
+      return {
+        file,
+        ...readContent(limited, exportMimeType || file.mimeType),
+        exportMimeType,
+        exported,
+        truncated: limited.truncated,
+      };
+    },
+    () => ({
+      ...noFile(),
+      content: '',
+      contentEncoding: '',
+      exportMimeType: '',
+      exported: false,
+      truncated: false,
+    }),
+  ),
+
+  create: operation(async (drive, params: GoogleDriveCreateParams) => {
+    const { name, mimeType, parentIds: parents } = params;
+    const metadata = { name, ...given({ mimeType, parents }) };
+    const query = { fields: FILE_FIELDS };
+    const request = params.content
+      ? {
+          query: { ...query, uploadType: 'multipart' },
+          ...uploadMultipart(metadata, params),
+        }
+      : { query, json: metadata };
+    return { file: fileView(await drive.driveJson('/files', { method: 'POST', ...request })) };
+  }, noFile),
+
+  update: operation(async (drive, params: GoogleDriveUpdateParams) => {
+    const { fileId, name, mimeType, addParentIds, removeParentIds } = params;
+    const metadata = given({ name, mimeType });
+    const query = {
+      fields: FILE_FIELDS,
+      addParents: addParentIds.join(','),
+      removeParents: removeParentIds.join(','),
+    };
+    const request = params.content
+      ? {
+          query: { ...query, uploadType: 'multipart' },
+          ...uploadMultipart(metadata, params),
+        }
+      : { query, json: metadata };
+    const answer = await drive.driveJson(filePath(fileId), { method: 'PATCH', ...request });
+    return { file: fileView(answer) };
+  }, noFile),
+
+  move: operation(async (drive, params: GoogleDriveMoveParams) => {
+    const { fileId, name, addParentId: addParents, removeParentId: removeParents } = params;
+    const answer = await drive.driveJson(filePath(fileId), {
+      method: 'PATCH',
+      query: { fields: FILE_FIELDS, addParents, removeParents },
+      json: given({ name }),
+    });
+    return { file: fileView(answer) };
+  }, noFile),
+
+  delete: operation(
+    async (drive, { fileId, permanent }: GoogleDriveDeleteParams) => {
+      const path = filePath(fileId);
+      if (permanent) await drive.driveEmpty(path, { method: 'DELETE' });
+      else {
+        const query = { fields: FILE_FIELDS };
+        await drive.driveJson(path, { method: 'PATCH', query, json: { trashed: true } });
+      }
+      return { fileId, permanent, trashed: !permanent };
+    },
+    ({ fileId, permanent }) => ({ fileId, permanent, trashed: false }),
+  ),
+};

@@ -1,0 +1,87 @@
+import { isRecord } from '../../../base/common/is-record';
+import { nonEmptyText } from '../../../base/common/non-empty-text';
+import type { Environment } from '../../../base/common/setting-names';
+import { googleUrls } from './google-services';
+
+export interface DriveRequest {
+  method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  /** Content goes another way than everything else. */
+  root?: 'drive' | 'upload';
+  /** In this order; what is empty is left out. */
+  query?: Record<string, string | undefined>;
+  json?: Record<string, unknown>;
+  body?: { type: string; bytes: Uint8Array<ArrayBuffer> };
+}
+
+/** The answer's bytes up to a limit, and whether there are more. */
+export interface LimitedBytes {
+  bytes: Buffer;
+  truncated: boolean;
+}
+
+const CANCELLED = 'Google Drive operation was canceled.';
+
+export function assertNotCancelled(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error(CANCELLED);
+}
+
+/** Reads no more than it has to: a file can be larger than this computer's memory. */
+async function readLimited(response: Response, limit: number): Promise<LimitedBytes> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    chunks.push(chunk);
+    size += chunk.length;
+    // Leaving the loop ends the download.
+    if (size > limit) break;
+  }
+  return { bytes: Buffer.concat(chunks).subarray(0, limit), truncated: size > limit };
+}
+
+async function failureOf(response: Response): Promise<Error> {
+  const body: unknown = await response.json().catch(() => null);
+  const said = isRecord(body) && isRecord(body.error) ? nonEmptyText(body.error.message) : null;
+  return new Error(said ?? `Google Drive API failed: ${response.status}`);
+}
+
+export type DriveRequests = ReturnType<typeof createDriveRequests>;
+
+/** Google's Drive for one account, for as long as its access token lasts. */
+export function createDriveRequests(env: Environment, accessToken: string, signal: AbortSignal) {
+  const driveFetch = async (
+    path: string,
+    { method, root = 'drive', query = {}, json, body }: DriveRequest,
+  ): Promise<Response> => {
+    assertNotCancelled(signal);
+    const url = new URL(googleUrls(env)[root] + path);
+    for (const [name, value] of Object.entries(query)) {
+      if (value) url.searchParams.append(name, value);
+    }
+    const type = body?.type ?? (json && 'application/json; charset=utf-8');
+    const response = await fetch(url, {
+      method,
+      headers: { ...(type && { 'Content-Type': type }), Authorization: `Bearer ${accessToken}` },
+      body: body?.bytes ?? (json && JSON.stringify(json)),
+      signal,
+    }).catch((error) => {
+      assertNotCancelled(signal);
+      throw error;
+    });
+    if (!response.ok) throw await failureOf(response);
+    return response;
+  };
+  return {
+    driveJson: async (
+      path: string,
+      request: DriveRequest = {},
+    ): Promise<Record<string, unknown>> => {
+      const answer: unknown = await (await driveFetch(path, request)).json();
+      return isRecord(answer) ? answer : {};
+    },
+    driveBytes: async (path: string, request: DriveRequest, limit: number) =>
+      readLimited(await driveFetch(path, request), limit),
+    driveEmpty: async (path: string, request: DriveRequest): Promise<void> => {
+      await (await driveFetch(path, request)).body?.cancel();
+    },
+  };
+}

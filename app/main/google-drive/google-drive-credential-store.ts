@@ -1,0 +1,155 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { InTurn } from '../../../base/common/in-turn';
+import { isRecord } from '../../../base/common/is-record';
+import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import {
+  ensurePrivateDirectory,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+import type { GoogleDriveConnectionMetadata } from '../../shared/channels/google-drive';
+import type { SealedSecrets } from '../credentials/sealed-secrets';
+
+/** A Google account that an account of ours has connected. */
+export interface GoogleDriveCredential extends GoogleDriveConnectionMetadata {
+  refreshToken: string;
+}
+
+const STORE_VERSION = 1;
+
+const withoutToken = ({
+  refreshToken: _,
+  ...metadata
+}: GoogleDriveCredential): GoogleDriveConnectionMetadata => metadata;
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+/**
+ * Keeps the Google accounts that each account has connected, their refresh tokens sealed. While the key
+ * store is locked every operation fails: no connection may pass for one that is gone.
+ */
+export class GoogleDriveCredentialStore {
+  private readonly accounts = new InTurn();
+
+  constructor(
+    private readonly userDataPath: string,
+    private readonly secrets: SealedSecrets,
+  ) {}
+
+  async listMetadata(accountId: string): Promise<GoogleDriveConnectionMetadata[]> {
+    return (await this.inTurn(accountId, this.readStore)).map(withoutToken);
+  }
+
+  /** Without a Google account id, the only connection there is. */
+  async getCredential(
+    accountId: string,
+    googleAccountId = '',
+  ): Promise<GoogleDriveCredential | null> {
+    const connections = await this.inTurn(accountId, this.readStore);
+    const wanted = googleAccountId.trim();
+    if (wanted) return connections.find((known) => known.googleAccountId === wanted) ?? null;
+    if (connections.length > 1) {
+      throw new Error('Multiple Google Drive accounts are connected. Specify google_account_id.');
+    }
+    return connections[0] ?? null;
+  }
+
+  async saveCredential(
+    accountId: string,
+    credential: GoogleDriveCredential,
+  ): Promise<GoogleDriveConnectionMetadata> {
+    const now = new Date().toISOString();
+    const saved: GoogleDriveCredential = {
+      googleAccountId: credential.googleAccountId.trim(),
+      googleAccountEmail: credential.googleAccountEmail.trim(),
+      displayName: credential.displayName,
+      avatarUrl: credential.avatarUrl,
+      grantedScopes: [...new Set(credential.grantedScopes.filter(Boolean))],
+      connectedAt: credential.connectedAt || now,
+      updatedAt: now,
+      refreshToken: credential.refreshToken,
+    };
+    if (!saved.googleAccountId) throw new Error('Google account id is required');
+    if (!saved.refreshToken) throw new Error('Google Drive refresh token is required');
+    return this.inTurn(accountId, async (path) => {
+      const connections = await this.readStore(path);
+      const place = connections.findIndex(
+        (known) => known.googleAccountId === saved.googleAccountId,
+      );
+      saved.connectedAt = connections[place]?.connectedAt || saved.connectedAt;
+      if (place < 0) connections.push(saved);
+      else connections[place] = saved;
+      await this.writeStore(path, connections);
+      return withoutToken(saved);
+    });
+  }
+
+  /** False when there was none. */
+  deleteCredential(accountId: string, googleAccountId: string): Promise<boolean> {
+    return this.inTurn(accountId, async (path) => {
+      const connections = await this.readStore(path);
+      const left = connections.filter((known) => known.googleAccountId !== googleAccountId);
+      if (left.length === connections.length) return false;
+      if (left.length > 0) await this.writeStore(path, left);
+      else await removeFileIfPresent(path);
+      return true;
+    });
+  }
+
+  private async inTurn<Result>(
+    accountId: string,
+    operation: (path: string) => Promise<Result>,
+  ): Promise<Result> {
+    const id = accountId.trim();
+    if (!id) throw new Error('Vostrel account id is required');
+    const folder = createHash('sha256').update(id).digest('hex');
+    const path = join(this.userDataPath, 'google-drive', 'accounts', folder, 'connections.json');
+    return this.accounts.run(path, () => operation(path));
+  }
+
+  private readStore = async (path: string): Promise<GoogleDriveCredential[]> => {
+    const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return '{}';
+      throw error;
+    });
+    const stored: unknown = JSON.parse(text);
+    const records: unknown[] =
+      isRecord(stored) && Array.isArray(stored.connections) ? stored.connections : [];
+    const connections = await Promise.all(records.map((record) => this.readRecord(record)));
+    return connections.filter((connection) => connection !== null);
+  };
+
+  /** Null for a record without an account or a token, which is no connection. */
+  private async readRecord(record: unknown): Promise<GoogleDriveCredential | null> {
+    if (!isRecord(record) || !hasText(record.googleAccountId)) return null;
+    const { sealedRefreshToken: sealed, grantedScopes } = record;
+    // Earlier versions wrote it plainly; the next write seals it.
+    const refreshToken =
+      nonEmptyText(record.refreshToken) ?? (hasText(sealed) && (await this.secrets.open(sealed)));
+    if (!refreshToken) return null;
+    return {
+      googleAccountId: record.googleAccountId.trim(),
+      googleAccountEmail: textOf(record.googleAccountEmail),
+      displayName: textOf(record.displayName),
+      avatarUrl: textOf(record.avatarUrl),
+      grantedScopes: Array.isArray(grantedScopes) ? grantedScopes.filter(nonEmptyText) : [],
+      connectedAt: textOf(record.connectedAt),
+      updatedAt: textOf(record.updatedAt),
+      refreshToken,
+    };
+  }
+
+  private async writeStore(path: string, connections: GoogleDriveCredential[]): Promise<void> {
+    const records = await Promise.all(
+      connections.map(async (connection) => ({
+        ...withoutToken(connection),
+        sealedRefreshToken: await this.secrets.seal(connection.refreshToken),
+      })),
+    );
+    await ensurePrivateDirectory(dirname(path));
+    const content = JSON.stringify({ version: STORE_VERSION, connections: records }, null, 2);
+    await writePrivateFileAtomically(path, `${content}\n`);
+  }
+}

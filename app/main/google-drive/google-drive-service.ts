@@ -1,0 +1,281 @@
+import type {
+  GoogleDriveConnection,
+  GoogleDriveError,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/google_drive';
+import { isRecord } from '../../../base/common/is-record';
+import { messageOf } from '../../../base/common/message-of';
+import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import type { Environment } from '../../../base/common/setting-names';
+import type { GoogleDriveStatus } from '../../shared/channels/google-drive';
+import { expiryOf, revokeGoogleDriveToken } from './complete-google-drive-oauth';
+import {
+  errorNameOf,
+  GoogleDriveConnectPhaseError,
+  logGoogleDriveConnectPhase,
+} from './connect-phases';
+import { DRIVE_OPERATIONS } from './drive-operations';
+import { assertNotCancelled, createDriveRequests, type DriveRequests } from './drive-requests';
+import type {
+  GoogleDriveCredential,
+  GoogleDriveCredentialStore,
+} from './google-drive-credential-store';
+import {
+  GOOGLE_DRIVE_SCOPE,
+  googleUrls,
+  readGoogleClient,
+  requireGoogleClient,
+} from './google-services';
+import { runGoogleDriveOAuth } from './run-google-drive-oauth';
+
+/** A token that ends sooner is not used any more. */
+const TOKEN_MARGIN_MS = 60_000;
+
+export interface GoogleDriveServiceOptions {
+  store: Pick<
+    GoogleDriveCredentialStore,
+    'listMetadata' | 'getCredential' | 'saveCredential' | 'deleteCredential'
+  >;
+  getVostrelAccountId: () => string | null;
+  env: Environment;
+  openUrl: (url: string) => Promise<void>;
+}
+
+/** In whose Drive the user has allowed a call. */
+export interface ApprovedAccount {
+  vostrelAccountId: string;
+  googleAccountId: string;
+}
+
+export interface DriveCall {
+  signal: AbortSignal;
+  /** Left out for what needs no approval. */
+  approved?: ApprovedAccount;
+}
+
+/** What the user is told before a call. */
+export interface ApprovalContext extends ApprovedAccount {
+  googleAccountEmail: string;
+  displayName: string;
+  fileId: string;
+  fileName: string;
+}
+
+/** Another account would serve the call than the one that the user has allowed it for. */
+export const ACCOUNT_CHANGED = 'google_drive_account_changed';
+
+class DriveFailure extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+const NO_CONNECTION: GoogleDriveConnection = {
+  connected: false,
+  googleAccountId: '',
+  googleAccountEmail: '',
+  displayName: '',
+  avatarUrl: '',
+  grantedScopes: [],
+  connectedAt: '',
+  updatedAt: '',
+};
+
+/** The Google Drives that the user has connected: what is there, and all that agents do in them. */
+export class GoogleDriveService {
+  /** By the two accounts. */
+  private readonly accessTokens = new Map<string, { accessToken: string; expiresAt: number }>();
+
+  constructor(private readonly options: GoogleDriveServiceOptions) {}
+
+  get configured(): boolean {
+    return readGoogleClient(this.options.env) !== null;
+  }
+
+  async status(): Promise<GoogleDriveStatus> {
+    const connections = await this.options.store.listMetadata(this.requireAccount());
+    return {
+      configured: this.configured,
+      requiredScope: GOOGLE_DRIVE_SCOPE,
+      connections: connections.map((metadata) => ({ connected: true, ...metadata })),
+    };
+  }
+
+  /** The connection is the account's that asked for it, whoever is signed in when it is there. */
+  async connect(): Promise<GoogleDriveStatus> {
+    const accountId = this.requireAccount();
+    const { env, openUrl } = this.options;
+    const client = requireGoogleClient(env);
+    const { accessToken, expiresAt, credential } = await runGoogleDriveOAuth({
+      client,
+      env,
+      openUrl,
+      onCredentialReady: ({ credential }) => this.save(accountId, credential),
+    });
+    const key = tokenKey(accountId, credential.googleAccountId);
+    this.accessTokens.set(key, { accessToken, expiresAt });
+    return this.status();
+  }
+
+  /** Without an id, every connection goes. */
+  async disconnect(googleAccountId?: string): Promise<GoogleDriveStatus> {
+    const { store, env } = this.options;
+    const accountId = this.requireAccount();
+    const ids = googleAccountId
+      ? [googleAccountId]
+      : (await store.listMetadata(accountId)).map((metadata) => metadata.googleAccountId);
+    for (const id of ids) {
+      const target = await store.getCredential(accountId, id);
+      if (!target) continue;
+      // What Google says, or that it says nothing, keeps no connection here.
+      await revokeGoogleDriveToken(target.refreshToken, env).catch(() => false);
+      await store.deleteCredential(accountId, target.googleAccountId);
+      this.accessTokens.delete(tokenKey(accountId, target.googleAccountId));
+    }
+    return this.status();
+  }
+
+  /** Without an account, those of all. */
+  clearAccessTokens(accountId: string | null): void {
+    for (const key of [...this.accessTokens.keys()]) {
+      if (!accountId || key.startsWith(tokenKey(accountId, ''))) this.accessTokens.delete(key);
+    }
+  }
+
+  /** Fails when the call would have no connection, or Drive does not know the file. */
+  async approvalContext(
+    googleAccountId: string,
+    fileId: string,
+    { signal }: DriveCall,
+  ): Promise<ApprovalContext> {
+    const { accountId, credential, drive } = await this.withConnection(googleAccountId, { signal });
+    const { googleAccountEmail, displayName } = credential;
+    const file = fileId
+      ? await drive.driveJson(`/files/${encodeURIComponent(fileId)}`, {
+          query: { fields: 'id,name' },
+        })
+      : {};
+    return {
+      vostrelAccountId: accountId,
+      googleAccountId: credential.googleAccountId,
+      googleAccountEmail,
+      displayName,
+      fileId: nonEmptyText(file.id) ?? fileId,
+      fileName: nonEmptyText(file.name) ?? '',
+    };
+  }
+
+  readonly list = this.offer(DRIVE_OPERATIONS.list);
+  readonly search = this.offer(DRIVE_OPERATIONS.search);
+  readonly read = this.offer(DRIVE_OPERATIONS.read);
+  readonly create = this.offer(DRIVE_OPERATIONS.create);
+  readonly update = this.offer(DRIVE_OPERATIONS.update);
+  readonly move = this.offer(DRIVE_OPERATIONS.move);
+  readonly delete = this.offer(DRIVE_OPERATIONS.delete);
+
+  /** These never throw: agents read of a failure in the result. */
+  private offer<Params extends { googleAccountId: string }, Fields>({
+    run,
+    nothing,
+  }: {
+    run: (drive: DriveRequests, params: Params) => Promise<Fields>;
+    nothing: (params: Params) => Fields;
+  }) {
+    return async (params: Params, call: DriveCall) => {
+      try {
+        const { credential, drive } = await this.withConnection(params.googleAccountId, call);
+        const { refreshToken: _, ...metadata } = credential;
+        const fields = await run(drive, params);
+        const connection: GoogleDriveConnection = { connected: true, ...metadata };
+        return { ...fields, success: true, error: undefined, connection };
+      } catch (failure) {
+        const code = failure instanceof DriveFailure ? failure.code : 'google_drive_error';
+        const error: GoogleDriveError = { code, message: messageOf(failure) };
+        return { ...nothing(params), success: false, error, connection: NO_CONNECTION };
+      }
+    };
+  }
+
+  private async withConnection(googleAccountId: string, { signal, approved }: DriveCall) {
+    assertNotCancelled(signal);
+    const accountId = this.requireAccount();
+    const changed = () =>
+      new DriveFailure(ACCOUNT_CHANGED, 'Another account is in use than the one you allowed.');
+    if (approved && approved.vostrelAccountId !== accountId) throw changed();
+    const credential = await this.options.store.getCredential(accountId, googleAccountId);
+    if (!credential) {
+      const message = 'Connect Google Drive in desktop settings first.';
+      throw new DriveFailure('google_drive_not_connected', message);
+    }
+    if (approved && approved.googleAccountId !== credential.googleAccountId) throw changed();
+    const accessToken = await this.ensureAccessToken(accountId, credential, signal);
+    assertNotCancelled(signal);
+    const drive = createDriveRequests(this.options.env, accessToken, signal);
+    return { accountId, credential, drive };
+  }
+
+  private async ensureAccessToken(
+    accountId: string,
+    { googleAccountId, refreshToken }: GoogleDriveCredential,
+    signal: AbortSignal,
+  ): Promise<string> {
+    assertNotCancelled(signal);
+    const key = tokenKey(accountId, googleAccountId);
+    const known = this.accessTokens.get(key);
+    if (known && known.expiresAt > Date.now() + TOKEN_MARGIN_MS) return known.accessToken;
+    const { env } = this.options;
+    const { clientId, clientSecret } = requireGoogleClient(env);
+    const response = await fetch(googleUrls(env).token, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: new URLSearchParams({
+        client_id: clientId,
+        client_secret: clientSecret,
+        grant_type: 'refresh_token',
+        refresh_token: refreshToken,
+      }),
+      signal,
+    }).catch((error) => {
+      assertNotCancelled(signal);
+      throw error;
+    });
+    const body: unknown = await response.json();
+    const answer = isRecord(body) ? body : {};
+    if (!response.ok || answer.error || !hasText(answer.access_token)) {
+      const said = nonEmptyText(answer.error_description) ?? nonEmptyText(answer.error);
+      throw new Error(said ?? 'Google Drive token refresh failed');
+    }
+    const fresh = {
+      accessToken: answer.access_token,
+      expiresAt: expiryOf(answer.expires_in),
+    };
+    this.accessTokens.set(key, fresh);
+    return fresh.accessToken;
+  }
+
+  private async save(accountId: string, credential: GoogleDriveCredential): Promise<void> {
+    const phase = 'credential_persistence';
+    try {
+      const saved = await this.options.store.saveCredential(accountId, credential);
+      logGoogleDriveConnectPhase(phase, 'success', {
+        googleAccountIdPresent: saved.googleAccountId !== '',
+        grantedScopeCount: saved.grantedScopes.length,
+      });
+    } catch (cause) {
+      const errorName = errorNameOf(cause);
+      logGoogleDriveConnectPhase(phase, 'failure', { reason: 'write_failed', errorName });
+      const safeReason = 'The local credential file could not be written.';
+      throw new GoogleDriveConnectPhaseError(phase, { safeReason, cause });
+    }
+  }
+
+  private requireAccount(): string {
+    const accountId = this.options.getVostrelAccountId()?.trim();
+    if (!accountId) throw new Error('Authentication required');
+    return accountId;
+  }
+}
+
+const tokenKey = (accountId: string, googleAccountId: string) => `${accountId}:${googleAccountId}`;

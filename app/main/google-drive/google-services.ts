@@ -1,0 +1,41 @@
+import { accountServiceUrl } from '../../../base/common/account-services';
+import { type Environment, SETTING } from '../../../base/common/setting-names';
+
+/** All of the user's Drive files, to read and to write. */
+export const GOOGLE_DRIVE_SCOPE = 'https://www.googleapis.com/auth/drive';
+
+export interface GoogleClient {
+  clientId: string;
+  clientSecret: string;
+}
+
+export const resolveGoogleDriveClientId = (env: Environment): string =>
+  (env[SETTING.googleDriveClientId] || env.GOOGLE_DRIVE_OAUTH_CLIENT_ID || '').trim();
+
+export const resolveGoogleDriveClientSecret = (env: Environment): string =>
+  (env[SETTING.googleDriveClientSecret] || env.GOOGLE_DRIVE_OAUTH_CLIENT_SECRET || '').trim();
+
+/** As Google knows this application; null when the build has no client, or only half of one. */
+export function readGoogleClient(env: Environment): GoogleClient | null {
+  const clientId = resolveGoogleDriveClientId(env);
+  const clientSecret = resolveGoogleDriveClientSecret(env);
+  return clientId && clientSecret ? { clientId, clientSecret } : null;
+}
+
+export function requireGoogleClient(env: Environment): GoogleClient {
+  const client = readGoogleClient(env);
+  if (!client) throw new Error('Google Drive OAuth client ID and secret are not configured');
+  return client;
+}
+
+export const googleUrls = (env: Environment) => {
+  const tokens = accountServiceUrl('googleTokenUrl', env);
+  const api = accountServiceUrl('googleApiUrl', env);
+  return {
+    signIn: `${accountServiceUrl('googleSignInUrl', env)}/o/oauth2/v2/auth`,
+    token: `${tokens}/token`,
+    revoke: `${tokens}/revoke`,
+    drive: `${api}/drive/v3`,
+    upload: `${api}/upload/drive/v3`,
+  };
+};
