@@ -1,7 +1,17 @@
 import { Specimen, State } from './specimen';
 
 const surfaces = ['chrome', 'background', 'inset', 'popover', 'hover', 'selected', 'pressed'];
-const colours = ['primary', 'accent', 'error', 'warning', 'success', 'border', 'input-stroke'];
+const colours = [
+  'primary',
+  'accent',
+  'error',
+  'warning',
+  'success',
+  'attention',
+  'border',
+  'input-stroke',
+];
+const diffs = ['diff-add', 'diff-add-number', 'diff-remove', 'diff-remove-number'];
 const texts = ['foreground', 'muted-foreground', 'subtle-foreground', 'accent-ink', 'error-ink'];
 const sizes = ['2xs', 'xs', 'sm', 'md', 'lg', 'xl', '2xl'];
 
@@ -17,6 +27,7 @@ export function Tokens() {
     <>
       <Specimen name="Surfaces">{swatches(surfaces)}</Specimen>
       <Specimen name="Colours">{swatches(colours)}</Specimen>
+      <Specimen name="Lines of a diff">{swatches(diffs)}</Specimen>
       <Specimen name="Text" stacked>
         {texts.map((name) => (
           <span key={name} style={{ color: `var(--${name})` }}>
