@@ -1,6 +1,6 @@
 // `run.mjs dev` runs page and server as you edit them, `run.mjs start` the server with the built page.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 
@@ -34,6 +34,10 @@ function findFreePort() {
 }
 
 async function installServer() {
+  const packages = readFileSync('backend/requirements.txt', 'utf8');
+  const installedNote = join('.venv', 'installed.txt');
+  if (existsSync(installedNote) && readFileSync(installedNote, 'utf8') === packages) return true;
+  console.log('Installing the packages of the server.');
   if (!existsSync(python)) {
     const installed = ['python3', 'python'].find(
       (name) => spawnSync(name, ['--version']).status === 0,
@@ -45,7 +49,9 @@ async function installServer() {
     if ((await start(installed, ['-m', 'venv', '.venv'])) !== 0) return false;
   }
   const install = ['-m', 'pip', 'install', '--quiet', '--disable-pip-version-check'];
-  return (await start(python, [...install, '-r', 'backend/requirements.txt'])) === 0;
+  if ((await start(python, [...install, '-r', 'backend/requirements.txt'])) !== 0) return false;
+  writeFileSync(installedNote, packages);
+  return true;
 }
 
 async function runServer(port) {

@@ -20,8 +20,8 @@ export default function Home() {
           <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2 text-sm">
             <dt className="font-mono">app/page.tsx</dt>
             <dd className="text-muted-foreground">This page</dd>
-            <dt className="font-mono">app/api</dt>
-            <dd className="text-muted-foreground">What the server answers</dd>
+            <dt className="font-mono">app/globals.css</dt>
+            <dd className="text-muted-foreground">Colours, type and measures</dd>
             <dt className="font-mono">components/ui</dt>
             <dd className="text-muted-foreground">Buttons, fields, dialogs and the rest</dd>
           </dl>

@@ -12,7 +12,7 @@ function useServerIsReady(): boolean {
       if (response?.ok) setIsReady(true);
     };
     void ask();
-    const timer = setInterval(ask, 1000);
+    const timer = setInterval(ask, 2000);
     return () => clearInterval(timer);
   }, [isReady]);
   return isReady;
