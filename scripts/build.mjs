@@ -236,7 +236,8 @@ const targets = {
       // Reading their many small files would take longer than all the rest of the start.
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
-      constants: { __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(foundation) },
+      // A text stays in the one part that asks for it; an object would be read at every start.
+      constants: { __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)) },
       head: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
     });
     await bundlePage(

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
@@ -17,6 +18,7 @@ import {
   type ProjectRootRegistry,
 } from '../../features/project-source/main/roots/project-root-registry';
 import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-fence';
+import { createStarterSource } from '../../features/project-source/main/starters/materialize-starter';
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -139,7 +141,9 @@ export const projectCheckouts: Service<
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
-  create({ shell, mainWindow, apiBaseUrl }, services) {
+  create({ shell, mainWindow, apiBaseUrl, isPackagedApp }, services) {
+    const { applicationFolder, resourcesFolder } = shell.application;
+    const builtFolder = isPackagedApp ? resourcesFolder : join(applicationFolder, 'dist/release');
     const { backendLifecycle, projectRoots: registry, sessionSupervisor } = services;
     const { authorizeProjectRoot: authorize, isRegistrationAllowed } = services.projectAccess;
     const { registerProjectRootWithDesktopRuntimes } = services.runtimeProjectRoots;
@@ -154,6 +158,7 @@ export const projectCheckouts: Service<
       getCheckoutLinkAuth: services.projectCalls.getCheckoutLinkAuth,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       registerDesktopDevice: services.deviceRegistration,
+      materializeStarter: createStarterSource(join(builtFolder, 'starters')),
       roots: {
         registry,
         authorize,

@@ -7,8 +7,8 @@ export interface StarterFoundation {
   files: Record<string, string>;
 }
 
-/** Written by the build. */
-declare const __VOSTREL_SHADCN_FOUNDATION__: StarterFoundation;
+/** Written by the build, as JSON. */
+declare const __VOSTREL_SHADCN_FOUNDATION__: string;
 
 /** Large, and needed only by those who begin with a starter: import this module when you do. */
-export const STARTER_FOUNDATION = __VOSTREL_SHADCN_FOUNDATION__;
+export const STARTER_FOUNDATION: StarterFoundation = JSON.parse(__VOSTREL_SHADCN_FOUNDATION__);
