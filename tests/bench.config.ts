@@ -2,5 +2,9 @@ import { defineConfig } from 'vitest/config';
 
 /** These benchmarks drive the application as tests do, and need what they run in. */
 export default defineConfig({
-  test: { include: ['tests/{link,credentials}-bench.ts'], testTimeout: 300_000, reporters: [] },
+  test: {
+    include: ['tests/{link,credentials,projects}-bench.ts'],
+    testTimeout: 300_000,
+    reporters: [],
+  },
 });

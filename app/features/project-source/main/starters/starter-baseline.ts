@@ -87,11 +87,10 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
 
   await initialize(folder);
   const read = (...args: string[]) => runStarterGit(args, folder).catch(() => '');
-  const [branch, head, noted] = await Promise.all([
-    read('symbolic-ref', '--short', 'HEAD'),
-    read('rev-parse', '--verify', 'HEAD'),
-    read('config', '--get', BASELINE_KEY),
-  ]);
+  // One after the other: each start of a program holds the main process up.
+  const branch = await read('symbolic-ref', '--short', 'HEAD');
+  const head = await read('rev-parse', '--verify', 'HEAD');
+  const noted = await read('config', '--get', BASELINE_KEY);
   if (branch !== FIRST_BRANCH) {
     throw new Error('Starter initialization requires the original main branch.');
   }

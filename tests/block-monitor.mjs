@@ -1,0 +1,20 @@
+// Preloaded into the application: writes down when its main process stood still, and for how long.
+import { appendFileSync, readFileSync } from 'node:fs';
+
+const { BLOCKS_FILE } = process.env;
+const TURN_MS = 2;
+const SHORTEST_MS = 5;
+
+/** How long the main thread has waited until now for a processor that other programs had. */
+const waited = () => Number(readFileSync('/proc/self/schedstat', 'utf8').split(' ')[1]) / 1e6;
+
+// The children of the application inherit the preload.
+if (BLOCKS_FILE && process.argv[1]?.endsWith('load-application.mjs')) {
+  let last = { at: performance.now(), waited: waited() };
+  setInterval(() => {
+    const now = { at: performance.now(), waited: waited() };
+    const block = now.at - last.at - TURN_MS - (now.waited - last.waited);
+    if (block > SHORTEST_MS) appendFileSync(BLOCKS_FILE, `${Date.now()} ${block}\n`);
+    last = now;
+  }, TURN_MS).unref();
+}
