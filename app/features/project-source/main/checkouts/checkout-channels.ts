@@ -58,7 +58,7 @@ async function describeCheckout(
         deviceId: deviceSession.getMachineId(),
         originRuntimeId: getBackend()?.getRuntimeSessionIdentity()?.runtimeId ?? null,
         gitInitializedByVostrel: origins.hasOurGit(path),
-        resolveGithubToken: github?.repositoryToken,
+        resolveGithubToken: async (name) => (await github?.repositoryToken(name)) ?? null,
       });
     if (isImported) {
       origins.noteImported(checkout.local_path);

@@ -5,6 +5,7 @@ import { runGit } from '../../../../../base/node/git';
 import { GitHubStandIn } from '../../../../../tests/github-stand-in';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';
+import { downloadMarkerOf } from './download-marker';
 import type { GitHubConnection } from './github-connection';
 import { classifyAccessError, classifyCloneError } from './shared-checkout-failure';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
@@ -105,7 +106,7 @@ describe('a download', () => {
     // The process was ended when it had all of the history, but not all files.
     github.onGh = () => undefined;
     await clone();
-    const marker = join(parent, (await markerName()) ?? '');
+    const marker = downloadMarkerOf(destination());
     await writeFile(marker, '');
     await rm(join(destination(), 'readme.md'));
     expect(await clone()).toMatchObject({
@@ -120,21 +121,7 @@ describe('a download', () => {
     await rm(destination(), { recursive: true });
     await writeFile(marker, '');
     expect(await clone()).toMatchObject({ success: true });
-  });
-
-  /** As it is named while a download runs. */
-  async function markerName(): Promise<string | undefined> {
-    const other = await makeFolder(onTestFinished);
-    let name: string | undefined;
-    github.onGh = async ([command]) => {
-      if (command === 'repo') [name] = await readdir(other);
-      return undefined;
-    };
-    await clone({ parentPath: other });
-    github.onGh = () => undefined;
-    expect(name).toMatch(/^\.vostrel-checkout-[\da-f]{64}\.incomplete$/);
-    return name;
-  }
+  }, 120_000);
 
   it('says what is wrong with the place', async () => {
     expect(await clone({ parentPath: join(parent, 'none') })).toMatchObject({

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git';
@@ -36,6 +36,10 @@ describe('an empty project', () => {
     expect(await historyOf(folder)).toBe('Initialize project starter');
     expect(desktop.registry.isRegistered(folder)).toBe(true);
     expect(desktop.origins.isCreatedIn(folder, desktop.registry.generation())).toBe(true);
+    // Deleted and made anew it is another folder, which is trusted as well.
+    await rm(folder, { recursive: true });
+    expect(await create()).toEqual(answer);
+    expect(desktop.registry.isRegistered(folder)).toBe(true);
   });
 
   /** What is on the disk when the process ends at different moments. */

@@ -195,7 +195,8 @@ class CheckoutLink {
   ): Promise<CheckoutRegistrationFacts> {
     const { github } = this.services;
     const fullName = project.repository_full_name;
-    const findToken = github ? github.repositoryToken : () => readGhToken(this.services.homeFolder);
+    const findToken = (name: string) =>
+      github ? github.repositoryToken(name) : readGhToken(this.services.homeFolder);
     const githubToken = fullName ? await checked(findToken(fullName), this.checkSelection) : null;
     if (fullName && github && !githubToken) {
       throw new Error(
