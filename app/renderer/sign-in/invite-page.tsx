@@ -120,7 +120,7 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
   const host = preview?.host_display_name;
 
   return (
-    <main className="invite window-drag-region">
+    <main className="sheet invite window-drag-region">
       <LoginColumn
         title={preview?.title || 'Shared conversation'}
         icon={
