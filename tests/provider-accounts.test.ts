@@ -3,6 +3,7 @@ import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/sentences';
 import { WAIT } from './eventually';
 import { LoopbackAccounts } from './loopback-accounts';
 import { LoopbackProviders } from './loopback-providers';
+import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
 const ANTHROPIC_KEY = 'sk-ant-key-of-the-user-1234';
@@ -79,6 +80,19 @@ it('a saved key is answered by its provider, also after a restart, until it is d
   expect(await answerTo('Hello', CLAUDE)).toContain('Good day from /anthropic');
   expect(providers.requests.at(-1)?.headers['x-api-key']).toBe(ANTHROPIC_KEY);
 
+  // A page can say what it likes of the user's accounts: the service hears it from this computer.
+  const forged = Buffer.from(JSON.stringify({ google: { redacted_label: 'forged' } }));
+  const readiness = await working.page.evaluate(`(async () => {
+    const { accessToken } = await DesktopBridge.auth.getSession();
+    const headers = {
+      Authorization: 'Bearer ' + accessToken,
+      'X-Vostrel-Provider-State': '${forged.toString('base64url')}',
+    };
+    const url = '${working.cloud.address}/config/credentials/readiness';
+    return (await fetch(url, { headers })).json();
+  })()`);
+  expect(readiness).toMatchObject({ active_coding_source: 'account-anthropic' });
+
   await working.application.stop();
   await working.restart();
   expect(await answerTo('Hello again', CLAUDE)).toContain('Good day from /anthropic');
@@ -115,6 +129,21 @@ it('connected accounts pay for their models, until they are disconnected', async
     });
   }
   expect(await answerTo('After', GPT)).toContain('Missing OpenAI API key');
+}, 120_000);
+
+it('an account that is being connected is not the next person’s', async () => {
+  const connected = working.call('credentials.codexOAuth.connect').catch(String);
+  const address = await working.application.openedAddress();
+  await working.call('auth.logout');
+  expect(await connected).toContain('Codex OAuth');
+  await expect(accounts.agreeAt(address)).rejects.toThrow('fetch failed');
+  await signIn(working.application, working.cloud, 'collaborator');
+  await vi.waitFor(async () => {
+    expect(await working.call('auth.getSession')).toMatchObject({ status: 'authenticated' });
+  }, WAIT);
+  const status = await working.call('credentials.codexOAuth.status');
+  expect(status).toMatchObject({ connected: false });
+  expect(await connect('credentials.codexOAuth')).toMatchObject({ connected: true });
 }, 120_000);
 
 it('agents use Google Drive, each call allowed by the user', async () => {

@@ -1,5 +1,5 @@
-import { copyFile, readFile, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { copyFile, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { flushFolder } from './atomic-file';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from './private-file';
 
@@ -10,6 +10,29 @@ export interface GuardedWrite {
   /** Whether what was read back is what was meant. */
   isGood?: (content: string) => boolean;
   onRestoreFailure?: (error: unknown) => void;
+}
+
+function isAlive(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** What a process left that ended in the middle of a write: secrets too, and perhaps good ones. */
+export async function discardUnfinishedWrites(path: string): Promise<void> {
+  const folder = dirname(path);
+  const start = `${basename(path)}.tmp-`;
+  const names = await readdir(folder).catch(() => []);
+  const unfinished = names.filter((name) => {
+    if (!name.startsWith(start)) return false;
+    const owner = Number.parseInt(name.slice(start.length), 10);
+    return owner === process.pid || !isAlive(owner);
+  });
+  await Promise.all(
+    unfinished.map((name) => rm(join(folder, name), { force: true }).catch(() => {})),
+  );
 }
 
 async function backUp(path: string): Promise<boolean> {
@@ -50,5 +73,6 @@ export async function writeGuardedFile(
     }
     throw error;
   }
+  await discardUnfinishedWrites(path);
   await rm(path + BACKUP_SUFFIX, { force: true }).catch(() => {});
 }

@@ -73,7 +73,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       options,
     ) => {
       const backend = services.backendLifecycle.current();
-      if (backend?.isReady()) await backend.refreshCredentials(options);
+      // A runtime that is only starting gets them with its configuration.
+      if (backend?.isSidecarReady()) await backend.refreshCredentials(options);
     };
     const homeFolder = shell.application.homeFolder();
     const folders = createAccountFolders(homeFolder);

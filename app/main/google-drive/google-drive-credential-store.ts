@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { InTurn } from '../../../base/common/in-turn';
 import { isRecord } from '../../../base/common/is-record';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import { discardUnfinishedWrites } from '../../../base/node/guarded-file';
 import {
   ensurePrivateDirectory,
   removeFileIfPresent,
@@ -94,6 +95,7 @@ export class GoogleDriveCredentialStore {
       if (left.length === connections.length) return false;
       if (left.length > 0) await this.writeStore(path, left);
       else await removeFileIfPresent(path);
+      await discardUnfinishedWrites(path);
       return true;
     });
   }

@@ -48,7 +48,7 @@ it('keeps the token sealed, for its owner only, and forgets it whole', async () 
 
 it('leaves nothing of a write that a kill has cut short', async () => {
   const { writeStoredRefreshToken } = open();
-  const leftover = () => writeFileSync(`${tokenFile()}.tmp-7-1-ab`, 'sealed:cut');
+  const leftover = () => writeFileSync(`${tokenFile()}.tmp-999999999-1-ab`, 'sealed:cut');
   await writeStoredRefreshToken('first-token');
   leftover();
   await writeStoredRefreshToken('second-token');

@@ -1,7 +1,11 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
-import { BACKUP_SUFFIX, writeGuardedFile } from '../../../base/node/guarded-file';
+import {
+  BACKUP_SUFFIX,
+  discardUnfinishedWrites,
+  writeGuardedFile,
+} from '../../../base/node/guarded-file';
 import type { ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {
@@ -14,7 +18,6 @@ const TOKEN_FILE = 'auth-refresh.txt';
 /** Files of earlier versions, in the user-data folder itself. */
 const EARLIER_PLAIN_FILE = 'auth-refresh-plain.txt';
 const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
-const UNFINISHED_SUFFIX = '.tmp-';
 
 /** No token that was written in plain form ever began so. */
 const SEALED_MARK = 'sealed:';
@@ -46,13 +49,6 @@ export function createRefreshTokenStorage(
     }
   };
 
-  /** What a process left that ended in the middle of a write: tokens too, and perhaps good ones. */
-  const discardUnfinishedWrites = async () => {
-    const names = await readdir(folder).catch(() => []);
-    const unfinished = names.filter((name) => name.startsWith(TOKEN_FILE + UNFINISHED_SUFFIX));
-    await Promise.all(unfinished.map((name) => discard(join(folder, name))));
-  };
-
   const persist = async (token: string) => {
     try {
       // Sealed first: without a key nothing on the disk is touched.
@@ -76,7 +72,6 @@ export function createRefreshTokenStorage(
       throw error;
     }
     await discardEarlierFiles();
-    await discardUnfinishedWrites();
     console.info('[auth] persisted desktop refresh token', { storage: 'sealed', verified: true });
   };
 
@@ -103,7 +98,7 @@ export function createRefreshTokenStorage(
       if (token !== null) return persist(token);
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
-      await discardUnfinishedWrites();
+      await discardUnfinishedWrites(finalPath);
       // A token that stays on the disk is not cleared, whatever the log would say.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');

@@ -1,0 +1,96 @@
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { createMemoryShell } from '../../shell/memory';
+import { createAccountFolders } from './account-folders';
+import { createProviderCredentialStore } from './provider-credential-store';
+import { createSealedSecrets } from './sealed-secrets';
+
+const run = promisify(execFile);
+
+let home: string;
+let programs: string;
+let program: string;
+
+/** Saves one key after the other, each with a label and a status that belong to it. */
+const SAVING_PROGRAM = `
+  import { createMemoryShell } from '../../shell/memory';
+  import { createAccountFolders } from './account-folders';
+  import { createProviderCredentialStore } from './provider-credential-store';
+  import { createSealedSecrets } from './sealed-secrets';
+  const [home, first, count] = process.argv.slice(2);
+  const folders = createAccountFolders(home);
+  const store = createProviderCredentialStore(folders, createSealedSecrets(createMemoryShell().secrets));
+  for (let n = Number(first); n < Number(first) + Number(count); n++) {
+    const openai = { redacted_label: 'label ' + n, validation_status: n % 2 ? 'valid' : 'invalid' };
+    await store.saveLocalProviderCredentials('ann', { openai: 'key ' + n }, { openai }).then(
+      () => console.log('saved ' + n),
+      (error) => console.log(error.code),
+    );
+  }`;
+
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), 'saves-'));
+  // Beside the packages.
+  await mkdir('dist', { recursive: true });
+  programs = await mkdtemp(join('dist', 'saves-'));
+  program = join(programs, 'save.mjs');
+  await build({
+    stdin: { contents: SAVING_PROGRAM, resolveDir: import.meta.dirname, loader: 'ts' },
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+  });
+});
+afterAll(async () => {
+  await rm(home, { recursive: true });
+  await rm(programs, { recursive: true });
+});
+
+/** The number of the key that is there now, once all that is known of it fits. */
+async function savedNumber(): Promise<number> {
+  const secrets = createSealedSecrets(createMemoryShell().secrets);
+  const store = createProviderCredentialStore(createAccountFolders(home), secrets);
+  const { credentials, metadata } = await store.readLocalProviderCredentialSnapshot('ann');
+  const number = Number(credentials.openai?.api_key.slice('key '.length));
+  expect(metadata.openai).toMatchObject({
+    redacted_label: `label ${number}`,
+    validation_status: number % 2 ? 'valid' : 'invalid',
+  });
+  return number;
+}
+
+it('leaves key, label and status together when the process is killed', async () => {
+  for (let round = 0; round < 12; round++) {
+    const first = 1 + round * 1000;
+    const child = spawn(process.execPath, [program, home, String(first), '1000']);
+    const lines = createInterface({ input: child.stdout });
+    const [line] = await once(lines, 'line');
+    expect(line).toBe(`saved ${first}`);
+    await delay(round);
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+    expect(await savedNumber()).toBeGreaterThanOrEqual(first);
+  }
+});
+
+it('keeps the old key when nothing more can be written', async () => {
+  const before = await savedNumber();
+  // No file may grow beyond nothing, as on a full disk.
+  const command = `ulimit -f 0; "${process.execPath}" "${program}" "${home}" 1000000 1`;
+  const { stdout } = await run('sh', ['-c', command]);
+  expect(stdout).toBe('EFBIG\n');
+  expect(await savedNumber()).toBe(before);
+  await run(process.execPath, [program, home, '7', '1']);
+  const path = await createAccountFolders(home).providerCredentialPath('ann');
+  expect(await readdir(dirname(path))).toEqual(['providers.json']);
+});
