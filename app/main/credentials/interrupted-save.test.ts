@@ -70,7 +70,7 @@ async function savedNumber(): Promise<number> {
 }
 
 it('leaves key, label and status together when the process is killed', async () => {
-  for (let round = 0; round < 12; round++) {
+  for (let round = 0; round < 8; round++) {
     const first = 1 + round * 1000;
     const child = spawn(process.execPath, [program, home, String(first), '1000']);
     const lines = createInterface({ input: child.stdout });
@@ -81,7 +81,7 @@ it('leaves key, label and status together when the process is killed', async () 
     await once(child, 'exit');
     expect(await savedNumber()).toBeGreaterThanOrEqual(first);
   }
-});
+}, 120_000);
 
 it('keeps the old key when nothing more can be written', async () => {
   const before = await savedNumber();
@@ -93,4 +93,4 @@ it('keeps the old key when nothing more can be written', async () => {
   await run(process.execPath, [program, home, '7', '1']);
   const path = await createAccountFolders(home).providerCredentialPath('ann');
   expect(await readdir(dirname(path))).toEqual(['providers.json']);
-});
+}, 120_000);

@@ -175,32 +175,8 @@ export const credentialRequests: Service<
       }
     };
 
-    const { codexOAuth, openRouterOAuth, sessionCredentials } = accountCredentials;
-    const getAccountId = accountCredentials.currentAccountId;
     const cleanUps = new CleanUps();
     cleanUps.add(
-      setupProviderSignInIpc(shell.channels, credentialChannels.codexOAuth, {
-        signIn: 'Codex OAuth',
-        getAccountId,
-        service: codexOAuth,
-        readStatus: (accountId) => codexOAuth.status(accountId),
-        notConnected: NO_CHATGPT_ACCOUNT,
-        async onChanged(accountId) {
-          await machineCredentials.getMachineCredentials(accountId, await getRuntimeEnv(), true);
-          await accountCredentials.refreshRuntimeCredentials({ forceMachineRecheck: false });
-        },
-      }),
-      setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {
-        signIn: 'OpenRouter OAuth',
-        getAccountId,
-        service: openRouterOAuth,
-        readStatus: (accountId) => openRouterOAuth.checkedStatus(accountId),
-        notConnected: NO_OPENROUTER_ACCOUNT,
-        async onChanged(accountId) {
-          await sessionCredentials.reload(accountId);
-          await accountCredentials.refreshRuntimeCredentials();
-        },
-      }),
       setupApiKeyIpc(shell.channels, { getAccessToken, ...accountCredentials }),
       setupMachineCredentialsIpc(shell.channels, { getAccessToken, ...accountCredentials }),
       setupTrustedRuntimeRequestForwarding(shell.sessions.window, apiBaseUrl, env, {
@@ -209,6 +185,45 @@ export const credentialRequests: Service<
           backendLifecycle.current()?.getRuntimeSessionIdentity()?.runtimeId ?? null,
         currentMachineDetectionState,
         ...accountCredentials,
+      }),
+    );
+    return cleanUps.run;
+  },
+  close: (cleanUp) => cleanUp(),
+};
+
+/** The ChatGPT and OpenRouter accounts that the user connects. */
+export const providerSignInRequests: Service<
+  Unsubscribe,
+  { accountCredentials: AccountCredentials }
+> = {
+  create({ shell }, { accountCredentials }) {
+    const { codexOAuth, openRouterOAuth, currentAccountId, refreshRuntimeCredentials } =
+      accountCredentials;
+    const cleanUps = new CleanUps();
+    cleanUps.add(
+      setupProviderSignInIpc(shell.channels, credentialChannels.codexOAuth, {
+        signIn: 'Codex OAuth',
+        getAccountId: currentAccountId,
+        service: codexOAuth,
+        readStatus: (accountId) => codexOAuth.status(accountId),
+        notConnected: NO_CHATGPT_ACCOUNT,
+        async onChanged(accountId) {
+          const env = await accountCredentials.getRuntimeEnv();
+          await accountCredentials.machineCredentials.getMachineCredentials(accountId, env, true);
+          await refreshRuntimeCredentials({ forceMachineRecheck: false });
+        },
+      }),
+      setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {
+        signIn: 'OpenRouter OAuth',
+        getAccountId: currentAccountId,
+        service: openRouterOAuth,
+        readStatus: (accountId) => openRouterOAuth.checkedStatus(accountId),
+        notConnected: NO_OPENROUTER_ACCOUNT,
+        async onChanged(accountId) {
+          await accountCredentials.sessionCredentials.reload(accountId);
+          await refreshRuntimeCredentials();
+        },
       }),
     );
     return cleanUps.run;

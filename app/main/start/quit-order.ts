@@ -12,6 +12,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'projectShell',
   'projectWatch',
   'googleDriveRequests',
+  'providerSignInRequests',
   'credentialRequests',
   'signIn',
   'sessionRequests',

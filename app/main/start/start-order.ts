@@ -11,7 +11,11 @@ import {
   stackCatalog,
   wakeRecovery,
 } from '../backend/service';
-import { accountCredentials, credentialRequests } from '../credentials/service';
+import {
+  accountCredentials,
+  credentialRequests,
+  providerSignInRequests,
+} from '../credentials/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import {
   git,
@@ -64,6 +68,7 @@ export const SERVICES = {
   projectCalls,
   sessionRequests,
   credentialRequests,
+  providerSignInRequests,
   fileWatch,
   gitDiffs,
   gitFileActions,
