@@ -1,7 +1,8 @@
 // Prints the longest time for which the window's main thread was busy at a stretch, in milliseconds,
 // while a list of 5,000 conversations is opened, scrolled through, and changed by 1,000 realtime events
 // at once: the median of several rounds. The second figure leaves out the time in which the machine was
-// busy with other programs.
+// busy with other programs. The last line is for dragging the sidebar's edge, where each frame is a task
+// of its own: its second figure is the page's own work for one frame.
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runnerImport } from 'vite';
@@ -89,6 +90,18 @@ async function scrollThrough() {
   await delay(300);
 }
 
+async function dragEdge({ x, y, width }) {
+  const edge = x + width / 2;
+  await page.mouse.move(edge, y + 300);
+  await page.mouse.down();
+  for (let step = 1; step <= 60; step++) {
+    await page.mouse.move(edge + 60 * Math.sin(step / 6), y + 300);
+    await delay(16);
+  }
+  await page.mouse.up();
+  await delay(300);
+}
+
 const messages = await interceptMessages();
 const conversations = [];
 let round = 0;
@@ -106,6 +119,7 @@ try {
   });
   const newestFirst = conversations.toReversed();
   const found = { 'open-list': [], 'scroll-list': [], 'realtime-burst': [] };
+  const drags = [];
   for (round = 1; round <= ROUNDS; round++) {
     found['open-list'].push(await longestTask(openList));
     found['scroll-list'].push(await longestTask(scrollThrough));
@@ -116,16 +130,21 @@ try {
       }),
     );
     found['realtime-burst'].push(await longestTask(takeBurst));
+    await page.getByText(`Round ${round}, change 0`, { exact: true }).click();
+    await page.getByRole('heading', { name: `Round ${round}, change 0` }).waitFor();
+    const edge = await page.getByRole('button', { name: 'Resize sidebar' }).boundingBox();
+    drags.push(await longestTask(() => dragEdge(edge)));
   }
 
-  const medians = Object.entries(found).map(([name, rounds]) => ({
+  const medianOf = (name, rounds) => ({
     name,
     block: median(rounds.map(({ block }) => block)),
     work: median(rounds.map(({ work }) => work)),
-  }));
+  });
+  const medians = Object.entries(found).map(([name, rounds]) => medianOf(name, rounds));
   const longest = (kind) => Math.max(...medians.map((entry) => entry[kind]));
   const result = { name: 'longest-block', block: longest('block'), work: longest('work') };
-  for (const { name, block, work } of [...medians, result]) {
+  for (const { name, block, work } of [...medians, result, medianOf('drag-longest-frame', drags)]) {
     console.log(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms`);
   }
 } finally {

@@ -55,6 +55,8 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
     document.body.style.cursor = '';
     onEnd();
   };
+  // What the pointer passes on its way neither lights up nor hears of it.
+  if (press.target instanceof Element) press.target.setPointerCapture?.(press.pointerId);
   document.body.style.cursor = 'col-resize';
   window.addEventListener('pointermove', move);
   window.addEventListener('pointerup', end);
