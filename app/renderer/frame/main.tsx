@@ -1,6 +1,7 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../styles/index.css';
+import './page-loading.css';
 import { Root } from './root';
 
 const root = document.getElementById('root');
