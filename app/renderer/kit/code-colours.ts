@@ -6,10 +6,11 @@ export type CodeWords = ReturnType<typeof highlight>;
 
 const KEPT_TEXTS = 50;
 /** Colouring more would hold up the page. */
-const LONGEST_CODE = 20_000;
+const LONGEST_CODE = 12_000;
 const LONGEST_LINE = 10_000;
 
-const lineIsTooLong = new RegExp(`[^\n]{${LONGEST_LINE}}`);
+export const hasLongLine = (code: string) =>
+  code.length > LONGEST_LINE && code.split('\n').some((line) => line.length > LONGEST_LINE);
 
 /** Keeps what was coloured last: a transcript shows the same code again and again. */
 export function createCodeCache(colour: typeof highlight) {
@@ -53,7 +54,7 @@ export function colourWhenIdle(
   language: string,
   onColoured: (words: CodeWords) => void,
 ): () => void {
-  if (code.length > LONGEST_CODE || lineIsTooLong.test(code)) return () => {};
+  if (code.length > LONGEST_CODE || hasLongLine(code)) return () => {};
   let isWanted = true;
   const colour = async () => {
     const loaded = await loadCache();

@@ -1,6 +1,8 @@
 import { render, waitFor } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { HighlightedCode } from './highlighted-code';
+// Loaded before, so that the test need not wait for the disk.
+import './highlighter';
 
 const wordsOf = (container: HTMLElement, kind: string) =>
   [...container.querySelectorAll(`.token.${kind}`)].map((word) => word.textContent);

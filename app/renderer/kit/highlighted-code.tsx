@@ -1,18 +1,50 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { type CodeWords, colourWhenIdle, findColoured } from './code-colours';
+import { type CodeWords, colourWhenIdle, findColoured, hasLongLine } from './code-colours';
 
-const draw = (words: NonNullable<CodeWords>): ReactNode[] =>
-  words.map((word, index) => {
-    if (word.type === 'text') return word.value;
-    if (word.type !== 'element') return null;
-    const { className } = word.properties;
-    return (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a word is known by its place
-      <span key={index} className={Array.isArray(className) ? className.join(' ') : undefined}>
-        {draw(word.children)}
-      </span>
+type Word = NonNullable<CodeWords>[number];
+
+const textOf = (word: Word): string => {
+  if (word.type === 'text') return word.value;
+  return word.type === 'element' ? word.children.map(textOf).join('') : '';
+};
+
+/** Half of all words are brackets, commas and the like, in the colour of the text around them. */
+const isPlain = (word: Word & { type: 'element' }) =>
+  [word.properties.className].flat().some((name) => name === 'punctuation' || name === 'operator');
+
+function draw(words: readonly Word[], isNested = false): ReactNode[] {
+  const drawn: ReactNode[] = [];
+  let text = '';
+  for (const word of words) {
+    if (word.type !== 'element' || (!isNested && isPlain(word))) {
+      text += textOf(word);
+      continue;
+    }
+    drawn.push(
+      text,
+      <span key={drawn.length} className={[word.properties.className].flat().join(' ')}>
+        {draw(word.children, true)}
+      </span>,
     );
-  });
+    text = '';
+  }
+  return [...drawn, text];
+}
+
+/** A very long line is laid out many times faster in pieces. */
+const drawPlain = (code: string): ReactNode =>
+  hasLongLine(code)
+    ? code.match(/\n+|[^\n]{1,1000}/g)?.map((piece, index) =>
+        piece.startsWith('\n') ? (
+          piece
+        ) : (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
+          <span key={index} className="code-piece">
+            {piece}
+          </span>
+        ),
+      )
+    : code;
 
 interface HighlightedCodeProps {
   code: string;
@@ -38,7 +70,7 @@ export function HighlightedCode({ code, language }: HighlightedCodeProps) {
     return colourWhenIdle(code, language, (found) => setColoured({ code, language, words: found }));
   }, [code, language, isMissing]);
 
-  const drawn = useMemo(() => words && draw(words), [words]);
+  const drawn = useMemo(() => (words ? draw(words) : drawPlain(code)), [words, code]);
   // Many words are laid out far faster in a new element than in the old one.
-  return drawn ? <span key="coloured">{drawn}</span> : <span key="plain">{code}</span>;
+  return <span key={words ? 'coloured' : 'plain'}>{drawn}</span>;
 }

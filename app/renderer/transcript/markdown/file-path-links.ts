@@ -1,8 +1,5 @@
 import type { PhrasingContent, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
-import remarkGfm from 'remark-gfm';
-import remarkParse from 'remark-parse';
-import { unified } from 'unified';
 
 /** Project files that an answer names become links, where they exist. */
 
@@ -25,7 +22,9 @@ function readMention(
   projectPath: string | undefined,
 ): PathMention | null {
   // A sentence ends with a dot, a path never does.
-  const path = run.replace(/[./]+$/, '');
+  let end = run.length;
+  while (end > 0 && './'.includes(run.charAt(end - 1))) end--;
+  const path = run.slice(0, end);
   const isWhole = path.length === run.length;
   const isPath = path.includes('/')
     ? !path.includes('//') && PATH.test(path)
@@ -42,13 +41,11 @@ function readMention(
   };
 }
 
-const markdownParser = unified().use(remarkParse).use(remarkGfm);
-
 /** The paths that a text may mean, each once, in their order. */
-export function findPathCandidates(text: string, projectPath?: string): string[] {
+export function findPathCandidates(tree: Root, projectPath?: string): string[] {
   const found = new Set<string>();
   findAndReplace(
-    markdownParser.parse(text),
+    tree,
     [
       MENTION,
       (_match: string, run: string, suffix?: string) => {

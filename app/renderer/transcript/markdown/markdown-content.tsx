@@ -1,7 +1,6 @@
 import { MonitorPlay } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
-import remarkGfm from 'remark-gfm';
 import { classNames, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
@@ -12,6 +11,7 @@ import { lineBreaksPlugin } from './line-breaks';
 import { markdownElements } from './markdown-elements';
 import { type MarkdownOptions, MarkdownOptionsProvider } from './markdown-options';
 import { normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
+import { parsedPlugin, parseMarkdown } from './parse-markdown';
 import { pictureLinksPlugin } from './picture-links';
 import { smartLinkLabelsPlugin } from './smart-link-labels';
 import { useExistingFilePaths } from './use-existing-file-paths';
@@ -97,13 +97,12 @@ export const MarkdownContent = memo(function MarkdownContent({
       projectPath,
     ],
   );
-  const text = useMemo(
-    () => normalizeMarkdown(isContinued ? content : unwrapMarkdownFence(content)),
+  const tree = useMemo(
+    () => parseMarkdown(normalizeMarkdown(isContinued ? content : unwrapMarkdownFence(content))),
     [content, isContinued],
   );
-  const existingPaths = useExistingFilePaths(text, options, fileExists);
+  const existingPaths = useExistingFilePaths(tree, options, fileExists);
 
-  // Parsed again only when the text or what is linked in it changes.
   const drawn = useMemo(() => {
     const chatPlugins = [
       lineBreaksPlugin,
@@ -113,15 +112,17 @@ export const MarkdownContent = memo(function MarkdownContent({
     ];
     return (
       <Markdown
-        remarkPlugins={[remarkGfm, pictureLinksPlugin, ...(variant === 'chat' ? chatPlugins : [])]}
+        remarkPlugins={[
+          parsedPlugin(tree),
+          pictureLinksPlugin,
+          ...(variant === 'chat' ? chatPlugins : []),
+        ]}
         remarkRehypeOptions={rehypeOptions}
         components={markdownElements}
         urlTransform={urlTransform}
-      >
-        {text}
-      </Markdown>
+      />
     );
-  }, [text, variant, projectPath, existingPaths]);
+  }, [tree, variant, projectPath, existingPaths]);
 
   return (
     <MarkdownOptionsProvider value={options}>

@@ -90,7 +90,7 @@ describe('project files in prose', () => {
   it('are found, with their lines, outside code and links', () => {
     const text =
       'See src/app.py:42:7, /home/p/lib/b.ts and /etc/passwd. Also .env, e.g. README.md. `c/d.ts` [x](e/f.ts)';
-    expect(findPathCandidates(text, '/home/p/')).toEqual([
+    expect(findPathCandidates(parser.parse(text), '/home/p/')).toEqual([
       'src/app.py#L42C7',
       'lib/b.ts',
       '.env',

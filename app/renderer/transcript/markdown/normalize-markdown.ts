@@ -10,6 +10,8 @@ const LABEL = /^[A-Za-z0-9 ()',/.&-]{1,79}:$/;
 const INDENT = /^(?:\t| {4})/;
 const STRUCTURE = /^\s{0,3}(?:#{1,6}\s|```|[-*+]\s|\d+[.)]\s|>\s|\|.*\|)/;
 
+const LONGEST_WORD = 10_000;
+
 const DIAGRAM =
   /^(?:graph|flowchart|sequenceDiagram|gantt|classDiagram|stateDiagram|erDiagram|journey|pie|quadrantChart|requirementDiagram|gitGraph|C4Context)\b/;
 const COPIED_DIAGRAM_ERROR = /Syntax error in text\r?\nmermaid version [\d.]+/g;
@@ -68,6 +70,11 @@ function mendListItem(line: string): string {
   return line.replace(/^(\s*\d+)\) /, '$1. ');
 }
 
+/** Data without a space is no text: read as markdown it would hold up the page. */
+const isData = (line: string) =>
+  line.length > LONGEST_WORD && line.split(/\s/).some((word) => word.length > LONGEST_WORD);
+const fenceData = (line: string) => (isData(line) ? ['```', line, '```'] : [line]);
+
 /** Plain text whose headings, code and diagrams are told by their look alone. */
 function addStructure(lines: readonly string[]): string[] {
   const found: string[] = [];
@@ -123,7 +130,7 @@ export function normalizeMarkdown(text: string): string {
       endLoose();
       mended.push(line);
     } else {
-      loose.push(mendListItem(line));
+      loose.push(...fenceData(mendListItem(line)));
     }
   }
   endLoose();

@@ -19,19 +19,28 @@ function repositoryOf(link: string): string | null {
 }
 
 const pathOf = (link: string) => parseLinkTarget(link).path;
-const endOf = (path: string, count: number) => path.split('/').slice(-count).join('/');
+
+/** The linked files by the short name that they would have. */
+function filesByName(links: readonly Link[]): Map<string, string[]> {
+  const named = new Map<string, Set<string>>();
+  for (const { url } of links) {
+    const name = linkTargetKind(url) && classifySmartLink(url)?.label;
+    if (name) named.set(name, (named.get(name) ?? new Set()).add(pathOf(url)));
+  }
+  return new Map([...named].map(([name, paths]) => [name, [...paths]]));
+}
 
 /** Of files with one name each gets as many folders as it takes to tell them apart. */
 function distinctFileLabel(link: string, label: string, peers: readonly string[]): string {
+  if (peers.length < 2) return label;
   const path = pathOf(link);
-  const others = peers.map(pathOf).filter((other) => other !== path);
-  if (others.length === 0) return label;
-  const depth = path.split('/').length;
+  const folders = path.split('/');
+  const endOf = (count: number) => folders.slice(-count).join('/');
+  const isShared = (end: string) =>
+    peers.some((peer) => peer !== path && `/${peer}`.endsWith(`/${end}`));
   let count = 2;
-  while (count < depth && others.some((other) => endOf(other, count) === endOf(path, count))) {
-    count++;
-  }
-  return endOf(path, count) + lineSuffix(parseLinkTarget(link).hash);
+  while (count < folders.length && isShared(endOf(count))) count++;
+  return endOf(count) + lineSuffix(parseLinkTarget(link).hash);
 }
 
 /** Gives links that show nothing but their address a short name. */
@@ -39,6 +48,7 @@ export const smartLinkLabelsPlugin = () => (tree: Root) => {
   const links: Link[] = [];
   visit(tree, 'link', (node) => void links.push(node));
   const repositories = new Set(links.map(({ url }) => repositoryOf(url)).filter(Boolean));
+  const files = filesByName(links);
 
   for (const link of links) {
     const { url, children } = link;
@@ -49,14 +59,7 @@ export const smartLinkLabelsPlugin = () => (tree: Root) => {
     let { label } = smart;
     const repository = repositoryOf(url);
     if (linkTargetKind(url)) {
-      const peers = links.filter(
-        (other) => linkTargetKind(other.url) && classifySmartLink(other.url)?.label === label,
-      );
-      label = distinctFileLabel(
-        url,
-        label,
-        peers.map((peer) => peer.url),
-      );
+      label = distinctFileLabel(url, label, files.get(label) ?? []);
     } else if (repository && repositories.size > 1 && !label.startsWith(repository)) {
       label = `${repository} · ${label}`;
     }

@@ -1,3 +1,4 @@
+import type { Root } from 'mdast';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import { joinPath, resolveRelativeProjectPath } from '../../services/links/project-path';
@@ -22,7 +23,7 @@ function useDefaultExistence(projectPath: string | undefined): FileExistence {
 
 /** Which of the paths that a text names are files of the project that somebody can open. */
 export function useExistingFilePaths(
-  text: string,
+  tree: Root,
   options: MarkdownOptions,
   givenExistence: FileExistence | undefined,
 ): ReadonlySet<string> {
@@ -37,8 +38,8 @@ export function useExistingFilePaths(
     (canOpen.markdown || canOpen.file) &&
     Boolean(projectPath || givenExistence);
   const candidates = useMemo(
-    () => (canTest ? findPathCandidates(text, projectPath) : []),
-    [canTest, text, projectPath],
+    () => (canTest ? findPathCandidates(tree, projectPath) : []),
+    [canTest, tree, projectPath],
   ).filter((candidate) => canOpen[linkTargetKind(candidate) ?? 'file']);
   // The same paths are no reason to test again, however the text around them grows.
   const wanted = candidates.join('\n');

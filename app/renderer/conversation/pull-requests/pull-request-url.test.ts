@@ -1,0 +1,60 @@
+import { describe, expect, it } from 'vitest';
+import {
+  canonicalPullRequestUrl,
+  isManagedPullRequestUrl,
+  matchConversationPullRequest,
+  matchManagedPullRequestUrl,
+} from './pull-request-url';
+import { readForgeBase } from './use-managed-forge-base';
+
+it.each([
+  ['https://github.com/a/b/pull/4/files', 'https://github.com/a/b/pull/4'],
+  ['https://git.example/a/b/pulls/4/', 'https://git.example/a/b/pulls/4'],
+  ['https://github.com/a/b/pull/04', null],
+  ['https://github.com/a/b/pull/4/checks', null],
+  ['https://me@github.com/a/b/pull/4', null],
+  ['ftp://github.com/a/b/pull/4', null],
+  ['a/b/pull/4', null],
+])('%s is the pull request %s', (link, expected) => {
+  expect(canonicalPullRequestUrl(link)).toBe(expected);
+});
+
+it('knows a pull request also by another address, but only by one of its own', () => {
+  const url = 'https://github.com/a/b/pull/4';
+  const aliases = new Map([[url, ['https://mirror.example/a/b/pull/4/files']]]);
+  const match = (link: string) => matchConversationPullRequest(link, [url], aliases);
+  expect(match(`${url}/commits`)).toBe(url);
+  expect(match('https://mirror.example/a/b/pull/4')).toBe(url);
+  expect(match('https://other.example/a/b/pull/4')).toBeNull();
+});
+
+describe('on the managed host', () => {
+  const project = 'proj_ab0123456789';
+  const base = 'https://git.example/root';
+  const place = `/ab/${project}/pulls`;
+
+  it.each([
+    ['a page of it', `${base}${place}/7/files`, project, `${base}${place}/7`],
+    ['an unsafe number', `${base}${place}/99999999999999999999`, project, null],
+    ['another host', `https://evil.example/root${place}/7`, project, null],
+    ['a project without such an id', `${base}/AB/proj_AB/pulls/7`, 'proj_AB', null],
+  ])('%s', (_, link, projectId, expected) => {
+    expect(matchManagedPullRequestUrl(link, projectId, `${base}//`)).toBe(expected);
+  });
+
+  it('tells by the path alone while the base is not known', () => {
+    expect(isManagedPullRequestUrl(`https://any.example${place}/7`, project, null)).toBe(true);
+    expect(isManagedPullRequestUrl(`https://any.example${place}/7`, project, base)).toBe(false);
+  });
+
+  it.each([
+    ['https://git.example/root//', 'https://git.example/root'],
+    ['http://git.example', null],
+    ['https://a:b@git.example', null],
+    ['https://git.example/?a', null],
+    [null, null],
+  ])('has the base %s: %s', (push_base_url, expected) => {
+    expect(readForgeBase({ enabled: true, push_base_url })).toBe(expected);
+    expect(readForgeBase({ enabled: false, push_base_url })).toBeNull();
+  });
+});

@@ -1,0 +1,105 @@
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import type { ComponentProps } from 'react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ThemeRoot } from '../../kit';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { MarkdownContent } from './markdown-content';
+
+// The browser that stands in here measures nothing.
+beforeEach(() =>
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  ),
+);
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const content = (props: ComponentProps<typeof MarkdownContent>) => (
+  <ThemeRoot>
+    <PlatformProvider>
+      <MarkdownContent {...props} />
+    </PlatformProvider>
+  </ThemeRoot>
+);
+const draw = (text: string, props: Partial<ComponentProps<typeof MarkdownContent>> = {}) =>
+  render(content({ content: text, ...props })).container;
+
+describe('a text', () => {
+  it.each([
+    ['keeps its lines in a chat', 'a\nb', 'br', 1],
+    ['begins its lists where they begin', '3. a\n4. b', 'ol[start="3"]', 1],
+    ['shows pictures as links', '![a](https://x.y/z.png)', 'a[href="https://x.y/z.png"]', 1],
+    ['loads no picture', '![a](https://x.y/z.png) ![b][c]\n\n[c]: d.png', 'img', 0],
+    ['has one link around a picture', '[![a](b.png)](c.md)', 'a', 1],
+    ['shows markup as text', '<b onclick="x()">a</b>', 'b', 0],
+    ['drops addresses that run something', '[a](javascript:x)', '[href]', 0],
+    ['marks its tasks', '- [x] a\n- [ ] b', '[aria-label="Completed task"]:checked', 1],
+    ['shows broken descriptions of diagrams', '```diagram\n{}\n```\n\na', '[aria-label="Code"]', 1],
+  ])('%s', (_, text, selector, count) => {
+    expect(draw(text).querySelectorAll(selector)).toHaveLength(count);
+  });
+
+  it('is a document, with headings to link to', () => {
+    const container = draw('## Getting *Started*!\n\na\nb', {
+      variant: 'document',
+      enableHeadingIds: true,
+    });
+    expect(container.querySelector('h2')?.id).toBe('getting-started');
+    expect(container.querySelector('br')).toBeNull();
+  });
+
+  it('holds code where it goes on from an earlier piece', () => {
+    const text = '```\n# a\n```';
+    expect(draw(text).querySelector('h1')).not.toBeNull();
+    expect(draw(text, { isContinued: true }).querySelector('h1')).toBeNull();
+  });
+
+  it('shows the source of diagrams while it grows', () => {
+    const text = '```mermaid\npie\n```\n\na';
+    expect(draw(text, { renderMermaid: false }).querySelector('figure')).toBeNull();
+  });
+});
+
+describe('project files', () => {
+  const paths = Array.from({ length: 20 }, (_, index) => `src/f${index}.ts`);
+
+  it('are asked for a few at a time, and once for each', async () => {
+    const waiting: (() => void)[] = [];
+    const fileExists = vi.fn(
+      (path: string) =>
+        new Promise<boolean>((resolve, reject) =>
+          waiting.push(() => (path === 'src/f1.ts' ? reject(new Error('gone')) : resolve(true))),
+        ),
+    );
+    const onOpenFile = vi.fn();
+    const text = `${paths.join(' ')} src/f0.ts:4 README.md`;
+    const props = { fileExists, onOpenFile, projectPath: '/p', renderMermaid: false };
+    const { container, rerender } = render(content({ content: text, ...props }));
+    const answerAll = async () => {
+      while (waiting.length > 0) await act(async () => waiting.shift()?.());
+    };
+    expect(fileExists).toHaveBeenCalledTimes(8);
+    await answerAll();
+    // Nobody opens documents here.
+    expect(fileExists).toHaveBeenCalledTimes(20);
+    expect(container.querySelectorAll('a')).toHaveLength(20);
+
+    rerender(content({ content: `${text} src/new.ts`, ...props }));
+    expect(fileExists).toHaveBeenCalledTimes(21);
+    expect(container.querySelectorAll('a')).toHaveLength(20);
+    await answerAll();
+    expect(container.querySelectorAll('a')).toHaveLength(21);
+
+    act(() => screen.getByText('f0.ts:4').click());
+    expect(onOpenFile).toHaveBeenCalledWith('src/f0.ts');
+    rerender(content({ content: text, ...props, renderMermaid: true }));
+    await waitFor(() => expect(fileExists).toHaveBeenCalledTimes(29));
+  });
+});

@@ -1,0 +1,14 @@
+import type { Root } from 'mdast';
+import remarkGfm from 'remark-gfm';
+import remarkParse from 'remark-parse';
+import { type Processor, unified } from 'unified';
+
+const parser = unified().use(remarkParse).use(remarkGfm).freeze();
+
+export const parseMarkdown = (text: string): Root => parser.parse(text);
+
+/** Has the renderer take a parsed text instead of parsing it again; it changes its own copy. */
+export const parsedPlugin = (tree: Root) =>
+  function usesParsed(this: Processor) {
+    this.parser = () => structuredClone(tree);
+  };
