@@ -27,22 +27,6 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   return true;
 }
 
-function useOpenLink(link: string, pullRequest: string | null) {
-  const options = useMarkdownOptions();
-  const previews = useCloudPreviewLinks();
-  const pullRequests = usePullRequestLinks();
-  const { openExternal } = usePlatform();
-  return () => {
-    if (pullRequest) return pullRequests?.open(pullRequest);
-    if (previews.open(link)) return;
-    if (options.allowHashLinks && link.startsWith('#')) {
-      document.getElementById(link.slice(1))?.scrollIntoView({ behavior: 'smooth' });
-      return;
-    }
-    if (!openProjectFile(link, options)) openExternal(link);
-  };
-}
-
 const onlyText = (children: ReactNode): string | null => {
   const child = Array.isArray(children) && children.length === 1 ? children[0] : children;
   return typeof child === 'string' ? child : null;
@@ -53,15 +37,18 @@ export function MarkdownLink({
   children,
   node,
 }: ComponentProps<'a'> & ExtraProps) {
-  const { variant } = useMarkdownOptions();
-  const preview = useCloudPreviewLinks().resolve(link);
-  const pullRequest = usePullRequestLinks()?.resolve(link) ?? null;
-  const openLink = useOpenLink(link, pullRequest);
+  const options = useMarkdownOptions();
+  const previews = useCloudPreviewLinks();
+  const pullRequests = usePullRequestLinks();
+  const { openExternal } = usePlatform();
   if (!link) return <span>{children}</span>;
 
+  const preview = previews.resolve(link);
+  const pullRequest = pullRequests?.resolve(link);
   const isExternal = !pullRequest && EXTERNAL.test(link);
-  const smart = variant === 'chat' ? classifySmartLink(link) : null;
-  const icon = variant === 'chat' && preview ? 'preview' : smart?.kind;
+  const isChat = options.variant === 'chat';
+  const smart = isChat ? classifySmartLink(link) : null;
+  const icon = isChat && preview ? 'preview' : smart?.kind;
   const text = onlyText(children);
   const isBare = icon !== undefined && text !== null && linkTextMatchesTarget(text, link);
   const label = node?.properties[SMART_LABEL];
@@ -70,11 +57,18 @@ export function MarkdownLink({
     (isExternal ? link : typeof label === 'string' ? label : (smart?.label ?? children));
   const url = preview?.url ?? link;
 
-  const open = (event: MouseEvent) => {
+  function follow(): void {
+    if (pullRequest) pullRequests?.open(pullRequest);
+    else if (previews.open(link)) return;
+    else if (options.allowHashLinks && link.startsWith('#')) {
+      document.getElementById(link.slice(1))?.scrollIntoView({ behavior: 'smooth' });
+    } else if (!openProjectFile(link, options)) openExternal(link);
+  }
+  const onClick = (event: MouseEvent) => {
     if (event.button === RIGHT_BUTTON) return;
     // The window itself goes nowhere.
     event.preventDefault();
-    openLink();
+    follow();
   };
   return (
     <a
@@ -84,8 +78,8 @@ export function MarkdownLink({
         'markdown-link',
         isExternal ? 'markdown-link--external' : 'markdown-link--internal',
       )}
-      onClick={open}
-      onAuxClick={open}
+      onClick={onClick}
+      onAuxClick={onClick}
     >
       {icon && <SmartLinkIcon key={url} url={url} kind={icon} />}
       {isBare ? name : children}
