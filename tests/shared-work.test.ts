@@ -6,7 +6,7 @@ import { runGit } from '../base/node/git';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication } from './application-fixture';
 import { WAIT } from './eventually';
-import { createCloudClient, signIn } from './signed-in-window';
+import { signIn } from './signed-in-window';
 import { loadClients } from './window-clients';
 import { WorkingApplication } from './working-application';
 
@@ -26,15 +26,7 @@ it("a member's chat works on the host's computer, without what the host has not 
   await writeFile(join(project, 'private.txt'), 'not for others');
   const before = await runGit(['status', '--porcelain', '--branch'], project);
 
-  const guest = await createCloudClient(cloud, 'collaborator');
-  const email = 'collaborator@vostrel.localhost';
-  await host.ask('POST', `/projects/${checkout.id}/members`, { email });
-  const invitations = await guest('GET', '/projects/invitations/pending');
-  const [{ invitation_id } = { invitation_id: '' }] = invitations as unknown as {
-    invitation_id: string;
-  }[];
-  await guest('POST', `/projects/invitations/${invitation_id}/accept`, {});
-
+  const guest = await host.addCollaborator();
   const other = await TestApplication.start(cloud.address);
   onTestFinished(() => other.remove());
   const page = await signIn(other, cloud, 'collaborator');

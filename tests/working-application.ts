@@ -113,6 +113,19 @@ export class WorkingApplication {
     expect(answer).toEqual({ success: true });
   }
 
+  /** Makes the built-in collaborator a member of the project; answers with their requests. */
+  async addCollaborator(): Promise<CloudClient> {
+    const guest = await createCloudClient(this.cloud, 'collaborator');
+    const email = 'collaborator@vostrel.localhost';
+    await this.ask('POST', `/projects/${this.checkout.id}/members`, { email });
+    const invitations = await guest('GET', '/projects/invitations/pending');
+    const [{ invitation_id } = { invitation_id: '' }] = invitations as unknown as {
+      invitation_id: string;
+    }[];
+    await guest('POST', `/projects/invitations/${invitation_id}/accept`, {});
+    return guest;
+  }
+
   /** Where the cloud service knows the conversation to work. */
   async folderOf(conversationId: string): Promise<string> {
     const { metadata } = await this.ask('GET', `/chat/conversations/${conversationId}`);

@@ -1,5 +1,13 @@
 import { ArrowUp, CornerDownRight, X } from 'lucide-react';
-import { type KeyboardEvent, memo, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import {
+  type KeyboardEvent,
+  memo,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import { PersonAvatar } from '../identity/person-avatar';
 import { Button, ErrorBanner, Icon, Skeleton, WorkingIndicator } from '../kit';
 import type { ChatPageProps } from '../regions';
@@ -289,6 +297,15 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     rows,
   );
   const error = uiState.error ?? thread.error;
+
+  const { findViewportChannel } = props;
+  useEffect(() => {
+    findViewportChannel.publish({
+      revealRange: ({ startContainer }) =>
+        startContainer.parentElement?.scrollIntoView({ block: 'center' }),
+    });
+    return () => findViewportChannel.publish(null);
+  }, [findViewportChannel]);
 
   const latestMessages = useLatest(messages);
   const { handleRetryMessage } = chat;

@@ -1,6 +1,6 @@
 import { Check, Hand, X } from 'lucide-react';
 import type { HTMLAttributes, ReactNode } from 'react';
-import { Button, classNames, HighlightedCode, Icon } from '../../kit';
+import { Button, classNames, GlideMenu, HighlightedCode, Icon } from '../../kit';
 import './permission-request-card.css';
 
 export interface CardAction {
@@ -28,18 +28,19 @@ const VARIANTS = { primary: 'default', secondary: 'outline', danger: 'ghost' } a
 
 const isLong = ({ label }: CardAction) => label.trim().split(/\s+/).length >= LONG_LABEL_WORDS;
 
+/** Long answers stand one above the other, under a highlight that glides between them. */
 export function PermissionActions({
   stackVertical,
   className,
   ...attributes
 }: HTMLAttributes<HTMLDivElement> & { stackVertical: boolean }) {
+  const name = 'permission-request-card__actions';
+  if (!stackVertical) return <div className={classNames(name, className)} {...attributes} />;
   return (
-    <div
-      className={classNames(
-        'permission-request-card__actions',
-        stackVertical && 'permission-request-card__actions--vertical',
-        className,
-      )}
+    <GlideMenu
+      rowSelector=".permission-request-card__button"
+      highlightClassName="u-glide-menu__highlight u-glide-menu__highlight--flush"
+      className={classNames(name, `${name}--vertical`, className)}
       {...attributes}
     />
   );
@@ -78,7 +79,7 @@ export function PermissionRequestCard({
         {actions.map(({ id, label, tone = 'secondary', icon, ...button }) => (
           <Button
             key={id}
-            variant={VARIANTS[tone]}
+            variant={stackVertical ? 'ghost' : VARIANTS[tone]}
             className={classNames(
               'permission-request-card__button',
               `permission-request-card__button--${tone}`,

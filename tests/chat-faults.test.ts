@@ -1,0 +1,116 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { Fault } from '../local/cloud/faults';
+import { eventually } from './eventually';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+const DESK = 'desk-runtime';
+const COMMANDS = { method: 'POST', path: '/agents/conversation-actors/*/commands' };
+const UNKNOWN =
+  'Vostrel lost its connection while sending. Your message is saved. Try again to check whether it was sent.';
+
+let window: WindowPage;
+let page: Page;
+let conversationId: string;
+
+const fault = (cause: Fault) => window.call('POST', '/test/faults', cause);
+const clearFaults = () => window.call('DELETE', '/test/faults');
+
+/** The prompts that the conversation's actor holds. */
+async function held(): Promise<string[]> {
+  const path = `/agents/conversation-actors/${conversationId}/projection?limit=50`;
+  const { commands } = await window.call<{ commands: { command: { content: string } }[] }>(
+    'GET',
+    path,
+  );
+  return commands.map(({ command }) => command.content);
+}
+
+const field = () => page.getByRole('textbox', { name: 'Message' });
+const prompts = () => page.locator('.chat-user-message').allInnerTexts();
+
+async function say(text: string) {
+  await field().fill(text);
+  await field().press('Enter');
+}
+
+beforeEach(async () => {
+  window = await prepareWindowPage();
+  ({ page } = window);
+  const project = await window.call<{ id: string; checkout_binding_id: string }>(
+    'POST',
+    '/projects',
+    {
+      name: 'Shop',
+      checkout: {
+        device_id: 'desk',
+        local_path: '/shop',
+        realpath_key: 'path:/shop',
+        git_remote_fingerprint: 'none',
+        git_root_fingerprint: 'none',
+        checkout_kind: 'primary',
+        origin_runtime_id: DESK,
+      },
+    },
+  );
+  ({ id: conversationId } = await window.call<{ id: string }>('POST', '/chat/conversations', {
+    project_id: project.id,
+    checkout_binding_id: project.checkout_binding_id,
+  }));
+  await window.linkRuntime(DESK);
+  await window.open(`/chat/${conversationId}`);
+  await field().waitFor();
+});
+afterEach(() => window.close());
+
+it.each<[string, Fault]>([
+  ['its answer never came', { kind: 'drop-after', ...COMMANDS }],
+  ['the service had failed once', { kind: 'status', status: 503, times: 1, ...COMMANDS }],
+])('a prompt arrives once when %s', async (_, cause) => {
+  await fault(cause);
+  await say('Hello');
+  await eventually(async () => expect(await held()).toEqual(['Hello']));
+  // The next one may follow as soon as the fate of the first is known.
+  await clearFaults();
+  await eventually(async () => {
+    await say('And now?');
+    expect(await held()).toEqual(['Hello', 'And now?']);
+  });
+  expect(await page.getByText('Vostrel lost its connection').count()).toBe(0);
+});
+
+it('a prompt that is lost twice waits for the user, and a retry sends it once', async () => {
+  await fault({ kind: 'drop-before', ...COMMANDS });
+  await say('Hello');
+  await page.getByText(UNKNOWN).waitFor();
+  expect(await held()).toEqual([]);
+  await clearFaults();
+  await page.getByRole('button', { name: 'Retry' }).dblclick();
+  await eventually(async () => expect(await held()).toEqual(['Hello']));
+  await page.getByText(UNKNOWN).waitFor({ state: 'detached' });
+  expect(await prompts()).toEqual(['Hello']);
+});
+
+it('a prompt of which nobody can tell is not sent again, but found', async () => {
+  await fault({ kind: 'drop-after', ...COMMANDS });
+  await fault({ kind: 'drop-before', path: '/agents/conversation-actors/*/revision' });
+  await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
+  await say('Hello');
+  await page.getByText(UNKNOWN).waitFor();
+  await clearFaults();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText(UNKNOWN).waitFor({ state: 'detached' });
+  expect(await held()).toEqual(['Hello']);
+});
+
+it('a new chat that cannot be made leaves the text in its field', async () => {
+  await page.keyboard.press('Control+n');
+  await page.getByText('What can I help you with today?').waitFor();
+  await fault({ kind: 'status', status: 503, method: 'POST', path: '/chat/conversations' });
+  await say('Hello');
+  await page.getByText('Your message is saved. Try again.').waitFor();
+  expect(await field().inputValue()).toBe('Hello');
+  await clearFaults();
+  await field().press('Enter');
+  await eventually(async () => expect(await prompts()).toEqual(['Hello']));
+});

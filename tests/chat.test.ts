@@ -1,0 +1,95 @@
+import { access, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { TestApplication } from './application-fixture';
+import { eventually, WAIT } from './eventually';
+import { signIn } from './signed-in-window';
+import { WorkingApplication } from './working-application';
+
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  working = await WorkingApplication.start(makeRepository);
+}, 120_000);
+afterEach(() => working.stop());
+
+async function say(page: Page, text: string, key = 'Enter') {
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.fill(text, WAIT);
+  await field.press(key);
+}
+
+const press = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).click(WAIT);
+const shownId = (page: Page) => String(new URL(page.url()).pathname.split('/').at(-1));
+const transcript = (page: Page) => page.locator('.chat-thread').innerText();
+const prompts = (page: Page) => page.locator('.chat-user-message').allInnerTexts();
+
+it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
+  const { page } = working;
+  await say(page, 'run sleep 4321');
+  await press(page, 'Allow once');
+  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor(WAIT);
+
+  await say(page, 'write queued.txt: one');
+  await page.getByText('Queued for the next turn').waitFor(WAIT);
+  await say(page, 'write steered.txt: two', 'Control+Enter');
+  await page.getByText('Waiting for the next step').waitFor(WAIT);
+  expect(await prompts(page)).toEqual(['run sleep 4321']);
+
+  await press(page, 'Stop');
+  await page.getByText('Stopped', { exact: true }).waitFor(WAIT);
+  // What was steered comes before what was queued.
+  await press(page, 'Allow once');
+  const file = async (name: string) => join(await working.folderOf(shownId(page)), name);
+  await eventually(async () =>
+    expect(await readFile(await file('steered.txt'), 'utf8')).toBe('two\n'),
+  );
+  await expect(access(await file('queued.txt'))).rejects.toThrow();
+  await press(page, "Don't allow");
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor(WAIT);
+  expect(await prompts(page)).toEqual([
+    'run sleep 4321',
+    'write steered.txt: two',
+    'write queued.txt: one',
+  ]);
+
+  const before = await transcript(page);
+  await working.application.stop();
+  await working.restart();
+  await eventually(async () => expect(await transcript(working.page)).toBe(before));
+}, 120_000);
+
+it('a collaborator prompts the same chat from another computer', async () => {
+  const { page, cloud } = working;
+  await say(page, 'write mine.txt: one');
+  await press(page, 'Allow once');
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor(WAIT);
+
+  await working.addCollaborator();
+  const other = await TestApplication.start(cloud.address);
+  onTestFinished(() => other.remove());
+  const guest = await signIn(other, cloud, 'collaborator');
+  await guest.getByText('write mine.txt').first().click(WAIT);
+  await eventually(async () => expect(shownId(guest)).toBe(shownId(page)));
+  await eventually(async () => expect(await prompts(guest)).toEqual(['write mine.txt: one']));
+
+  await say(guest, 'write theirs.txt: two');
+  // The host has the last word on what happens on this computer.
+  await press(page, 'Allow once');
+  const both = ['write mine.txt: one', 'write theirs.txt: two'];
+  for (const window of [page, guest]) {
+    await eventually(async () => expect(await prompts(window)).toEqual(both));
+    await eventually(async () => expect(await transcript(window)).toContain('Wrote theirs.txt'));
+  }
+
+  // A chat of their own gets its folder there before its first prompt.
+  await guest.keyboard.press('Control+n');
+  await guest.getByText('What can I help you with today?').waitFor(WAIT);
+  await say(guest, 'list .');
+  await eventually(async () => expect(await transcript(guest)).toContain('Listing ..'));
+  await guest.getByRole('button', { name: 'Send', exact: true }).waitFor(WAIT);
+  expect(await working.folderOf(shownId(guest))).not.toBe(working.project);
+}, 120_000);
