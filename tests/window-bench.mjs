@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runnerImport } from 'vite';
 import { build } from '../scripts/build.mjs';
+import { longestTask } from './main-thread.mjs';
 
 const CONVERSATIONS = 5000;
 const EVENTS = 1000;
@@ -48,25 +49,6 @@ async function interceptMessages() {
       for (const message of messages) toPage.send(message);
       return messages.join('\n').split('"conversation.updated"').length - 1;
     },
-  };
-}
-
-async function longestTask(act) {
-  const browser = page.context().browser();
-  await browser.startTracing(page, {
-    categories: ['disabled-by-default-devtools.timeline', 'devtools.timeline', '__metadata'],
-  });
-  await act();
-  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
-  const { pid, tid } = traceEvents.find(
-    ({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain',
-  );
-  const tasks = traceEvents.filter(
-    (event) => event.name === 'RunTask' && event.pid === pid && event.tid === tid,
-  );
-  return {
-    block: Math.max(...tasks.map(({ dur = 0 }) => dur)) / 1000,
-    work: Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000,
   };
 }
 
@@ -121,19 +103,19 @@ try {
   const found = { 'open-list': [], 'scroll-list': [], 'realtime-burst': [] };
   const drags = [];
   for (round = 1; round <= ROUNDS; round++) {
-    found['open-list'].push(await longestTask(openList));
-    found['scroll-list'].push(await longestTask(scrollThrough));
+    found['open-list'].push(await longestTask(page, openList));
+    found['scroll-list'].push(await longestTask(page, scrollThrough));
     messages.hold();
     await repeat(EVENTS, (index) =>
       call('PATCH', `/chat/conversations/${newestFirst[index].id}`, {
         title: `Round ${round}, change ${index}`,
       }),
     );
-    found['realtime-burst'].push(await longestTask(takeBurst));
+    found['realtime-burst'].push(await longestTask(page, takeBurst));
     await page.getByText(`Round ${round}, change 0`, { exact: true }).click();
     await page.getByRole('heading', { name: `Round ${round}, change 0` }).waitFor();
     const edge = await page.getByRole('button', { name: 'Resize sidebar' }).boundingBox();
-    drags.push(await longestTask(() => dragEdge(edge)));
+    drags.push(await longestTask(page, () => dragEdge(edge)));
   }
 
   const medianOf = (name, rounds) => ({

@@ -7,9 +7,10 @@ import {
   useLayoutEffect,
   useMemo,
   useRef,
+  useState,
 } from 'react';
 import { PersonAvatar } from '../identity/person-avatar';
-import { Button, ErrorBanner, Icon, Skeleton, WorkingIndicator } from '../kit';
+import { Button, classNames, ErrorBanner, Icon, Skeleton, WorkingIndicator } from '../kit';
 import type { ChatPageProps } from '../regions';
 import { usableModelSelection } from '../services/cloud/credentials/model-selection';
 import { composerDraftScopeKey } from '../services/navigation/composer-drafts';
@@ -21,7 +22,11 @@ import { restoreDraft, setDraft, useDraft } from './chat-drafts';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import { applyAnswerPreview } from './rows/apply-answer-preview';
 import type { TimelineBlock } from './rows/timeline-block';
-import type { AssistantTranscriptRow, UserTranscriptRow } from './rows/transcript-row';
+import type {
+  AssistantTranscriptRow,
+  TranscriptRow,
+  UserTranscriptRow,
+} from './rows/transcript-row';
 import type { SubmissionInputs } from './sending/submission-inputs';
 import { useLatest } from './sending/use-latest';
 import type { QueuedMessageView, ResolvedAuthor } from './thread/chat-thread';
@@ -48,6 +53,19 @@ function stepsOf(blocks: readonly TimelineBlock[] | null): string[] {
     }
     return scope === 'final' ? [] : [data?.content ?? ''];
   });
+}
+
+/** Paragraph by paragraph: while an answer grows, only its last one is laid out anew. */
+function Paragraphs({ text }: { text: string }) {
+  return text
+    .split(/\n{2,}/)
+    .filter((paragraph) => paragraph.trim())
+    .map((paragraph, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: paragraphs are only ever added
+      <p key={index} className="chat-page__text">
+        {paragraph}
+      </p>
+    ));
 }
 
 const Prompt = memo(function Prompt({
@@ -84,8 +102,8 @@ const Answer = memo(function Answer({
           ))}
         </ul>
       )}
-      {row.answerText?.text && <p className="chat-page__text">{row.answerText.text}</p>}
-      {row.content && <p className="chat-page__text">{row.content}</p>}
+      <Paragraphs text={row.answerText?.text ?? ''} />
+      <Paragraphs text={row.content} />
       {row.assistantError && <p className="chat-page__failure">{row.assistantError.message}</p>}
       {row.status === 'canceled' && <p className="chat-page__note">Stopped</p>}
       {isFailed && (
@@ -97,6 +115,50 @@ const Answer = memo(function Answer({
     </article>
   );
 });
+
+const GROUP_ROWS = 40;
+
+interface RowGroupProps {
+  rows: TranscriptRow[];
+  resolveAuthor(authorId: string): ResolvedAuthor;
+  onRetry(row: AssistantTranscriptRow): void;
+}
+
+/** Some rows of a long transcript; the browser leaves out those that nobody sees. */
+const RowGroup = memo(
+  function RowGroup({ rows, resolveAuthor, onRetry }: RowGroupProps) {
+    return (
+      <div className="chat-page__group">
+        {rows.map((row) => {
+          if (row.type === 'notice') return null;
+          if (row.type === 'ai') return <Answer key={row.rowId} row={row} onRetry={onRetry} />;
+          const { label, seed } = resolveAuthor(row.authorId);
+          return <Prompt key={row.rowId} row={row} label={label} seed={seed} />;
+        })}
+      </div>
+    );
+  },
+  (before, next) =>
+    before.rows.length === next.rows.length &&
+    before.resolveAuthor === next.resolveAuthor &&
+    before.onRetry === next.onRetry &&
+    before.rows.every((row, index) => row === next.rows[index]),
+);
+
+/** Counted from the first row that the page had, so that rows stay in their group at both ends. */
+function useRowGroups(rows: TranscriptRow[]): Map<number, TranscriptRow[]> {
+  const [firstId, setFirstId] = useState<string | null>(null);
+  const first = rows.findIndex(({ rowId }) => rowId === firstId);
+  if (first < 0 && rows[0] && rows[0].rowId !== firstId) setFirstId(rows[0].rowId);
+  const groups = new Map<number, TranscriptRow[]>();
+  for (const [index, row] of rows.entries()) {
+    const place = Math.floor((index - Math.max(0, first)) / GROUP_ROWS);
+    const group = groups.get(place);
+    if (group) group.push(row);
+    else groups.set(place, [row]);
+  }
+  return groups;
+}
 
 function Queue({
   messages,
@@ -221,11 +283,14 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     conversationId,
     chatSessionKey,
     locallyCreatedConversationIdRef,
-    viewer: {
-      id: viewer.id,
-      displayName: viewer.display_name ?? null,
-      email: viewer.primary_email ?? null,
-    },
+    viewer: useMemo(
+      () => ({
+        id: viewer.id,
+        displayName: viewer.display_name ?? null,
+        email: viewer.primary_email ?? null,
+      }),
+      [viewer],
+    ),
   });
   const { conversation } = thread;
   const { uiState, setUIState } = useChatUiState({
@@ -290,6 +355,8 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     const preparing = preparingMessages.filter(({ rowId }) => !known.has(rowId));
     return applyAnswerPreview([...messages, ...preparing], answerPreview, previewConversationId);
   }, [messages, preparingMessages, answerPreview, previewConversationId]);
+  const groups = useRowGroups(rows);
+  const isLanding = rows.length === 0 && !conversationId;
   const isPreparing = rows.length > messages.length;
   useLatestUserTurn(
     props.latestUserTurnChannel,
@@ -318,7 +385,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
   );
 
   return (
-    <section className="chat-area">
+    <section className={classNames('chat-area', isLanding && 'chat-area--landing')}>
       {props.headerSlot}
       {props.chatOverlay}
       <section
@@ -329,7 +396,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
         aria-label="Conversation"
       >
         <div className="chat-thread">
-          {rows.length === 0 && !conversationId && (
+          {isLanding && (
             <header className="chat-page__landing">
               <h1>What you want to build{activeProject && ` on ${activeProject.name}`}</h1>
               <p>What can I help you with today?</p>
@@ -346,12 +413,14 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
             </Button>
           )}
           {thread.isLoading && rows.length === 0 && <Skeleton className="chat-page__loading" />}
-          {rows.map((row) => {
-            if (row.type === 'notice') return null;
-            if (row.type === 'ai') return <Answer key={row.rowId} row={row} onRetry={retry} />;
-            const { label, seed } = thread.resolveQueuedAuthor(row.authorId);
-            return <Prompt key={row.rowId} row={row} label={label} seed={seed} />;
-          })}
+          {[...groups].map(([place, group]) => (
+            <RowGroup
+              key={place}
+              rows={group}
+              resolveAuthor={thread.resolveQueuedAuthor}
+              onRetry={retry}
+            />
+          ))}
         </div>
       </section>
       <div className="chat-controls">

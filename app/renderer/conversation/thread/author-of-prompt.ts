@@ -1,3 +1,4 @@
+import { useCallback } from 'react';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import {
   type RosterMember,
@@ -38,9 +39,12 @@ const isMarkedShared = (conversation: Conversation | null) =>
 export function useAuthorResolver(conversation: Conversation | null, viewer: Viewer) {
   const roster = useConversationRoster(conversation);
   const hasOthers = roster.some(({ userId }) => userId !== viewer.id);
+  const ownerId = conversation?.user_id;
   return {
     isShared: isMarkedShared(conversation) || hasOthers,
-    resolveAuthor: (authorId: string | null) =>
-      authorOfPrompt(authorId, viewer, roster, conversation?.user_id),
+    resolveAuthor: useCallback(
+      (authorId: string | null) => authorOfPrompt(authorId, viewer, roster, ownerId),
+      [viewer, roster, ownerId],
+    ),
   };
 }

@@ -159,7 +159,7 @@ describe('the state of an open chat', () => {
     vi.useFakeTimers();
     stubService(() => ({}));
     storeConversationMetadata(client, conversation());
-    const write = vi.spyOn(offlineReadCache, 'write').mockResolvedValue();
+    const write = vi.spyOn(offlineReadCache, 'writeList').mockResolvedValue();
     const running = { phase: 'running', active_command_id: 'a' } as const;
     const answerOf = (revision: number) =>
       turn('a', 1, { state: 'processing', snapshot: snapshot('a', revision) });
@@ -170,7 +170,7 @@ describe('the state of an open chat', () => {
     expect(write).toHaveBeenCalledTimes(2);
     publish(projection(501, [turn('a', 1, { state: 'processed' })]));
     expect(write).toHaveBeenCalledTimes(3);
-    const written = JSON.parse(write.mock.lastCall?.[1] ?? '');
+    const written = JSON.parse((write.mock.lastCall?.[1] ?? []).join());
     expect(written).toEqual(cache.get('c1')?.projection);
     vi.advanceTimersByTime(5000);
     expect(write).toHaveBeenCalledTimes(3);
@@ -180,7 +180,7 @@ describe('the state of an open chat', () => {
     vi.useFakeTimers();
     stubService(() => ({}));
     storeConversationMetadata(client, conversation());
-    const write = vi.spyOn(offlineReadCache, 'write').mockResolvedValue();
+    const write = vi.spyOn(offlineReadCache, 'writeList').mockResolvedValue();
     publish(projection(1, []));
     removeConversationFromCache(client, 'c1');
     vi.advanceTimersByTime(5000);

@@ -18,8 +18,13 @@ function textOf(record: ActorCommandRecord): string {
   return text;
 }
 
-function projectionText({ commands, ...rest }: ActorProjection): string {
-  return `${JSON.stringify(rest).slice(0, -1)},"commands":[${commands.map(textOf).join()}]}`;
+/** Its JSON text, divided at the commas between the commands. */
+function projectionPieces({ commands, ...rest }: ActorProjection): string[] {
+  const pieces = commands.map(textOf);
+  const [first = '', ...others] = pieces;
+  const opened = `${JSON.stringify(rest).slice(0, -1)},"commands":[${first}`;
+  const last = others.pop();
+  return last === undefined ? [`${opened}]}`] : [opened, ...others, `${last}]}`];
 }
 
 /** Keeps the device's copy of each conversation up to date, without writing each change by itself. */
@@ -34,7 +39,7 @@ export function createOfflineCopies(client: QueryClient) {
     const held = readConversationBootstrap(client, conversationId);
     if (!held || !readCachedConversation(client, conversationId)) return;
     if (typeof accountId !== 'string') return;
-    writeOfflineProjection(accountId, conversationId, projectionText(held.projection));
+    writeOfflineProjection(accountId, conversationId, projectionPieces(held.projection));
   }
 
   return {

@@ -29,6 +29,9 @@ const cache: OfflineReadCache = {
   write: async (key, text) => {
     texts.set(key, text);
   },
+  writeList: async (key, items) => {
+    texts.set(key, items.join());
+  },
   remove: async (prefix) => {
     for (const key of [...texts.keys()]) if (key.startsWith(prefix)) texts.delete(key);
   },
@@ -153,8 +156,8 @@ describe('a saved projection', () => {
     const offline = new Error('offline');
     texts.set(`${keyOf(PROJECTION)}?limit=50`, '"old"');
     expect((await load(`${PROJECTION}?limit=5`, offline)).body).toBe('old');
-    writeOfflineProjection('ada', 'c1', '"new"', cache);
-    writeOfflineProjection('bob', 'c1', '"not his"', cache);
+    writeOfflineProjection('ada', 'c1', ['"new"'], cache);
+    writeOfflineProjection('bob', 'c1', ['"not his"'], cache);
     expect((await load(`${PROJECTION}?limit=5`, offline)).body).toBe('new');
     await expect(load(`${PROJECTION}?expected_revision=3`, offline)).rejects.toThrow('offline');
   });

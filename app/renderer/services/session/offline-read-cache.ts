@@ -235,10 +235,11 @@ function parseList<Item>(text: string | undefined): Item[] | null {
 export function writeOfflineProjection(
   userId: string,
   conversationId: string,
-  projectionText: string,
+  /** The projection's JSON text, divided where commas stand. */
+  pieces: readonly string[],
   cache: OfflineReadCache = offlineReadCache,
 ): void {
   if (currentAccountUserId() !== userId) return;
   const path = `/agents/conversation-actors/${encodeURIComponent(conversationId)}/projection`;
-  void cache.write(prefixOf(userId) + path, projectionText);
+  void cache.writeList(prefixOf(userId) + path, pieces);
 }

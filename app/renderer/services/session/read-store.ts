@@ -2,6 +2,8 @@
 export interface OfflineReadCache {
   read(key: string): Promise<string | undefined>;
   write(key: string, text: string): Promise<void>;
+  /** The same for a long text that grows: only the items that have changed are written. */
+  writeList(key: string, commaSeparated: readonly string[]): Promise<void>;
   /** Removes every key that begins so. */
   remove(prefix: string): Promise<void>;
 }
@@ -55,15 +57,39 @@ function transact<Value>(
   });
 }
 
+/** The list that was written last, which is the one that grows. */
+let written: { key: string; items: readonly string[] } | null = null;
+
+const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index).padStart(8, '0')}`;
+
+async function readList(key: string, length: number): Promise<string> {
+  const items = IDBKeyRange.bound(itemKey(key, 0), itemKey(key, length - 1));
+  return ((await transact('readonly', (store) => store.getAll(items))) ?? []).join();
+}
+
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
-    const text: unknown = await transact('readonly', (store) => store.get(key));
-    return typeof text === 'string' ? text : undefined;
+    const held: unknown = await transact('readonly', (store) => store.get(key));
+    if (typeof held === 'number') return readList(key, held);
+    return typeof held === 'string' ? held : undefined;
+  },
+  async writeList(key, items) {
+    const before = written?.key === key ? written.items : [];
+    const list = { key, items };
+    written = list;
+    const isWritten = await transact('readwrite', (store) => {
+      for (const [index, item] of items.entries()) {
+        if (item !== before[index]) store.put(item, itemKey(key, index));
+      }
+      return store.put(items.length, key);
+    });
+    if (isWritten === undefined && written === list) written = null;
   },
   async write(key, text) {
     await transact('readwrite', (store) => store.put(text, key));
   },
   async remove(prefix) {
+    if (written?.key.startsWith(prefix)) written = null;
     await transact('readwrite', (store) =>
       store.delete(IDBKeyRange.bound(prefix, prefix + LAST_CHARACTER)),
     );

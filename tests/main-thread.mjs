@@ -1,0 +1,44 @@
+// What a page's main thread did while something happened, in milliseconds. `work` leaves out the time in
+// which the machine was busy with other programs.
+
+const CATEGORIES = [
+  'disabled-by-default-devtools.timeline',
+  'devtools.timeline',
+  'blink.user_timing',
+  '__metadata',
+];
+
+async function trace(page, act) {
+  const browser = page.context().browser();
+  await browser.startTracing(page, { categories: CATEGORIES });
+  await act();
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
+  const { pid, tid } = traceEvents.find(
+    ({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain',
+  );
+  const own = traceEvents.filter((event) => event.pid === pid && event.tid === tid);
+  return {
+    tasks: own.filter(({ name }) => name === 'RunTask'),
+    timeOf: (mark) => own.find(({ name }) => name === mark).ts,
+  };
+}
+
+/** For how long it was busy at a stretch. */
+export async function longestTask(page, act) {
+  const { tasks } = await trace(page, act);
+  return {
+    block: Math.max(...tasks.map(({ dur = 0 }) => dur)) / 1000,
+    work: Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000,
+  };
+}
+
+/** How long it took from one of the page's marks to another one, and how much of that it worked. */
+export async function timeBetween(page, from, to, act) {
+  const { tasks, timeOf } = await trace(page, act);
+  const [start, end] = [timeOf(from), timeOf(to)];
+  const between = tasks.filter(({ ts, dur = 0 }) => ts + dur > start && ts < end);
+  return {
+    block: (end - start) / 1000,
+    work: between.reduce((sum, { tdur = 0 }) => sum + tdur, 0) / 1000,
+  };
+}
