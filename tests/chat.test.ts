@@ -60,6 +60,13 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await working.application.stop();
   await working.restart();
   await eventually(async () => expect(await transcript(working.page)).toBe(before));
+
+  // This computer's own copy is enough to read it.
+  await working.application.stop();
+  await working.cloud.interrupt();
+  await working.application.resume();
+  const offline = await working.application.page();
+  await eventually(async () => expect(await transcript(offline)).toBe(before));
 }, 120_000);
 
 it('a collaborator prompts the same chat from another computer', async () => {

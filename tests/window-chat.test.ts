@@ -65,7 +65,7 @@ beforeEach(async () => {
   }));
   runtime = await window.linkRuntime(DESK);
   await window.open();
-  await page.getByText('Signed in as').waitFor();
+  await page.getByRole('button', { name: 'Sign out' }).waitFor();
   await loadClients(page);
   await run(`clients.openChat('${conversationId}')`);
   await eventually(async () =>
