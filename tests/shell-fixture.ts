@@ -58,7 +58,7 @@ export class ShellProgram {
     const pages = source(`tests/${interfaceFolder}/interface`);
     const child = fork(join(folder, 'main.js'), [pages, data], {
       // No display: the same browser, without a visible window.
-      env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
+      env: { ...process.env, HOME: data, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       serialization: 'advanced',
     });
