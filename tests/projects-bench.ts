@@ -1,13 +1,38 @@
 /** `npm run bench:projects`: what the user waits for, and what stands still, while projects are made. */
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { it } from 'vitest';
-import { median } from './large-project';
+import { bareGit, median, timed } from './large-project';
 import { WorkingApplication } from './working-application';
 
 const STARTERS = 7;
+const EMPTY_PROJECTS = 15;
+
+/** What the application asks of git for an empty project, in the same order. */
+const COMMANDS = `rev-parse --git-path info/exclude
+init --quiet -b main --template=
+read-tree --empty
+add -A
+write-tree
+rev-parse --is-inside-work-tree
+init --quiet -b main --template=
+symbolic-ref --short HEAD
+rev-parse --verify HEAD
+config --get vostrel.starterBaseline
+config user.name
+config user.email
+diff --name-only --diff-filter=U
+rev-parse --path-format=absolute --git-common-dir
+config --local --null --default= --get core.hooksPath
+diff --cached --no-renames --name-only -z
+write-tree
+-c user.name=A -c user.email=a@b commit --quiet --allow-empty -m First
+rev-parse HEAD
+config vostrel.starterBaseline first`
+  .split('\n')
+  .map((line) => line.split(' '));
 
 /** Reads how long the application's main process stood still from one moment to another. */
 async function longestBlock(file: string, from: number, to: number): Promise<number> {
@@ -39,6 +64,33 @@ it('makes projects from starters', async () => {
     blocks.push(await longestBlock(file, begun, Date.now()));
   }
   process.stdout.write(`longest-block\t${median(blocks).toFixed(1)}\tms\n`);
+  await working.stop();
+  await rm(folder, { recursive: true });
+});
+
+it('makes empty projects', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'projects-bench-'));
+  const working = await WorkingApplication.start();
+  const [byHand, created]: [number[], number[]] = [[], []];
+  for (let round = 0; round < EMPTY_PROJECTS; round += 1) {
+    const project = join(folder, String(round));
+    await mkdir(project);
+    byHand.push(
+      await timed(async () => {
+        for (const command of COMMANDS) await bareGit(project, ...command);
+      }),
+    );
+    // In the page: from its call to its answer.
+    created.push(
+      await working.page.evaluate(`(async () => {
+        const start = performance.now();
+        const answer = await DesktopBridge.session.createProjectFolder('empty ${round}');
+        if (!answer.success) throw new Error(answer.error);
+        return performance.now() - start;
+      })()`),
+    );
+  }
+  process.stdout.write(`create-ratio\t${(median(created) / median(byHand)).toFixed(2)}\tx\n`);
   await working.stop();
   await rm(folder, { recursive: true });
 });
