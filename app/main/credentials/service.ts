@@ -11,7 +11,10 @@ import {
 import type { Unsubscribe } from '../../shell';
 import type { Backend, BackendConfig } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
-import { emptyProviderSnapshot } from '../backend/credentials/credential-records';
+import {
+  emptyMachineCredentialState,
+  emptyProviderSnapshot,
+} from '../backend/credentials/credential-records';
 import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
 import { OpenRouterModelAccess } from '../openrouter-oauth/openrouter-model-access';
@@ -48,6 +51,11 @@ export interface AccountCredentials {
   getRuntimeEnv: () => Promise<Environment>;
   /** Called for the account that was and for the one that is; null is nobody. */
   accountChanged: (accountId: string | null) => void;
+  /** What was found last stands in for a detection that fails. */
+  currentMachineDetectionState: (
+    accountId: string,
+    isRouting: boolean,
+  ) => Promise<MachineCredentialDetection | null>;
   readMachineDetectionState: (accountId: string) => Promise<MachineCredentialDetection | null>;
   /** Fails when nobody is signed in. */
   getSavedProviderCredential: (provider: ProviderId) => Promise<string | null>;
@@ -110,6 +118,20 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       Promise.resolve(),
       services.runtimeEnvironment,
     );
+    const detectOrRemember = async (
+      accountId: string | null,
+      detect: (env: Environment) => Promise<MachineCredentialDetection>,
+    ) => {
+      try {
+        return await detect(await getRuntimeEnv());
+      } catch (error) {
+        console.warn(
+          '[credentials] Could not refresh machine detection; sending the saved state.',
+          error,
+        );
+        return accountId ? files.readMachineDetectionState(accountId) : null;
+      }
+    };
     return {
       currentAccountId,
       store,
@@ -124,6 +146,12 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         codexOAuth.cancel(accountId);
         openRouterOAuth.cancel(accountId);
       },
+      currentMachineDetectionState: (accountId, isRouting) =>
+        detectOrRemember(accountId, (runtimeEnv) =>
+          isRouting
+            ? machineCredentials.getRoutingMachineCredentials(accountId, runtimeEnv)
+            : machineCredentials.getMachineCredentials(accountId, runtimeEnv),
+        ),
       readMachineDetectionState: files.readMachineDetectionState,
       refreshRuntimeCredentials,
       async getSavedProviderCredential(provider) {
@@ -133,12 +161,14 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        detectMachineCredentials: async (force) =>
-          machineCredentials.getMachineCredentials(
-            currentAccountId(),
-            await getRuntimeEnv(),
-            force,
-          ),
+        // Keys reach the runtime also when nothing can be found out about this computer.
+        async detectMachineCredentials(force) {
+          const accountId = currentAccountId();
+          const found = await detectOrRemember(accountId, (runtimeEnv) =>
+            machineCredentials.getMachineCredentials(accountId, runtimeEnv, force),
+          );
+          return found ?? emptyMachineCredentialState();
+        },
         getLocalProviderCredentialSnapshot: async () => {
           const accountId = currentAccountId();
           return accountId
@@ -157,23 +187,7 @@ export const credentialRequests: Service<
 > = {
   create({ shell, apiBaseUrl, env }, services) {
     const { accountCredentials, backendLifecycle, sessionSupervisor } = services;
-    const { machineCredentials, getRuntimeEnv, readMachineDetectionState } = accountCredentials;
     const { getAccessToken } = sessionSupervisor;
-
-    const currentMachineDetectionState = async (accountId: string, isRouting: boolean) => {
-      try {
-        const runtimeEnv = await getRuntimeEnv();
-        return await (isRouting
-          ? machineCredentials.getRoutingMachineCredentials(accountId, runtimeEnv)
-          : machineCredentials.getMachineCredentials(accountId, runtimeEnv));
-      } catch (error) {
-        console.warn(
-          '[credentials] Could not refresh machine detection; sending the saved state.',
-          error,
-        );
-        return readMachineDetectionState(accountId);
-      }
-    };
 
     const cleanUps = new CleanUps();
     cleanUps.add(
@@ -183,7 +197,6 @@ export const credentialRequests: Service<
         getAccessToken,
         getRuntimeId: () =>
           backendLifecycle.current()?.getRuntimeSessionIdentity()?.runtimeId ?? null,
-        currentMachineDetectionState,
         ...accountCredentials,
       }),
     );
