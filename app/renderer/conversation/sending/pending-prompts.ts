@@ -1,7 +1,6 @@
 import type { ActorCommand, CommandReceipt } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
-import { maxExecutionSequence } from '../actor/actor-projection-reducer';
 import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import type { ConversationBootstrapCache, ConversationThreadStore } from '../thread/chat-thread';
 import type { SubmissionOutcome } from '../thread/pending-submissions';
@@ -251,7 +250,9 @@ export class PendingPrompts {
   private begin(command: ActorCommand, origin: PromptOrigin): void {
     const { conversation_id } = command;
     const { cache } = this.services;
-    cache.registerPending(command, maxExecutionSequence(origin.thread.readState()));
+    const turns = cache.get(conversation_id)?.projection.commands ?? [];
+    const newest = Math.max(0, ...turns.map((turn) => turn.execution_sequence ?? 0));
+    cache.registerPending(command, newest);
     cache.invalidate(conversation_id);
     if (origin.presence(conversation_id) === 'here') origin.thread.localCommandSubmitted(command);
   }

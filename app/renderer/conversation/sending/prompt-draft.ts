@@ -2,7 +2,9 @@ import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { PromptIntent } from '../../services/cloud/actors/collaborator-prompt';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
-import type { AutoChoice, PromptAttachment } from './submission-inputs';
+import { parseContextPills } from '../pills/parse-context-pills';
+import { serializeContextPill } from '../pills/serialize-context-pill';
+import type { AutoChoice, PromptAttachment, SubmissionInputs } from './submission-inputs';
 
 /** What the user wants to have sent, before anything was prepared for it. */
 export interface PromptDraft {
@@ -24,13 +26,42 @@ const FOR_PILLS_ALONE = 'Please address the attached annotations.';
 export const newCommandId = () => `cmsg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
 
 /** The text to send; empty when there is nothing to send at all. */
-export function promptContent(text: string, pills: ContextPill[]): string {
+function promptContent(text: string, pills: ContextPill[]): string {
   if (text.trim()) return text;
   return hasSubstantiveContextPill(pills) ? FOR_PILLS_ALONE : '';
 }
 
 export const attachmentNames = (attachments: readonly PromptAttachment[]): string[] =>
   attachments.map(({ attachment_id, filename }) => attachment_id ?? filename);
+
+export interface DraftOptions {
+  clientMessageId?: string;
+  includeComposerAttachments?: boolean;
+  contextItems?: ContextPill[];
+  /** An earlier prompt, whose files and quotes go along with this one. */
+  repeats?: ActorCommand;
+}
+
+export function draftPrompt(
+  text: string,
+  { clientMessageId, includeComposerAttachments, contextItems, repeats }: DraftOptions,
+  inputs: SubmissionInputs,
+): PromptDraft {
+  const files = (includeComposerAttachments && inputs.attachments?.list()) || [];
+  const attachments = files.filter(({ status }) => status === 'ready');
+  const repeated = repeats?.metadata;
+  const pills = contextItems ?? parseContextPills(repeated?.context_pills) ?? [];
+  return {
+    commandId: clientMessageId ?? newCommandId(),
+    content: promptContent(text, pills),
+    createdAt: new Date().toISOString(),
+    startedAt: performance.now(),
+    attachments,
+    attachmentFilenames: repeated?.attachment_filenames ?? attachmentNames(attachments),
+    pills,
+    contextPayloads: repeated?.context_pills ?? pills.map(serializeContextPill),
+  };
+}
 
 export const millisecondsSince = (startedAt: number): number =>
   Math.max(0, Math.round(performance.now() - startedAt));

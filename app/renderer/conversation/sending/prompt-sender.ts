@@ -1,24 +1,22 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import {
   isRuntimeAdmissionError,
   RuntimeAdmissionError,
 } from '../../services/cloud/errors/runtime-admission-error';
 import type { PromptSubmission } from '../../services/realtime/prompt-submission';
+import { logStructured } from '../../services/session/structured-log';
 import { wouldQueueLocally } from '../actor/command-queue';
-import type { ContextPill } from '../pills/context-pill';
-import { parseContextPills } from '../pills/parse-context-pills';
-import { serializeContextPill } from '../pills/serialize-context-pill';
 import type { PromptOrigin } from './pending-prompts';
 import { type CommandOptions, prepareCommand } from './prepare-command';
 import { preparingRows } from './preparing-rows';
 import {
-  attachmentNames,
+  type DraftOptions,
+  draftPrompt,
   millisecondsSince,
-  newCommandId,
   type PromptDraft,
-  promptContent,
 } from './prompt-draft';
 import { accountChanged, type CurrentPage } from './sending-page';
 import {
@@ -28,12 +26,7 @@ import {
 } from './submission-error';
 import { TurnPreparation } from './turn-preparation';
 
-export interface SubmitOptions extends CommandOptions {
-  includeComposerAttachments?: boolean;
-  /** An earlier prompt, whose files and quotes go along with this one. */
-  repeats?: ActorCommand;
-  contextItems?: ContextPill[];
-  clientMessageId?: string;
+export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** Shows the turn before it has begun, and lets the user stop it. */
   showImmediateTurnStatus?: boolean;
   /** A reading of `performance.now`. */
@@ -54,14 +47,36 @@ const RECOVERY_PENDING = {
   classification: 'transient_retryable',
 };
 
-function promptOf(command: ActorCommand, elapsedMs: () => number): PromptSubmission {
+const logPrepared = ({ conversation_id, command_id, metadata }: ActorCommand) =>
+  logStructured('[local-model-routing] actor command prepared', {
+    conversationId: conversation_id,
+    commandId: command_id,
+    modelId: metadata.model_selection?.model_id,
+    provider: metadata.model_selection?.provider,
+    effort: metadata.model_selection?.effort ?? null,
+    expectedFundingKind: metadata.routing_expected_funding_kind ?? null,
+    expectedCredentialProvider: metadata.routing_expected_credential_provider ?? null,
+  });
+
+const logAnswered = ({ conversation_id, command_id }: ActorCommand, answer: AcceptedCommand) =>
+  logStructured('[local-model-routing] actor command response', {
+    conversationId: conversation_id,
+    commandId: command_id,
+    status: answer.status,
+    actorSequence: answer.actor_sequence ?? null,
+  });
+
+function promptOf(
+  command: ActorCommand,
+  modelSelection: ModelSelection,
+  elapsedMs: () => number,
+): PromptSubmission {
   const { metadata } = command;
-  if (!metadata.model_selection) throw new Error('The prompt names no model.');
   const preparationElapsedMs = metadata.preparation_elapsed_ms ?? 0;
   let effective: number | undefined;
   return {
     message: command.content,
-    modelSelection: metadata.model_selection,
+    modelSelection: metadata.model_selection ?? modelSelection,
     attachmentFilenames: metadata.attachment_filenames,
     contextPills: metadata.context_pills,
     clientMessageId: command.command_id,
@@ -109,51 +124,31 @@ export class PromptSender {
 
   submitCommand = async (text: string, options: SubmitOptions): Promise<AcceptedCommand> => {
     const page = this.page();
-    const { inputs } = page;
-    const attachments = options.includeComposerAttachments
-      ? (inputs.attachments?.list() ?? []).filter(({ status }) => status === 'ready')
-      : [];
-    const repeated = options.repeats?.metadata;
-    const pills = options.contextItems ?? parseContextPills(repeated?.context_pills) ?? [];
-    const draft: PromptDraft = {
-      commandId: options.clientMessageId ?? newCommandId(),
-      content: promptContent(text, pills),
-      createdAt: new Date().toISOString(),
-      startedAt: performance.now(),
-      attachments,
-      attachmentFilenames: repeated?.attachment_filenames ?? attachmentNames(attachments),
-      pills,
-      contextPayloads: repeated?.context_pills ?? pills.map(serializeContextPill),
-    };
+    const draft = draftPrompt(text, options, page.inputs);
     if (!draft.content && draft.attachmentFilenames.length === 0) {
       throw notSent(new Error('Cannot send an empty message'));
     }
     const target = options.targetConversationId ?? page.shownConversationId();
     if (target && page.prompts.isRecovering(target)) throw notSent(RECOVERY_PENDING);
-
     page.showError(null);
-    const preparation = this.beginTurn(draft, options);
-    if (attachments.length > 0) inputs.attachments?.markSubmitted(attachments);
-    let hasRows = false;
-    const showPreparing = (shown: PromptDraft) => {
-      const { conversationId, thread, accountId } = this.page();
-      const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-      const isRouted = options.routeModelSelection && inputs.model.route && preparation;
-      if (hasRows || (!isNewChat && !isRouted)) return;
-      hasRows = true;
-      this.page().showPreparing(preparingRows(shown, accountId));
-    };
-    const dropTurn = () => {
-      if (options.showImmediateTurnStatus) inputs.onTurnPreparationFailed?.(draft.commandId);
-    };
+    return this.deliver(draft, options, await this.prepare(draft, options));
+  };
 
-    let command: ActorCommand;
+  private async prepare(draft: PromptDraft, options: SubmitOptions): Promise<ActorCommand> {
+    const { inputs } = this.page();
+    const { attachments } = draft;
+    const preparation = this.beginTurn(draft, options);
+    const isRouted = Boolean(options.routeModelSelection && inputs.model.route && preparation);
+    if (attachments.length > 0) inputs.attachments?.markSubmitted(attachments);
     try {
-      command = await prepareCommand(this.page, draft, options, preparation, showPreparing);
+      return await prepareCommand(this.page, draft, options, preparation, (shown) => {
+        const { conversationId, thread, accountId } = this.page();
+        const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
+        if (isNewChat || isRouted) this.page().showPreparing(preparingRows(shown, accountId));
+      });
     } catch (error) {
-      dropTurn();
+      this.dropTurn(draft, options);
       if (attachments.length > 0) inputs.attachments?.rollBack(attachments);
-      this.page().showPreparing([]);
       const isCancelled = error instanceof TurnPreparationCancelledError;
       const failure = isCancelled ? error : notSent(error);
       this.page().showError(isCancelled ? null : failure.message);
@@ -161,30 +156,44 @@ export class PromptSender {
     } finally {
       if (this.preparation === preparation) this.preparation = null;
     }
+  }
 
+  private async deliver(
+    { attachments, pills, ...draft }: PromptDraft,
+    options: SubmitOptions,
+    command: ActorCommand,
+  ): Promise<AcceptedCommand> {
     const isHere = () => this.page().presence(command.conversation_id) === 'here';
+    const { attachments: files, pills: quotes, model } = this.page().inputs;
+    const isRouted = Boolean(options.routeModelSelection && model.route);
+    if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, () => millisecondsSince(draft.startedAt), true);
-      if (hasRows && this.page().conversationId) this.page().showPreparing([]);
+      // The thread shows the command itself from now on; a new chat may still have to reach its page.
+      if (this.page().conversationId) this.page().showPreparing([]);
       const answer = await sending;
+      if (isRouted) logAnswered(command, answer);
       if (isHere()) {
-        if (attachments.length > 0) inputs.attachments?.clear(attachments);
-        if (options.clearComposerPillsOnAccepted) inputs.pills?.remove(pills.map(({ id }) => id));
+        if (attachments.length > 0) files?.clear(attachments);
+        if (options.clearComposerPillsOnAccepted) quotes?.remove(pills.map(({ id }) => id));
       }
       return answer;
     } catch (error) {
       const { resolutionInProgress, classification, cause } = error as SubmissionError;
-      if (resolutionInProgress || isHere()) dropTurn();
-      if (!resolutionInProgress && isHere()) {
-        if (isRuntimeAdmissionError(cause)) inputs.attachments?.clear(attachments);
-        else if (attachments.length > 0 && classification !== 'submission_ambiguous') {
-          inputs.attachments?.rollBack(attachments);
-        }
-        this.page().showPreparing([]);
+      if (resolutionInProgress || isHere()) this.dropTurn(draft, options);
+      if (!resolutionInProgress && isHere() && attachments.length > 0) {
+        // A refused command holds its files for the retry.
+        if (isRuntimeAdmissionError(cause)) files?.clear(attachments);
+        else if (classification !== 'submission_ambiguous') files?.rollBack(attachments);
       }
       throw error;
     }
-  };
+  }
+
+  private dropTurn({ commandId }: Pick<PromptDraft, 'commandId'>, options: SubmitOptions): void {
+    this.page().showPreparing([]);
+    if (options.showImmediateTurnStatus) this.page().inputs.onTurnPreparationFailed?.(commandId);
+  }
 
   /** The very same command: whoever has it already will know it. */
   resendCommand = async (
@@ -223,7 +232,7 @@ export class PromptSender {
     const { conversation_id } = command;
     const { thread, prompts, inputs } = this.page();
     const waits = wouldQueueLocally(thread.readState(), command);
-    const prompt = promptOf(command, elapsedMs);
+    const prompt = promptOf(command, inputs.model.selection(), elapsedMs);
     let mayRecoverHost = true;
     const send = async () => {
       try {

@@ -1,5 +1,4 @@
 import type { PermissionMode } from '../../../shared/permission-mode';
-import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import type { ContextPill } from '../pills/context-pill';
 import type { FinalAnswerBlock } from '../rows/transcript-row';
@@ -106,6 +105,3 @@ export interface SubmissionInputs {
   /** Ends the marking of a page, before a prompt goes into the running turn. */
   cancelAnnotations?(): Promise<void>;
 }
-
-/** The command that a repeated prompt was first sent as. */
-export type SentCommand = Readonly<ActorCommand>;
