@@ -174,10 +174,12 @@ it('keeps its tabs when the service fails at the start', async () => {
   expect(await names()).toEqual(['Checkout', 'Website']);
   await cause({ kind: 'status', status: 500, path: '/projects/*', method: 'GET' });
   await page.reload();
-  await page.getByRole('button', { name: 'Sign out' }).waitFor();
-  await page.waitForTimeout(500);
+  const unavailable = page.getByRole('main').getByRole('alert');
+  await unavailable.getByText('Chats are unavailable right now.').waitFor();
   expect(await names()).toEqual([]);
   await window.call('DELETE', '/test/faults');
+  await page.getByRole('main').getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: /^Website/ }).waitFor();
   await page.reload();
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
 });

@@ -39,12 +39,14 @@ it.each([
 
 it('folds away by keyboard, also at the next start, but not when an editor wants the key', () => {
   const first = open();
+  expect(document.documentElement.dataset.platform).toBe('other');
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'b', ctrlKey: true });
   expect(first.isCollapsed()).toBe(false);
   expect(fireEvent.keyDown(document, { key: 'B', metaKey: true })).toBe(false);
   expect(first.isCollapsed()).toBe(true);
   expect(screen.queryByRole('button', { name: 'Resize sidebar' })).toBeNull();
   cleanup();
+  expect(document.documentElement.dataset.platform).toBeUndefined();
   const second = open();
   expect(second.isCollapsed()).toBe(true);
   fireEvent.keyDown(document, { key: 'b', ctrlKey: true });
