@@ -6,6 +6,7 @@ import { prepareWindowPage, type WindowPage } from './window-page';
 
 const DESK = 'desk-runtime';
 const COMMANDS = { method: 'POST', path: '/agents/conversation-actors/*/commands' };
+const REVISION = { path: '/agents/conversation-actors/*/revision' };
 const UNKNOWN =
   'Vostrel lost its connection while sending. Your message is saved. Try again to check whether it was sent.';
 
@@ -93,9 +94,16 @@ it('a prompt that is lost twice waits for the user, and a retry sends it once', 
 
 it('a prompt of which nobody can tell is not sent again, but found', async () => {
   await fault({ kind: 'drop-after', ...COMMANDS });
-  await fault({ kind: 'drop-before', path: '/agents/conversation-actors/*/revision' });
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
+  // Longer than the window waits for it.
+  await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
   await say('Hello');
+  // Until then no other prompt may overtake it.
+  await eventually(async () => {
+    await say('And now?');
+    await page.getByText('Finish retrying the previous message').waitFor({ timeout: 100 });
+  });
+  expect(await field().inputValue()).toBe('And now?');
   await page.getByText(UNKNOWN).waitFor();
   await clearFaults();
   await page.getByRole('button', { name: 'Retry' }).click();

@@ -27,6 +27,7 @@ import type {
   TranscriptRow,
   UserTranscriptRow,
 } from './rows/transcript-row';
+import { TurnPreparationCancelledError } from './sending/submission-error';
 import type { SubmissionInputs } from './sending/submission-inputs';
 import { useLatest } from './sending/use-latest';
 import type { QueuedMessageView, ResolvedAuthor } from './thread/chat-thread';
@@ -205,11 +206,13 @@ function Queue({
 function PromptField({
   draft,
   onChange,
+  onRefused,
   isRunning,
   chat,
 }: {
   draft: string;
   onChange(text: string): void;
+  onRefused(reason: string): void;
   isRunning: boolean;
   chat: Pick<
     ChatController,
@@ -218,9 +221,12 @@ function PromptField({
 }) {
   const isEmpty = !draft.trim();
   const canSteer = chat.isActiveTurnReadyToSteer && !isEmpty;
-  // What goes wrong is told above the field, and the text is back in it.
-  const send = () => void chat.handleSubmit(draft, performance.now()).catch(() => {});
-  const steer = () => void chat.handleSteer(draft).catch(() => {});
+  // By then the text is back in the field.
+  const tell = (error: Error) => {
+    if (!(error instanceof TurnPreparationCancelledError)) onRefused(error.message);
+  };
+  const send = () => void chat.handleSubmit(draft, performance.now()).catch(tell);
+  const steer = () => void chat.handleSteer(draft).catch(tell);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -303,7 +309,9 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
   const { preferences, isUsingFallback } = useAccountPreferences();
 
   const projectId = conversation ? conversation.project_id : (activeProject?.id ?? null);
-  const scopeKey = composerDraftScopeKey(projectId, conversationId);
+  // What somebody has begun to write is nothing for the next account.
+  const scopeOf = (id: string | null) => `${viewer.id}/${composerDraftScopeKey(projectId, id)}`;
+  const scopeKey = scopeOf(conversationId);
   const draft = useDraft(scopeKey);
   const scroller = useRef<HTMLDivElement>(null);
   const submission: SubmissionInputs = {
@@ -324,7 +332,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
       // A new chat may have got its conversation since then.
       restore: (key, text) => {
         const created = conversationId ? null : activeConversationIdRef.current;
-        restoreDraft(created ? composerDraftScopeKey(projectId, created) : (key ?? scopeKey), text);
+        restoreDraft(created ? scopeOf(created) : (key ?? scopeKey), text);
       },
     },
     checkout: { bindingId: props.checkoutBindingId },
@@ -440,6 +448,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
           <PromptField
             draft={draft}
             onChange={(text) => setDraft(scopeKey, text)}
+            onRefused={(error) => setUIState({ error })}
             isRunning={thread.isActorActive || isPreparing}
             chat={chat}
           />
