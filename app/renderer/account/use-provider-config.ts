@@ -38,7 +38,7 @@ function nextCheck(config: ProviderConfig | undefined): number {
 /** With which providers and models the user can work. */
 export function useProviderConfig() {
   const client = useQueryClient();
-  const { data, refetch } = useQuery({
+  const { data, error, isFetching, refetch } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: readProviderConfig,
     refetchInterval: ({ state }) => nextCheck(state.data),
@@ -54,6 +54,8 @@ export function useProviderConfig() {
     readiness: data?.readiness ?? null,
     availableProviders: data?.availableProviders ?? UNKNOWN,
     providersLoaded: data !== undefined,
+    isLoading: isFetching && !data,
+    error,
     /** Shows what the user has just changed; the next load confirms it. */
     setAvailableProviders: (availableProviders: ProviderAvailability) =>
       client.setQueryData<ProviderConfig>(

@@ -406,7 +406,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
         <div className="chat-thread">
           {isLanding && (
             <header className="chat-page__landing">
-              <h1>What you want to build{activeProject && ` on ${activeProject.name}`}</h1>
+              <h2>What you want to build{activeProject && ` on ${activeProject.name}`}</h2>
               <p>What can I help you with today?</p>
             </header>
           )}
