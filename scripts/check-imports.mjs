@@ -46,8 +46,14 @@ const MAY_IMPORT = {
   'app/renderer/services': WINDOW,
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
-  'app/renderer/transcript': [...SCREEN, 'app/renderer/conversation/pull-requests'],
+  'app/renderer/transcript': [...SCREEN, 'app/renderer/conversation'],
   'app/renderer/transcript/page': [...SCREEN, 'app/renderer/transcript', 'app/renderer/styles'],
+  'app/renderer/transcript/scrolling/page': [
+    ...SCREEN,
+    'app/renderer/conversation',
+    'app/renderer/styles',
+    'app/renderer/transcript',
+  ],
   // The one that puts the screens into their places.
   'app/renderer/frame': [...WINDOW, 'app/renderer'],
 };

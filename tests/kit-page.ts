@@ -22,6 +22,8 @@ export type KitPage = {
 export const serveKitPage = () => servePage('kit', 'Interface kit');
 /** The page that shows what a transcript is made of. */
 export const serveTranscriptPage = () => servePage('transcript', 'Transcript');
+/** The page on which a long transcript is scrolled. */
+export const serveScrollingPage = () => servePage('transcript/scrolling', 'Scrolling');
 
 /** Builds a page, serves it and opens it in a real browser. */
 async function servePage(folder: string, title: string): Promise<KitPage> {

@@ -28,9 +28,23 @@ export interface LatestUserTurn {
   commandId?: string;
 }
 
+/** The rows of a transcript that has only some of them on the page. */
+export interface FindableRows {
+  /** All rows in their order, with how often each says the text, as far as its source tells. */
+  search(text: string): { key: string; count: number }[];
+  /** Null while the row is not on the page. */
+  elementOf(key: string): Element | null;
+  /** Brings the row onto the page, and into sight. */
+  reveal(key: string): void;
+  /** Hears whenever other rows may be on the page. */
+  subscribe(listener: () => void): () => void;
+}
+
 /** How the find bar reaches what it found. */
 export interface FindViewport {
   revealRange(range: Range): void;
+  /** Absent where everything is on the page. */
+  rows?: FindableRows;
 }
 
 /** The prompt with which a new project's first chat begins by itself. */

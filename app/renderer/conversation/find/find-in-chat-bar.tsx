@@ -4,31 +4,45 @@ import { Button, Icon } from '../../kit';
 import type { FindBarProps } from '../../regions';
 import './find-in-chat-bar.css';
 import { findTextRanges } from './find-text-ranges';
+import {
+  countOf,
+  currentMatch,
+  type Found,
+  findAgain,
+  findInRows,
+  NOTHING_FOUND,
+  rangesOf,
+  stepFrom,
+} from './found-matches';
 import { clearHighlights, highlightMatches } from './highlight-matches';
 
 const TYPING_PAUSE_MS = 120;
 const TRANSCRIPT = '.chat-thread-scroll';
 
-interface Found {
-  text: string;
-  matches: Range[];
-  current: number;
+/** Rows come and go while the transcript is scrolled. */
+const REDRAWN_PAUSE_MS = 100;
+
+function find(text: string, viewport: FindBarProps['viewport']): Found {
+  if (!text) return NOTHING_FOUND;
+  if (viewport?.rows) return { text, rows: findInRows(viewport.rows, text), current: 0 };
+  const transcript = document.querySelector(TRANSCRIPT);
+  const ranges = transcript ? findTextRanges(transcript, text) : [];
+  return { text, rows: [{ key: '', count: ranges.length, ranges }], current: 0 };
 }
 
-function find(text: string): Found {
-  const transcript = text ? document.querySelector(TRANSCRIPT) : null;
-  return { text, matches: transcript ? findTextRanges(transcript, text) : [], current: 0 };
-}
-
-function countText({ text, matches, current }: Found): string {
-  if (!text) return '';
-  return matches.length > 0 ? `${current + 1} / ${matches.length}` : 'No matches';
+function countText(found: Found): string {
+  if (!found.text) return '';
+  const count = countOf(found);
+  return count > 0 ? `${found.current + 1} / ${count}` : 'No matches';
 }
 
 function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   const [typed, setTyped] = useState('');
-  const [found, setFound] = useState<Found>({ text: '', matches: [], current: 0 });
+  const [found, setFound] = useState(NOTHING_FOUND);
   const input = useRef<HTMLInputElement>(null);
+  const direction = useRef<1 | -1>(1);
+  /** The current match has not been shown yet; afterwards the user may scroll away from it. */
+  const isSought = useRef(false);
   const text = typed.trim();
   const isNew = text !== found.text;
 
@@ -45,20 +59,48 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
 
   useEffect(() => {
     if (!isNew) return;
-    const timer = setTimeout(() => setFound(find(text)), TYPING_PAUSE_MS);
+    const timer = setTimeout(() => {
+      isSought.current = true;
+      direction.current = 1;
+      setFound(find(text, viewport));
+    }, TYPING_PAUSE_MS);
     return () => clearTimeout(timer);
-  }, [text, isNew]);
+  }, [text, isNew, viewport]);
 
   useEffect(() => {
-    highlightMatches(found.matches, found.current);
-    const match = found.matches[found.current];
-    if (match) viewport?.revealRange(match);
+    const rows = viewport?.rows;
+    if (!rows || !found.text) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const findRowsAgain = () => {
+      timer = undefined;
+      setFound((before) =>
+        findAgain(before, findInRows(rows, before.text, before), direction.current),
+      );
+    };
+    const unsubscribe = rows.subscribe(() => {
+      timer ??= setTimeout(findRowsAgain, REDRAWN_PAUSE_MS);
+    });
+    return () => {
+      unsubscribe();
+      clearTimeout(timer);
+    };
+  }, [found.text, viewport]);
+
+  useEffect(() => {
+    const match = currentMatch(found);
+    const isDrawn = match instanceof Range;
+    highlightMatches(rangesOf(found), isDrawn ? match : null);
+    if (!match || !isSought.current) return;
+    if (isDrawn) {
+      isSought.current = false;
+      viewport?.revealRange(match);
+    } else viewport?.rows?.reveal(match.rowKey);
   }, [found, viewport]);
 
   const step = (by: 1 | -1) => {
-    const latest = isNew ? find(text) : found;
-    const count = latest.matches.length;
-    setFound({ ...latest, current: count > 0 ? (latest.current + by + count) % count : 0 });
+    isSought.current = true;
+    direction.current = by;
+    setFound(stepFrom(isNew ? find(text, viewport) : found, by));
     input.current?.focus({ preventScroll: true });
   };
 
@@ -78,7 +120,7 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
     action();
   };
 
-  const steps = { disabled: !text || (!isNew && found.matches.length === 0) };
+  const steps = { disabled: !text || (!isNew && countOf(found) === 0) };
   const button = { variant: 'ghost', size: 'icon-xs' } as const;
   return (
     // biome-ignore lint/a11y/useSemanticElements: what draws the tests does not know <search>

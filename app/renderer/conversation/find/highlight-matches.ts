@@ -9,14 +9,11 @@ export function clearHighlights(): void {
   registry()?.delete(CURRENT);
 }
 
-export function highlightMatches(matches: readonly Range[], current: number): void {
-  const active = matches[current];
-  if (!active || !registry()) {
-    clearHighlights();
-    return;
-  }
+export function highlightMatches(matches: readonly Range[], active: Range | null): void {
+  clearHighlights();
+  if (!registry()) return;
   const others = new Highlight();
   for (const match of matches) if (match !== active) others.add(match);
-  registry()?.set(MATCHES, others);
-  registry()?.set(CURRENT, new Highlight(active));
+  if (others.size > 0) registry()?.set(MATCHES, others);
+  if (active) registry()?.set(CURRENT, new Highlight(active));
 }

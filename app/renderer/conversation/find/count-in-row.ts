@@ -1,0 +1,62 @@
+import type { TranscriptRow } from '../rows/transcript-row';
+
+/** A row that is not on the page is searched in what it is made of, without its markdown. */
+
+const LINK_TARGET = /\]\([^)\n]*\)/g;
+const MARKS = /[*_~`[\]]/g;
+const BLANKS = /\s+/g;
+
+const withoutMarks = (text: string) => text.replace(LINK_TARGET, '').replace(MARKS, '');
+
+/** What everybody sees of the row, and not what it shows only when asked. */
+function textsOf(row: TranscriptRow): (string | undefined)[] {
+  if (row.type === 'notice') return [];
+  if (row.type === 'user') return [row.content, ...(row.attachmentFilenames ?? [])];
+  const blocks = row.timelineBlocks ?? [];
+  return [
+    ...blocks.flatMap(({ kind, data }) => (kind === 'user_steer' ? [data?.content] : [])),
+    row.answerText?.text,
+    row.content,
+    ...blocks.flatMap(({ data }) => (data?.file_diffs ?? []).map(({ path }) => path)),
+    row.artifactMetadata?.title,
+    row.assistantError?.message,
+  ];
+}
+
+interface Source {
+  text: string;
+  bare: string;
+}
+
+/** An unchanged row keeps its identity, and so what was read of it. */
+const sources = new WeakMap<TranscriptRow, Source>();
+
+function sourceOf(row: TranscriptRow): Source {
+  const known = sources.get(row);
+  if (known) return known;
+  const text = textsOf(row).filter(Boolean).join('\n').toLowerCase();
+  const source = {
+    text: text.replace(BLANKS, ' '),
+    bare: withoutMarks(text).replace(BLANKS, ' '),
+  };
+  sources.set(row, source);
+  return source;
+}
+
+function countIn(text: string, sought: string): number {
+  let count = 0;
+  let position = text.indexOf(sought);
+  while (position >= 0) {
+    count += 1;
+    position = text.indexOf(sought, position + sought.length);
+  }
+  return count;
+}
+
+export function countInRow(row: TranscriptRow, query: string): number {
+  const sought = query.trim().replace(BLANKS, ' ').toLowerCase();
+  if (!sought) return 0;
+  const { text, bare } = sourceOf(row);
+  const bareSought = withoutMarks(sought);
+  return bareSought.trim() ? countIn(bare, bareSought) : countIn(text, sought);
+}

@@ -1,0 +1,43 @@
+import { type ComponentProps, useSyncExternalStore } from 'react';
+import { classNames, useMotionPresence } from '../../kit';
+import type { ChatScrollStore } from './chat-scroll-state';
+import './chat-latest-button.css';
+
+type ButtonProps = Omit<ComponentProps<'button'>, 'ref'>;
+
+/** A button that lies over a text and comes and goes with it. */
+export function FloatingMotionButton({
+  open,
+  className,
+  ...button
+}: ButtonProps & { open: boolean }) {
+  const { ref, present, state } = useMotionPresence<HTMLButtonElement>(open);
+  if (!present) return null;
+  return (
+    <button
+      type="button"
+      {...button}
+      ref={ref}
+      className={classNames('motion-surface motion-floating', className)}
+      data-state={state}
+      inert={!open}
+      aria-hidden={!open || undefined}
+    />
+  );
+}
+
+export function ChatLatestButton({ className, ...button }: ButtonProps & { open: boolean }) {
+  return (
+    <FloatingMotionButton {...button} className={classNames('chat-latest-button', className)} />
+  );
+}
+
+/** The way back to the end of the transcript, for as long as one is away from it. */
+export function ChatViewportLatestButton({
+  scrollState,
+  enabled,
+  ...button
+}: ButtonProps & { scrollState: ChatScrollStore; enabled: boolean }) {
+  const { showLatestButton } = useSyncExternalStore(scrollState.subscribe, scrollState.getSnapshot);
+  return <ChatLatestButton {...button} open={enabled && showLatestButton} />;
+}

@@ -1,0 +1,205 @@
+import {
+  defaultRangeExtractor,
+  measureElement,
+  type Range,
+  useVirtualizer,
+  type Virtualizer,
+} from '@tanstack/react-virtual';
+import {
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import type { TranscriptRow } from '../../conversation/rows/transcript-row';
+import { useLatest } from '../../conversation/sending/use-latest';
+import { classNames, observeSize } from '../../kit';
+import type { ChatViewport, ScrolledRows } from './chat-viewport';
+import { END_TOLERANCE } from './scroll-rules';
+import './chat-message-list.css';
+
+export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
+
+/** From here on, only the rows in sight are on the page. */
+const MANY_ROWS = 30;
+const ESTIMATED_HEIGHT = 160;
+
+export interface ChatMessageListProps {
+  messages: readonly TranscriptRow[];
+  viewport: ChatViewport;
+  renderRow(row: TranscriptRow, index: number): ReactNode;
+  /** The row that was looked for. */
+  targetKey?: string | null;
+}
+
+type RowVirtualizer = Virtualizer<HTMLElement, HTMLElement, string>;
+
+/** The same list for the same rows: a new one would have all of them measured anew. */
+function createKeyReader() {
+  let keys: string[] = [];
+  return (rows: readonly TranscriptRow[]) => {
+    const isSame = rows.length === keys.length && rows.every(({ rowId }, i) => rowId === keys[i]);
+    if (!isSame) keys = rows.map(({ rowId }) => rowId);
+    return keys;
+  };
+}
+
+/** A row that leaves the page takes the focus with it, and what is being typed. */
+function focusedRow(list: HTMLElement | null): number | null {
+  const row = document.activeElement?.closest<HTMLElement>('.chat-message-list__row');
+  return row && list?.contains(row) ? Number(row.dataset.index) : null;
+}
+
+/** A hidden row has no height, but will have one again. */
+function measuredHeight(
+  row: HTMLElement,
+  entry: ResizeObserverEntry | undefined,
+  virtualizer: RowVirtualizer,
+): number {
+  if (virtualizer.scrollElement?.clientHeight !== 0) return measureElement(row, entry, virtualizer);
+  return virtualizer.measurementsCache[Number(row.dataset.index)]?.size ?? ESTIMATED_HEIGHT;
+}
+
+function drawnRows(range: Range, focused: number | null): number[] {
+  if (range.count < MANY_ROWS) return Array.from({ length: range.count }, (_, index) => index);
+  const drawn = defaultRangeExtractor(range);
+  if (focused === null || focused >= range.count || drawn.includes(focused)) return drawn;
+  return [...drawn, focused].sort((a, b) => a - b);
+}
+
+/** Where the transcript is opened, as far as the heights are known. */
+function openingPlace(viewport: ChatViewport, keys: readonly string[]) {
+  const anchor = viewport.openingAnchor((key) => keys.includes(key));
+  const heights = new Map(anchor?.rows.map(({ key, size }) => [key, size]));
+  const end = anchor ? keys.indexOf(anchor.anchorRowKey) : keys.length;
+  let top = 0;
+  for (const key of keys.slice(0, end)) top += heights.get(key) ?? ESTIMATED_HEIGHT;
+  return { top: Math.max(0, top - (anchor?.anchorViewportTop ?? 0)), rows: anchor?.rows };
+}
+
+/** The virtualizer aims at a row's beginning, or at a place so far above it. */
+interface Aim {
+  distance: number;
+}
+
+function scrolledRows(
+  virtualizer: RowVirtualizer,
+  aim: Aim,
+  keysOf: () => readonly string[],
+): ScrolledRows {
+  const topOf = () => virtualizer.scrollOffset ?? 0;
+  return {
+    metrics() {
+      const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = virtualizer.scrollElement ?? {};
+      return clientHeight > 0 ? { scrollTop, scrollHeight, clientHeight } : null;
+    },
+    has: (key) => keysOf().includes(key),
+    latestKey: () => keysOf().at(-1) ?? null,
+    rowAt(distance) {
+      const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
+      return row ? { key: row.key, top: row.start - topOf() } : null;
+    },
+    measured: () => virtualizer.takeSnapshot(),
+    scrollToRow(key, top, behavior, onSettled) {
+      aim.distance = top;
+      virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: top });
+      virtualizer.scrollToIndex(keysOf().indexOf(key), { align: 'start', behavior, onSettled });
+    },
+    scrollToEnd: (behavior, onSettled) => virtualizer.scrollToEnd({ behavior, onSettled }),
+    scrollBy: (distance) => virtualizer.scrollBy(distance),
+    stop() {
+      virtualizer.cancelScroll();
+      // Also ends an animation of the browser.
+      const scroller = virtualizer.scrollElement;
+      scroller?.scrollTo({ top: scroller.scrollTop, behavior: 'instant' });
+    },
+  };
+}
+
+/** How far below the beginning of what is scrolled the list starts. */
+function useMarginTop(list: RefObject<HTMLElement | null>): number {
+  const [marginTop, setMarginTop] = useState(0);
+  useLayoutEffect(() => {
+    const element = list.current;
+    const scroller = element?.closest(TRANSCRIPT_SCROLLER);
+    if (!element?.parentElement || !scroller) return;
+    const measure = () => {
+      if (scroller.clientHeight === 0) return;
+      const top = element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+      setMarginTop(Math.round(top + scroller.scrollTop));
+    };
+    measure();
+    return observeSize([element.parentElement], measure);
+  }, [list]);
+  return marginTop;
+}
+
+function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps) {
+  const list = useRef<HTMLDivElement>(null);
+  const [readKeys] = useState(createKeyReader);
+  const keys = readKeys(messages);
+  const latestKeys = useLatest(keys);
+  const [opening] = useState(() => openingPlace(viewport, keys));
+  const [aim] = useState<Aim>({ distance: 0 });
+  const { subscribe, getSnapshot } = viewport.following;
+  const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
+
+  const virtualizer = useVirtualizer<HTMLElement, HTMLElement, string>({
+    count: keys.length,
+    getItemKey: useCallback((index: number) => keys[index] ?? '', [keys]),
+    getScrollElement: () => list.current?.closest<HTMLElement>(TRANSCRIPT_SCROLLER) ?? null,
+    estimateSize: () => ESTIMATED_HEIGHT,
+    measureElement: measuredHeight,
+    initialOffset: opening.top,
+    initialMeasurementsCache: opening.rows,
+    overscan: 1,
+    rangeExtractor: (range) => drawnRows(range, focusedRow(list.current)),
+    scrollMargin: useMarginTop(list),
+    scrollPaddingStart: aim.distance,
+    anchorTo: 'end',
+    followOnAppend: isFollowing,
+    // Below 0 one is never at the end: what one unfolds there then grows downwards.
+    scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
+  });
+
+  useLayoutEffect(
+    () => viewport.attach(scrolledRows(virtualizer, aim, latestKeys)),
+    [viewport, virtualizer, aim, latestKeys],
+  );
+  useLayoutEffect(viewport.drawn);
+
+  const { scrollMargin } = virtualizer.options;
+  return (
+    <div ref={list} className="chat-message-list" style={{ height: virtualizer.getTotalSize() }}>
+      {virtualizer.getVirtualItems().map(({ key, index, start }) => {
+        const row = messages[index];
+        return (
+          row && (
+            <div
+              key={key}
+              ref={virtualizer.measureElement}
+              className={classNames('chat-message-list__row', key === targetKey && 'is-target')}
+              data-index={index}
+              data-row-key={key}
+              style={{ top: start - scrollMargin }}
+            >
+              {renderRow(row, index)}
+            </div>
+          )
+        );
+      })}
+    </div>
+  );
+}
+
+/**
+ * The rows of a transcript, inside its scroller. They keep the reader's line in place, whatever
+ * changes above it.
+ */
+export function ChatMessageList(props: ChatMessageListProps) {
+  // With the first rows it is known where they begin.
+  return props.messages.length > 0 ? <Rows {...props} /> : null;
+}

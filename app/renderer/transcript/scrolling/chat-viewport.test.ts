@@ -1,0 +1,175 @@
+import { beforeEach, describe, expect, it } from 'vitest';
+import { ChatViewport, type ScrolledRows } from './chat-viewport';
+import type { ScrollAnchorSnapshot } from './scroll-anchors';
+
+const HEIGHT = 500;
+const ROW = 100;
+
+/** Twenty rows of the same height, which arrive wherever they are sent as soon as they are told. */
+class Rows implements ScrolledRows {
+  top = 0;
+  count = 20;
+  isHidden = false;
+  moves: string[] = [];
+  arrive = () => {};
+
+  metrics = () =>
+    this.isHidden
+      ? null
+      : { scrollTop: this.top, scrollHeight: this.count * ROW, clientHeight: HEIGHT };
+  has = (key: string) => Number(key) < this.count;
+  latestKey = () => `${this.count - 1}`;
+  measured = () => [];
+  rowAt = (distance: number) => {
+    const row = Math.floor((this.top + distance) / ROW);
+    return { key: `${row}`, top: row * ROW - this.top };
+  };
+  scrollToRow(key: string, top: number, motion: string, onEnd: () => void) {
+    this.#go(`${motion} to ${key}`, Number(key) * ROW - top, onEnd);
+  }
+  scrollToEnd(motion: string, onEnd: () => void) {
+    this.#go(`${motion} to end`, Infinity, onEnd);
+  }
+  scrollBy = (distance: number) => this.#go(`by ${distance}`, this.top + distance, () => {});
+  stop = () => this.moves.push('stop');
+
+  #go(move: string, target: number, onEnd: () => void) {
+    this.moves.push(move);
+    this.arrive = () => {
+      this.top = Math.max(0, Math.min(target, this.count * ROW - HEIGHT));
+      onEnd();
+    };
+  }
+}
+
+let rows: Rows;
+let viewport: ChatViewport;
+let remembered: ScrollAnchorSnapshot | null;
+let isMotionReduced: boolean;
+let frames: (() => void)[];
+const runFrame = () => {
+  for (const run of frames.splice(0)) run();
+};
+const state = () => viewport.scrollState.getSnapshot();
+const isFollowing = () => viewport.following.getSnapshot();
+
+beforeEach(() => {
+  rows = new Rows();
+  remembered = null;
+  isMotionReduced = false;
+  frames = [];
+  viewport = new ChatViewport({
+    memory: {
+      read: () => remembered,
+      store: (snapshot) => {
+        remembered = snapshot;
+      },
+      forget: () => {
+        remembered = null;
+      },
+    },
+    requestFrame: (run) => frames.push(run),
+    prefersReducedMotion: () => isMotionReduced,
+  });
+});
+
+function open() {
+  const leave = viewport.attach(rows);
+  rows.arrive();
+  runFrame();
+  return leave;
+}
+
+describe('opening', () => {
+  it('begins at the end, and shows the chat after four frames even if rows still change', () => {
+    viewport.attach(rows);
+    for (const isReady of [false, false, false, false, true]) {
+      expect(viewport.ready.getSnapshot()).toBe(isReady);
+      runFrame();
+    }
+    expect(rows.moves).toEqual(['auto to end']);
+    expect(isFollowing()).toBe(true);
+  });
+
+  it('aims again at rows that were measured before anything was painted', () => {
+    viewport.attach(rows);
+    viewport.drawn();
+    runFrame();
+    viewport.drawn();
+    expect(rows.moves).toEqual(['auto to end', 'auto to end']);
+  });
+
+  it('returns to the line that was read last', () => {
+    const leave = open();
+    viewport.read();
+    rows.top = 730;
+    viewport.update();
+    runFrame();
+    leave();
+    expect(remembered).toEqual({ anchorRowKey: '7', anchorViewportTop: -30, rows: [] });
+
+    rows.top = 0;
+    open();
+    expect(rows.top).toBe(730);
+    expect(isFollowing()).toBe(false);
+  });
+
+  it('opens at the end when the remembered row is gone', () => {
+    remembered = { anchorRowKey: '99', anchorViewportTop: 0, rows: [] };
+    open();
+    expect(rows.top).toBe(1500);
+    expect(isFollowing()).toBe(true);
+    expect(remembered).toBeNull();
+  });
+});
+
+it('tells what is read and whether the end is out of sight', () => {
+  open();
+  expect(state()).toEqual({ activeSectionId: '19', showLatestButton: false, isLong: true });
+  viewport.read();
+  const told: unknown[] = [];
+  viewport.scrollState.subscribe(() => told.push(state()));
+  for (const top of [1480, 1470, 1470, 550]) {
+    rows.top = top;
+    viewport.update();
+    runFrame();
+  }
+  expect(told).toEqual([
+    { activeSectionId: '15', showLatestButton: false, isLong: true },
+    { activeSectionId: '15', showLatestButton: true, isLong: true },
+    { activeSectionId: '6', showLatestButton: true, isLong: true },
+  ]);
+});
+
+it('keeps the end in sight when the room gets smaller, but only while it is followed', () => {
+  open();
+  rows.top = 1400;
+  viewport.resized();
+  rows.arrive();
+  expect(rows.top).toBe(1500);
+  viewport.read();
+  rows.top = 1400;
+  viewport.resized();
+  rows.isHidden = true;
+  viewport.resized();
+  expect(rows.moves).toEqual(['auto to end', 'auto to end']);
+});
+
+it('goes to a message and back to the end, unless the user takes over', () => {
+  open();
+  rows.moves = [];
+  viewport.navigateToSection('99', 'smooth');
+  expect(isFollowing()).toBe(true);
+  viewport.navigateToSection('5', 'smooth');
+  expect(state().activeSectionId).toBe('5');
+  rows.arrive();
+  expect(rows.top).toBe(400);
+
+  viewport.followLatest('smooth');
+  viewport.read();
+  rows.arrive();
+  expect(isFollowing()).toBe(false);
+  isMotionReduced = true;
+  viewport.followLatest('smooth');
+  expect(rows.moves).toEqual(['smooth to 5', 'smooth to end', 'stop', 'auto to end']);
+});

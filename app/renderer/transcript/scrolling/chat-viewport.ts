@@ -1,0 +1,232 @@
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { type ChatScrollState, createChatScrollStore } from './chat-scroll-state';
+import type { ScrollAnchorSnapshot } from './scroll-anchors';
+import { isAtEnd, readingLineOffset, type ScrollMetrics, scrollStateOf } from './scroll-rules';
+
+export type Motion = 'auto' | 'smooth';
+
+/**
+ * The rows on the page. They hold the reader's line by themselves while anything above it changes,
+ * and the end while it is followed.
+ */
+export interface ScrolledRows {
+  /** Null while the transcript is hidden. */
+  metrics(): ScrollMetrics | null;
+  has(key: string): boolean;
+  /** The row that stands this far below the upper edge, and where it begins. */
+  rowAt(distance: number): { key: string; top: number } | null;
+  latestKey(): string | null;
+  measured(): ScrollAnchorSnapshot['rows'];
+  /** A movement ends when it arrives, when another one begins, or when the user scrolls. */
+  scrollToRow(key: string, top: number, motion: Motion, onEnd: () => void): void;
+  scrollToEnd(motion: Motion, onEnd: () => void): void;
+  scrollBy(distance: number): void;
+  stop(): void;
+}
+
+export interface ChatViewportPorts {
+  memory: {
+    read(): ScrollAnchorSnapshot | null;
+    store(snapshot: ScrollAnchorSnapshot): void;
+    forget(): void;
+  };
+  requestFrame(run: () => void): void;
+  prefersReducedMotion(): boolean;
+}
+
+/** Rows may go on changing while a chat opens: by then it is shown anyway. */
+const OPENING_FRAMES = 4;
+
+interface Journey {
+  /** Sets out again for the same place. */
+  restart(): void;
+  /** Nothing of it has been painted yet. */
+  isUnseen: boolean;
+}
+
+/** Where the transcript stands, and whether it follows its end. */
+export class ChatViewport {
+  readonly scrollState = createChatScrollStore();
+  readonly ready = createSnapshotStore(false);
+  readonly following = createSnapshotStore(true);
+  /** Changes whenever rows may have come onto the page or left it. */
+  readonly drawing = createSnapshotStore(0);
+  readonly #ports: ChatViewportPorts;
+  #rows: ScrolledRows | null = null;
+  /** The movement under way. */
+  #journey: Journey | null = null;
+  #place: { key: string; top: number } | null = null;
+  #isFrameRequested = false;
+
+  constructor(ports: ChatViewportPorts) {
+    this.#ports = ports;
+  }
+
+  get isMoving(): boolean {
+    return this.#journey !== null;
+  }
+
+  /** Where the rows begin that are about to be drawn: null is the end. */
+  openingAnchor(has: (key: string) => boolean): ScrollAnchorSnapshot | null {
+    const anchor = this.#ports.memory.read();
+    return anchor && has(anchor.anchorRowKey) ? anchor : null;
+  }
+
+  /** To be called when the first rows are on the page. Returns what to call when they leave. */
+  attach(rows: ScrolledRows): () => void {
+    this.#rows = rows;
+    const anchor = this.openingAnchor(rows.has);
+    const open = () => this.ready.publish(true);
+    if (anchor) {
+      this.following.publish(false);
+      this.#travel(
+        (onEnd) => rows.scrollToRow(anchor.anchorRowKey, anchor.anchorViewportTop, 'auto', onEnd),
+        () => {
+          const metrics = rows.metrics();
+          if (metrics && isAtEnd(metrics)) this.following.publish(true);
+          open();
+        },
+      );
+    } else {
+      this.#ports.memory.forget();
+      this.following.publish(true);
+      this.#travel((onEnd) => rows.scrollToEnd('auto', onEnd), open);
+    }
+    this.#afterFrames(OPENING_FRAMES, open);
+    return () => {
+      if (this.#place) {
+        const { key, top } = this.#place;
+        const measured = rows.measured();
+        this.#ports.memory.store({ anchorRowKey: key, anchorViewportTop: top, rows: measured });
+      }
+      this.#rows = null;
+      this.#journey = null;
+      this.#place = null;
+    };
+  }
+
+  /** There is nothing to bring into its place. */
+  showEmpty(): void {
+    this.ready.publish(true);
+  }
+
+  /** Rows, sizes or the position have changed. */
+  readonly update = (): void => {
+    if (this.#isFrameRequested) return;
+    this.#isFrameRequested = true;
+    this.#ports.requestFrame(() => {
+      this.#isFrameRequested = false;
+      this.#sync();
+    });
+  };
+
+  /** To be called whenever rows are on the page, before they are painted. */
+  readonly drawn = (): void => {
+    // Their true heights move the place that was aimed at.
+    if (this.#journey?.isUnseen) this.#journey.restart();
+    this.drawing.publish((count) => count + 1);
+    this.update();
+  };
+
+  /** The window or what stands below the rows takes another part of the height. */
+  readonly resized = (): void => {
+    const metrics = this.#rows?.metrics();
+    if (!metrics) return;
+    if (this.following.getSnapshot() && !this.isMoving && !isAtEnd(metrics)) {
+      this.#travel((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
+    }
+    this.update();
+  };
+
+  /** The user wants to read where they are. */
+  readonly read = (): void => {
+    if (this.#journey) {
+      this.#journey = null;
+      this.#rows?.stop();
+    }
+    this.following.publish(false);
+    this.ready.publish(true);
+    this.update();
+  };
+
+  readonly reachBottom = (): void => {
+    this.following.publish(true);
+    this.update();
+  };
+
+  readonly followLatest = (mode: 'latest' | 'send' | 'smooth' = 'latest'): void => {
+    this.#ports.memory.forget();
+    this.following.publish(true);
+    this.scrollState.publish((state) => ({ ...state, showLatestButton: false }));
+    const motion = this.#motion(mode === 'smooth' ? 'smooth' : 'auto');
+    this.#travel((onEnd) => this.#rows?.scrollToEnd(motion, onEnd));
+  };
+
+  readonly navigateToSection = (key: string, motion: Motion = 'auto'): void => {
+    const metrics = this.#rows?.metrics();
+    if (!metrics || !this.#rows?.has(key)) return;
+    this.#ports.memory.forget();
+    this.following.publish(false);
+    this.scrollState.publish((state) => ({ ...state, activeSectionId: key }));
+    const top = readingLineOffset(metrics.clientHeight);
+    this.#travel((onEnd) => this.#rows?.scrollToRow(key, top, this.#motion(motion), onEnd));
+  };
+
+  readonly scrollBy = (distance: number): void => {
+    if (distance === 0) return;
+    this.read();
+    this.#rows?.scrollBy(distance);
+  };
+
+  #motion(wanted: Motion): Motion {
+    return this.#ports.prefersReducedMotion() ? 'auto' : wanted;
+  }
+
+  #travel(start: (onEnd: () => void) => void, arrive = () => {}): void {
+    if (!this.#rows) return;
+    const restart = () => {
+      const journey: Journey = { restart, isUnseen: true };
+      this.#journey = journey;
+      start(() => {
+        if (this.#journey !== journey) return;
+        this.#journey = null;
+        arrive();
+        this.update();
+      });
+      this.#ports.requestFrame(() => {
+        journey.isUnseen = false;
+      });
+    };
+    restart();
+  }
+
+  #afterFrames(count: number, run: () => void): void {
+    if (count === 0) run();
+    else this.#ports.requestFrame(() => this.#afterFrames(count - 1, run));
+  }
+
+  #sync(): void {
+    const rows = this.#rows;
+    const metrics = rows?.metrics();
+    if (!rows || !metrics) return;
+    this.#place = rows.rowAt(0);
+    this.scrollState.publish((state) => {
+      const next = scrollStateOf(
+        metrics,
+        this.following.getSnapshot(),
+        this.#activeSection(rows, metrics, state),
+      );
+      const isSame = Object.entries(next).every(
+        ([name, value]) => state[name as keyof ChatScrollState] === value,
+      );
+      return isSame ? state : next;
+    });
+  }
+
+  #activeSection(rows: ScrolledRows, metrics: ScrollMetrics, state: ChatScrollState) {
+    // On the way to a row, that row is the one.
+    if (this.isMoving && !this.following.getSnapshot()) return state.activeSectionId;
+    if (isAtEnd(metrics)) return rows.latestKey();
+    return rows.rowAt(readingLineOffset(metrics.clientHeight))?.key ?? null;
+  }
+}

@@ -1,0 +1,233 @@
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
+import { useLatest } from '../../conversation/sending/use-latest';
+import { classNames, observeSize } from '../../kit';
+import type { ChatScrollStore } from './chat-scroll-state';
+import { createPromptReader, describeAnswer, promptOf } from './conversation-outline';
+import './conversation-minimap.css';
+import { markdownToPlainPreview } from './markdown-to-plain-preview';
+import {
+  type MinimapTick,
+  minimapTicks,
+  previewTop,
+  railGeometry,
+  scrollTopForTick,
+} from './minimap-ticks';
+
+const SIDE_ROOM = 56;
+const HIDE_DELAY_MS = 100;
+const MOST_BOOST = 3;
+
+type Tick = MinimapTick<UserTranscriptRow>;
+
+export interface ConversationMinimapProps {
+  messages: readonly TranscriptRow[];
+  scrollState: ChatScrollStore;
+  scrollContainerRef: RefObject<HTMLElement | null>;
+  onNavigateSection(rowKey: string): void;
+}
+
+function tickLabel({ entry, clusterSize }: Tick): string {
+  const more = clusterSize > 1 ? ` and ${clusterSize - 1} more` : '';
+  const preview = markdownToPlainPreview(entry.content);
+  return `Jump to your message${more}${preview && `: ${preview}`}`;
+}
+
+/** Whether there is a margin beside the transcript's column. */
+function useHasRoom(scrollContainerRef: RefObject<HTMLElement | null>): boolean {
+  const [hasRoom, setHasRoom] = useState(true);
+  useLayoutEffect(() => {
+    const scroller = scrollContainerRef.current;
+    const thread = scroller?.querySelector('.chat-thread');
+    if (!scroller || !thread) return;
+    const measure = () => setHasRoom((scroller.clientWidth - thread.clientWidth) / 2 >= SIDE_ROOM);
+    measure();
+    return observeSize([scroller], measure);
+  }, [scrollContainerRef]);
+  return hasRoom;
+}
+
+/** What of the outline is in sight, when not all of it fits. */
+function useOutlineView(viewport: RefObject<HTMLElement | null>) {
+  const [view, setView] = useState({ height: 0, scrollTop: 0 });
+  const read = useCallback(() => {
+    const { clientHeight = 0, scrollTop = 0 } = viewport.current ?? {};
+    setView({ height: clientHeight, scrollTop });
+  }, [viewport]);
+  useLayoutEffect(() => {
+    read();
+    return viewport.current ? observeSize([viewport.current], read) : undefined;
+  }, [viewport, read]);
+  return [view, read] as const;
+}
+
+/** The tick under the pointer or the focus; it stays for a moment, so that one can reach its card. */
+function useHotTick() {
+  const [hot, setHot] = useState<number | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const keep = useCallback((tick?: number) => {
+    clearTimeout(timer.current);
+    if (tick !== undefined) setHot(tick);
+  }, []);
+  const leave = useCallback(() => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setHot(null), HIDE_DELAY_MS);
+  }, []);
+  return { hot, keep, leave };
+}
+
+const FOCUS_MOVES: Readonly<Record<string, (current: number, last: number) => number>> = {
+  ArrowUp: (current) => Math.max(0, current - 1),
+  ArrowDown: (current, last) => Math.min(last, current + 1),
+  Home: () => 0,
+  End: (_current, last) => last,
+};
+
+function moveFocus(event: KeyboardEvent<HTMLElement>) {
+  const ticks = [...event.currentTarget.querySelectorAll('button')];
+  const focused = ticks.findIndex((tick) => tick.matches(':focus'));
+  const next = FOCUS_MOVES[event.key]?.(focused, ticks.length - 1);
+  if (next === undefined) return;
+  event.preventDefault();
+  ticks[next]?.focus({ preventScroll: true });
+}
+
+function Outline({
+  prompts,
+  activePrompt,
+  describe,
+  onNavigate,
+}: {
+  prompts: readonly UserTranscriptRow[];
+  activePrompt: string | null;
+  describe(promptKey: string): string;
+  onNavigate(rowKey: string): void;
+}) {
+  const viewport = useRef<HTMLElement>(null);
+  const [{ height, scrollTop }, readView] = useOutlineView(viewport);
+  const { hot, keep, leave } = useHotTick();
+  const ticks = useMemo(() => minimapTicks(prompts), [prompts]);
+  const rail = railGeometry(ticks.length, height);
+  const activePlace = prompts.findIndex(({ rowId }) => rowId === activePrompt);
+  const active = activePlace < 0 ? -1 : ticks.findLastIndex(({ first }) => first <= activePlace);
+
+  const showTick = useCallback((tickTop: number) => {
+    const { scrollTop = 0, clientHeight = 0 } = viewport.current ?? {};
+    const top = scrollTopForTick(tickTop, scrollTop, clientHeight);
+    if (top !== null) viewport.current?.scrollTo({ top, behavior: 'smooth' });
+  }, []);
+  const activeTop = ticks[active] && ticks[active].top + rail.inset;
+  useEffect(() => {
+    if (activeTop !== undefined) showTick(activeTop);
+  }, [activeTop, showTick]);
+
+  const hotTick = hot === null ? undefined : ticks[hot];
+  const cardTop = hotTick && previewTop(hotTick.top + rail.inset, scrollTop, height);
+  return (
+    <div
+      className="chat-minimap"
+      data-overflow-top={scrollTop > 1 || undefined}
+      data-overflow-bottom={rail.height - height - scrollTop > 1 || undefined}
+    >
+      <nav
+        ref={viewport}
+        className="chat-minimap__viewport"
+        aria-label="Conversation outline"
+        onScroll={readView}
+        onKeyDown={moveFocus}
+      >
+        <div className="chat-minimap__rail" style={{ height: rail.height }}>
+          {ticks.map((tick, place) => {
+            const boost = hot === null ? 0 : Math.max(0, MOST_BOOST - Math.abs(place - hot));
+            const top = tick.top + rail.inset;
+            const showPreview = () => {
+              showTick(top);
+              keep(place);
+            };
+            return (
+              <button
+                key={tick.entry.rowId}
+                type="button"
+                className={classNames(
+                  'chat-minimap__tick',
+                  place === active && 'is-active',
+                  place === hot && 'is-hot',
+                )}
+                // One stop for the tab key; the arrows lead on.
+                tabIndex={place === Math.max(0, active) ? 0 : -1}
+                style={{ top, '--tick-boost': `${boost}px` } as CSSProperties}
+                aria-label={tickLabel(tick)}
+                onPointerEnter={showPreview}
+                onFocus={showPreview}
+                onPointerLeave={leave}
+                onBlur={leave}
+                onClick={() => onNavigate(tick.entry.rowId)}
+              />
+            );
+          })}
+        </div>
+      </nav>
+      {hotTick && cardTop !== undefined && (
+        <button
+          type="button"
+          className="chat-minimap__preview"
+          // Hangs from its tick at the top, and stands on it at the bottom.
+          style={{ top: cardTop, translate: `0 ${(-100 * cardTop) / height}%` }}
+          tabIndex={-1}
+          onPointerEnter={() => keep()}
+          onPointerLeave={leave}
+          onClick={() => onNavigate(hotTick.entry.rowId)}
+        >
+          {hotTick.clusterSize > 1 && <small>{hotTick.clusterSize} messages</small>}
+          <b>{markdownToPlainPreview(hotTick.entry.content) || 'Message'}</b>
+          <span>{describe(hotTick.entry.rowId)}</span>
+        </button>
+      )}
+    </div>
+  );
+}
+
+const MemoizedOutline = memo(Outline);
+
+/** A mark for each prompt of a long conversation, beside its transcript. */
+export function ConversationMinimap({
+  messages,
+  scrollState,
+  scrollContainerRef,
+  onNavigateSection,
+}: ConversationMinimapProps) {
+  const { activeSectionId, isLong } = useSyncExternalStore(
+    scrollState.subscribe,
+    scrollState.getSnapshot,
+  );
+  const [readPrompts] = useState(createPromptReader);
+  const prompts = readPrompts(messages);
+  const hasRoom = useHasRoom(scrollContainerRef);
+  const latestMessages = useLatest(messages);
+  const describe = useCallback(
+    (promptKey: string) => describeAnswer(latestMessages(), promptKey),
+    [latestMessages],
+  );
+  if (prompts.length < 2 || !isLong || !hasRoom) return null;
+  return (
+    <MemoizedOutline
+      prompts={prompts}
+      activePrompt={promptOf(messages, activeSectionId)}
+      describe={describe}
+      onNavigate={onNavigateSection}
+    />
+  );
+}

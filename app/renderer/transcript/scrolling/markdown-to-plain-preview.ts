@@ -1,0 +1,18 @@
+const MARKDOWN: readonly (readonly [RegExp, string])[] = [
+  [/```[\s\S]*?(?:```|$)/g, ' '],
+  [/!\[([^\]]*)\]\([^)]*\)/g, '$1'],
+  [/\[([^\]]+)\]\([^)]*\)/g, '$1'],
+  [/`([^`]*)`/g, '$1'],
+  [/^ {0,3}(?:#{1,6}\s+|>\s?|[-*+]\s+|\d+\.\s+)/gm, ''],
+  [/\*\*|__|[*_]|~~/g, ''],
+  [/\s+/g, ' '],
+];
+
+/** A text in one line, as far as it fits. */
+export function markdownToPlainPreview(text: string, maxLength = 120): string {
+  const plain = MARKDOWN.reduce(
+    (rest, [mark, content]) => rest.replace(mark, content),
+    text,
+  ).trim();
+  return plain.length > maxLength ? `${plain.slice(0, maxLength - 1).trimEnd()}…` : plain;
+}

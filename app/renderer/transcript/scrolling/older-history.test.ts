@@ -1,0 +1,43 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { OlderHistory } from './older-history';
+
+const load = vi.fn();
+let scrollHeight: number;
+let older: OlderHistory;
+const page = (key: string, canLoad = true) => ({ key, canLoad, load });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  load.mockClear();
+  scrollHeight = 300;
+  older = new OlderHistory(() => ({ scrollTop: 0, scrollHeight, clientHeight: 500 }));
+});
+afterEach(() => {
+  older.dispose();
+  vi.useRealTimers();
+});
+
+it('fills a transcript that is too short, three times for the same page', () => {
+  older.show(page('a'));
+  older.fill();
+  expect(load).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(5000);
+  expect(load).toHaveBeenCalledTimes(2);
+  vi.advanceTimersByTime(60_000);
+  expect(load).toHaveBeenCalledTimes(3);
+  older.retry();
+  expect(load).toHaveBeenCalledTimes(4);
+  older.show(page('b'));
+  expect(load).toHaveBeenCalledTimes(5);
+});
+
+it('asks for more near the top, and never twice at a time', () => {
+  scrollHeight = 3000;
+  older.show(page('a'));
+  expect(load).not.toHaveBeenCalled();
+  older.approach();
+  older.show(page('a', false));
+  older.approach();
+  vi.advanceTimersByTime(60_000);
+  expect(load).toHaveBeenCalledTimes(1);
+});

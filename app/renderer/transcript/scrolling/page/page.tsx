@@ -1,0 +1,145 @@
+import { ArrowDown } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { FindInChatBar } from '../../../conversation/find/find-in-chat-bar';
+import type { TranscriptRow } from '../../../conversation/rows/transcript-row';
+import { Button, Icon, ThemeRoot } from '../../../kit';
+import { ChatViewportLatestButton } from '../chat-latest-button';
+import { ChatMessageList } from '../chat-message-list';
+import { ConversationMinimap } from '../conversation-minimap';
+import { useChatViewport } from '../use-chat-viewport';
+import '../../../styles/index.css';
+import './page.css';
+import { plainRow, plainRows } from './plain-rows';
+
+const PAGE_OF_HISTORY = 20;
+
+const textOf = (row: TranscriptRow) => (row.type === 'notice' ? '' : row.content);
+
+function Row({ row }: { row: TranscriptRow }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <article>
+      {row.type === 'user' && (
+        <Button variant="ghost" size="sm" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          Details of {row.rowId}
+        </Button>
+      )}
+      {isOpen && <div style={{ height: 600 }}>More</div>}
+      <p>{textOf(row)}</p>
+    </article>
+  );
+}
+
+const renderRow = (row: TranscriptRow) => <Row row={row} />;
+
+function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; load(): void } }) {
+  const chat = useChatViewport({
+    conversationId: 'conversation',
+    viewportScopeId: 'host',
+    messages: rows,
+    isLoadingConversation: false,
+    isLoadingOlder: false,
+    hasMoreOlder: older.has,
+    loadOlder: older.load,
+  });
+  const [isFinding, setFinding] = useState(false);
+  return (
+    <div className="transcript-page__chat">
+      <Button className="transcript-page__find" onClick={() => setFinding(!isFinding)}>
+        Find
+      </Button>
+      <FindInChatBar
+        isOpen={isFinding}
+        onClose={() => setFinding(false)}
+        viewport={chat.findViewport}
+      />
+      <section
+        ref={chat.messagesContainerRef}
+        className="chat-thread-scroll"
+        data-viewport-ready={chat.isViewportReady}
+        aria-label="Conversation"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+        tabIndex={0}
+      >
+        <div ref={chat.chatThreadRef} className="chat-thread">
+          <ChatMessageList messages={rows} viewport={chat.viewport} renderRow={renderRow} />
+        </div>
+      </section>
+      <ConversationMinimap
+        messages={rows}
+        scrollState={chat.scrollState}
+        scrollContainerRef={chat.messagesContainerRef}
+        onNavigateSection={(key) => chat.navigateToSection(key, 'smooth')}
+      />
+      <ChatViewportLatestButton
+        scrollState={chat.scrollState}
+        enabled={chat.isViewportReady}
+        aria-label="Scroll to bottom"
+        onClick={() => chat.followLatest('smooth')}
+      >
+        <Icon icon={ArrowDown} />
+      </ChatViewportLatestButton>
+    </div>
+  );
+}
+
+/** What happens in a chat, at once, to be called from outside: `transcript.grow()`. */
+function Page() {
+  const count = Number(new URLSearchParams(location.search).get('rows') ?? 1000);
+  const [rows, setRows] = useState(() => plainRows(10_000, 10_000 + count));
+  const [isOpen, setOpen] = useState(true);
+  const [fieldHeight, setFieldHeight] = useState(100);
+  const [history, setHistory] = useState(0);
+  const loadOlder = useCallback(() => {
+    setHistory((pages) => pages - 1);
+    setRows((current) => {
+      const first = Number(current[0]?.rowId.slice(4));
+      return [...plainRows(first - PAGE_OF_HISTORY, first), ...current];
+    });
+  }, []);
+  useEffect(() => {
+    const setRowsNow = (change: (current: TranscriptRow[]) => TranscriptRow[]) =>
+      flushSync(() => setRows(change));
+    const change = (index: number, text: (row: TranscriptRow) => string) =>
+      setRowsNow((current) =>
+        current.map((row, place) =>
+          row.type !== 'notice' && place === (index + current.length) % current.length
+            ? { ...row, content: text(row) }
+            : row,
+        ),
+      );
+    Object.assign(window, {
+      transcript: {
+        setOpen: (open: boolean) => flushSync(() => setOpen(open)),
+        setFieldHeight: (height: number) => flushSync(() => setFieldHeight(height)),
+        setHistory,
+        /** Of the latest answer, or of another row. */
+        grow: (index = -1) =>
+          change(index, (row) => `${textOf(row)} ${'And so on, line by line. '.repeat(9)}`),
+        add: () =>
+          setRowsNow((current) => [
+            ...current,
+            plainRow(Number(current.at(-1)?.rowId.slice(4)) + 1),
+          ]),
+        remove: (key: string) =>
+          setRowsNow((current) => current.filter(({ rowId }) => rowId !== key)),
+        loadOlder: () => flushSync(loadOlder),
+      },
+    });
+  }, [loadOlder]);
+  return (
+    <ThemeRoot>
+      <div className="transcript-page">
+        {isOpen && <Chat rows={rows} older={{ has: history > 0, load: loadOlder }} />}
+        <footer className="transcript-page__field" style={{ height: fieldHeight }}>
+          <h1>Scrolling</h1>
+        </footer>
+      </div>
+    </ThemeRoot>
+  );
+}
+
+const root = document.getElementById('root');
+if (root) createRoot(root).render(<Page />);

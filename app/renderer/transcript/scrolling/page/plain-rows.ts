@@ -1,0 +1,51 @@
+import type { TranscriptRow } from '../../../conversation/rows/transcript-row';
+
+const WORDS = 'The notes wait in a queue on this computer and are sent when the connection is back';
+
+/** Every row has another height, and always the same one. */
+export const plainText = (index: number, sentences = 1 + ((index * 7) % 23)) =>
+  Array.from({ length: sentences }, (_, n) => `${WORDS}, ${index}.${n}.`).join(' ');
+
+/** Prompts and answers in turn, as a chat has them. */
+export function plainRow(index: number): TranscriptRow {
+  const row = {
+    rowId: `row-${index}`,
+    turnId: `turn-${Math.floor(index / 2)}`,
+    requestTurnId: null,
+    messageId: `message-${index}`,
+    createdAt: index,
+  };
+  if (index % 2 === 0) {
+    return {
+      ...row,
+      type: 'user',
+      authorId: 'host',
+      clientMessageId: `message-${index}`,
+      content: `Question ${index}`,
+      attachmentFilenames: null,
+      contextPills: null,
+    };
+  }
+  return {
+    ...row,
+    type: 'ai',
+    status: 'completed',
+    isStreaming: false,
+    content: plainText(index),
+    streamingMessages: null,
+    timelineBlocks: null,
+    answerText: null,
+    artifactMetadata: null,
+    assistantError: null,
+    retryCommandId: null,
+    startedAt: index,
+    completedAt: index,
+    routingDecision: null,
+    autoModelSelection: null,
+    nextActions: [],
+    hasPersistedNextActionsUnit: false,
+  };
+}
+
+export const plainRows = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, offset) => plainRow(from + offset));

@@ -1,0 +1,116 @@
+import type { ChatViewport } from './chat-viewport';
+import { isAtEnd } from './scroll-rules';
+
+/** Keys that lead back into what was said, and those that take over a movement under way. */
+const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'Home', 'PageUp', 'Shift+ ']);
+const SCROLL_KEYS: ReadonlySet<string> = new Set([
+  ...UPWARD_KEYS,
+  ' ',
+  'ArrowDown',
+  'End',
+  'PageDown',
+]);
+
+export type ScrollIntent = 'up' | 'stay' | null;
+
+export function wheelIntent(
+  { deltaX, deltaY }: Pick<WheelEvent, 'deltaX' | 'deltaY'>,
+  isMoving: boolean,
+): ScrollIntent {
+  if (Math.abs(deltaY) <= Math.max(1, Math.abs(deltaX))) return null;
+  if (deltaY < 0) return 'up';
+  return isMoving ? 'stay' : null;
+}
+
+export function keyIntent(
+  { key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>,
+  isMoving: boolean,
+): ScrollIntent {
+  const pressed = shiftKey && key === ' ' ? 'Shift+ ' : key;
+  if (UPWARD_KEYS.has(pressed)) return 'up';
+  return isMoving && SCROLL_KEYS.has(pressed) ? 'stay' : null;
+}
+
+const EDITABLE = 'input, select, textarea, [contenteditable]:not([contenteditable="false"])';
+const DISCLOSURE = '[aria-expanded]';
+
+/** The keys move the transcript when the focus is in it, or nowhere. */
+function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: KeyboardEvent) {
+  if (defaultPrevented || !(target instanceof Element) || target.closest(EDITABLE)) return false;
+  return target === document.body || scroller.contains(target);
+}
+
+/**
+ * Hears what the user does with the transcript: whoever scrolls up or unfolds something wants to
+ * read, and whoever returns to the end wants to follow it.
+ */
+export function followScrollIntent(
+  scroller: HTMLElement,
+  viewport: ChatViewport,
+  /** Older messages may be wanted. */
+  onApproachTop: () => void,
+): () => void {
+  const listeners = new AbortController();
+  const passive = { passive: true, signal: listeners.signal };
+  const capture = { capture: true, signal: listeners.signal };
+  const isReady = () => viewport.ready.getSnapshot();
+  const act = (intent: ScrollIntent) => {
+    if (!intent || !isReady()) return;
+    viewport.read();
+    if (intent === 'up') onApproachTop();
+  };
+  let previousTop = scroller.scrollTop;
+  /** The pointer holds the scrollbar, or a finger the text. */
+  let isDragging = false;
+
+  scroller.addEventListener(
+    'wheel',
+    (event) => act(wheelIntent(event, viewport.isMoving)),
+    passive,
+  );
+  scroller.addEventListener(
+    'pointerdown',
+    ({ target, pointerType }) => {
+      isDragging = pointerType === 'touch' || target === scroller;
+      if (viewport.isMoving) act('stay');
+    },
+    passive,
+  );
+  const endDrag = () => {
+    isDragging = false;
+  };
+  window.addEventListener('pointerup', endDrag, capture);
+  window.addEventListener('pointercancel', endDrag, capture);
+  scroller.addEventListener(
+    'click',
+    ({ target }) => {
+      if (target instanceof Element && target.closest(DISCLOSURE)) act('stay');
+    },
+    capture,
+  );
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (!isKeyForTranscript(scroller, event)) return;
+      const isPress = event.key === 'Enter' || event.key === ' ';
+      const unfolds = isPress && (event.target as Element).closest(DISCLOSURE);
+      act(unfolds ? 'stay' : keyIntent(event, viewport.isMoving));
+    },
+    capture,
+  );
+  scroller.addEventListener(
+    'scroll',
+    () => {
+      const movedBy = scroller.scrollTop - previousTop;
+      previousTop = scroller.scrollTop;
+      if (isReady() && !viewport.isMoving) {
+        if (isDragging && movedBy < -1) viewport.read();
+        else if (movedBy > 0 && isAtEnd(scroller)) viewport.reachBottom();
+        onApproachTop();
+      }
+      viewport.update();
+    },
+    passive,
+  );
+  return () => listeners.abort();
+}

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest';
+import { keyIntent, wheelIntent } from './scroll-intent';
+import { readingLineOffset, revealDistance } from './scroll-rules';
+
+it.each([
+  [200, 72],
+  [600, 120],
+  [2000, 180],
+])('reads at a fifth of the height, within limits: %i', (height, line) => {
+  expect(readingLineOffset(height)).toBe(line);
+});
+
+it.each([
+  ['in sight', { top: 130, bottom: 150 }, 0],
+  ['too near the upper edge', { top: 110, bottom: 130 }, -14],
+  ['below', { top: 690, bottom: 710 }, 34],
+])('scrolls to found text that is %s', (_where, target, distance) => {
+  expect(revealDistance({ top: 100, bottom: 700 }, target)).toBe(distance);
+});
+
+it.each([
+  [{ deltaX: 0, deltaY: -1 }, null, null],
+  [{ deltaX: 0, deltaY: -2 }, 'up', 'up'],
+  [{ deltaX: 9, deltaY: -9 }, null, null],
+  [{ deltaX: 0, deltaY: 5 }, null, 'stay'],
+])('reads the wheel %o', (wheel, atRest, whileMoving) => {
+  expect([wheelIntent(wheel, false), wheelIntent(wheel, true)]).toEqual([atRest, whileMoving]);
+});
+
+it.each([
+  ['PageUp', false, 'up', 'up'],
+  [' ', true, 'up', 'up'],
+  [' ', false, null, 'stay'],
+  ['End', false, null, 'stay'],
+  ['a', false, null, null],
+])('reads the key "%s", with shift: %s', (key, shiftKey, atRest, whileMoving) => {
+  const pressed = { key, shiftKey };
+  expect([keyIntent(pressed, false), keyIntent(pressed, true)]).toEqual([atRest, whileMoving]);
+});

@@ -1,0 +1,55 @@
+import type { ChatScrollState } from './chat-scroll-state';
+
+export interface ScrollMetrics {
+  scrollTop: number;
+  scrollHeight: number;
+  clientHeight: number;
+}
+
+/** Nearer to the end than this, one is at it. */
+export const END_TOLERANCE = 4;
+const LATEST_BUTTON_DISTANCE = 24;
+const LONG_TRANSCRIPT = 1.2;
+const NEAR_TOP = 200;
+const FIND_MARGIN = 24;
+
+export const distanceFromEnd = ({ scrollHeight, clientHeight, scrollTop }: ScrollMetrics) =>
+  scrollHeight - clientHeight - scrollTop;
+
+export const isAtEnd = (metrics: ScrollMetrics) => distanceFromEnd(metrics) <= END_TOLERANCE;
+
+export const isNearTop = ({ scrollTop }: ScrollMetrics) => scrollTop < NEAR_TOP;
+
+/** Nothing can be scrolled, though the transcript is on screen. */
+export const isShort = ({ scrollHeight, clientHeight }: ScrollMetrics) =>
+  clientHeight > 0 && scrollHeight - clientHeight <= 1;
+
+/** The height at which one reads: the row there is the current one. */
+export const readingLineOffset = (clientHeight: number) =>
+  Math.min(180, Math.max(72, 0.2 * clientHeight));
+
+export function scrollStateOf(
+  metrics: ScrollMetrics,
+  isFollowing: boolean,
+  activeSectionId: string | null,
+): ChatScrollState {
+  return {
+    activeSectionId,
+    showLatestButton: !isFollowing && distanceFromEnd(metrics) > LATEST_BUTTON_DISTANCE,
+    isLong: metrics.scrollHeight > LONG_TRANSCRIPT * metrics.clientHeight,
+  };
+}
+
+interface Extent {
+  top: number;
+  bottom: number;
+}
+
+/** How far to scroll for a found text to be in sight, not too near the edges. */
+export function revealDistance(view: Extent, target: Extent): number {
+  const margin = Math.min(FIND_MARGIN, (view.bottom - view.top) / 4);
+  const top = view.top + margin;
+  const bottom = view.bottom - margin;
+  if (target.top < top) return target.top - top;
+  return target.bottom > bottom ? target.bottom - bottom : 0;
+}

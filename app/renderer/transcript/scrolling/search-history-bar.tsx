@@ -1,0 +1,26 @@
+import { Button } from '../../kit';
+import './search-history-bar.css';
+import type { SearchHistory } from './use-search-history-window';
+
+/** Says that an earlier part of the conversation is on screen, and leads on from there. */
+export function SearchHistoryBar({ history }: { history: SearchHistory }) {
+  const { window, loading, error } = history;
+  if (!window && !loading && !error) return null;
+  const status = loading ? 'Loading match…' : 'Viewing historical search match';
+  const button = { variant: 'ghost', size: 'xs' } as const;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: it is no part of a form
+    <div className="search-history-bar" role="group" aria-label="Search history navigation">
+      <span role="status">{error ?? status}</span>
+      <Button {...button} disabled={loading || !window?.has_more_before} onClick={history.older}>
+        Earlier
+      </Button>
+      <Button {...button} disabled={loading || !window?.has_more_after} onClick={history.newer}>
+        Later
+      </Button>
+      <Button {...button} onClick={history.latest}>
+        Return to latest
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,126 @@
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { countInRow } from '../../conversation/find/count-in-row';
+import type { TranscriptRow } from '../../conversation/rows/transcript-row';
+import { useLatest } from '../../conversation/sending/use-latest';
+import { observeSize, prefersReducedMotion, useScrollingClass } from '../../kit';
+import type { FindViewport } from '../../regions';
+import { ChatViewport } from './chat-viewport';
+import { OlderHistory } from './older-history';
+import { forgetScrollAnchor, readScrollAnchor, storeScrollAnchor } from './scroll-anchors';
+import { followScrollIntent } from './scroll-intent';
+import { revealDistance } from './scroll-rules';
+
+export interface ChatViewportInputs {
+  /** Null while a new chat has no conversation yet. */
+  conversationId: string | null;
+  /** Whose reading position it is. */
+  viewportScopeId: string;
+  messages: readonly TranscriptRow[];
+  isLoadingConversation: boolean;
+  hasCachedConversation?: boolean;
+  isLoadingOlder: boolean;
+  hasMoreOlder: boolean;
+  loadOlder(): void;
+}
+
+/** Where a chat's transcript stands on screen. A page shows one conversation all its life. */
+export function useChatViewport(inputs: ChatViewportInputs) {
+  const { conversationId, messages, isLoadingConversation, hasCachedConversation } = inputs;
+  const messagesContainerRef = useRef<HTMLElement>(null);
+  const chatThreadRef = useRef<HTMLDivElement>(null);
+  const latest = useLatest(inputs);
+  const [viewport] = useState(() => {
+    const ids = () => [latest().viewportScopeId, latest().conversationId] as const;
+    return new ChatViewport({
+      memory: {
+        read: () => readScrollAnchor(...ids()),
+        store: (snapshot) => storeScrollAnchor(...ids(), snapshot),
+        forget: () => forgetScrollAnchor(...ids()),
+      },
+      requestFrame: (run) => requestAnimationFrame(run),
+      prefersReducedMotion,
+    });
+  });
+  useScrollingClass(messagesContainerRef);
+  const { subscribe, getSnapshot } = viewport.ready;
+  const isViewportReady = useSyncExternalStore(subscribe, getSnapshot);
+
+  const isOpen =
+    !conversationId || hasCachedConversation || (!isLoadingConversation && messages.length === 0);
+  useLayoutEffect(() => {
+    if (isOpen) viewport.showEmpty();
+  }, [viewport, isOpen]);
+
+  const canLoad = !inputs.isLoadingOlder && !isLoadingConversation && inputs.hasMoreOlder;
+  const [older] = useState(() => new OlderHistory(() => messagesContainerRef.current));
+  const oldest = messages[0] ? `${messages[0].rowId}:${messages.length}` : null;
+  useEffect(() => {
+    older.show({
+      key: oldest,
+      canLoad: canLoad && isViewportReady,
+      load: () => latest().loadOlder(),
+    });
+  }, [older, oldest, canLoad, isViewportReady, latest]);
+
+  useEffect(() => {
+    const scroller = messagesContainerRef.current;
+    const thread = chatThreadRef.current;
+    if (!scroller || !thread) return;
+    const stopObserving = observeSize([scroller, thread], () => {
+      viewport.resized();
+      older.fill();
+    });
+    const stopFollowing = followScrollIntent(scroller, viewport, older.approach);
+    window.addEventListener('online', older.retry);
+    return () => {
+      stopObserving();
+      stopFollowing();
+      window.removeEventListener('online', older.retry);
+      older.dispose();
+    };
+  }, [viewport, older]);
+
+  const revealFindRange = useCallback(
+    (target: { getBoundingClientRect(): DOMRect }) => {
+      const view = messagesContainerRef.current?.getBoundingClientRect();
+      if (view) viewport.scrollBy(revealDistance(view, target.getBoundingClientRect()));
+    },
+    [viewport],
+  );
+
+  const findViewport = useMemo(
+    (): FindViewport => ({
+      revealRange: revealFindRange,
+      rows: {
+        search: (text) =>
+          latest().messages.map((row) => ({ key: row.rowId, count: countInRow(row, text) })),
+        elementOf: (key) =>
+          messagesContainerRef.current?.querySelector(`[data-row-key="${CSS.escape(key)}"]`) ??
+          null,
+        reveal: viewport.navigateToSection,
+        subscribe: viewport.drawing.subscribe,
+      },
+    }),
+    [viewport, latest, revealFindRange],
+  );
+
+  return {
+    /** The scroller, whose class is `chat-thread-scroll`, and what it scrolls. */
+    messagesContainerRef,
+    chatThreadRef,
+    viewport,
+    scrollState: viewport.scrollState,
+    isViewportReady,
+    followLatest: viewport.followLatest,
+    navigateToSection: viewport.navigateToSection,
+    findViewport,
+  };
+}

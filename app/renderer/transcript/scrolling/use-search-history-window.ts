@@ -1,0 +1,184 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { SearchWindow } from '../../conversation/actor/actor-state';
+import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
+import { searchRequests } from '../../services/cloud/conversations/search-requests';
+import { parseAppRoute } from '../../services/navigation/app-route';
+import {
+  currentRoutePath,
+  navigateTo,
+  readRoutePromptId,
+  subscribeToNavigation,
+} from '../../services/navigation/route-history';
+import {
+  getSearchTarget,
+  setSearchTarget,
+  useSearchTarget,
+} from '../../services/navigation/search-target';
+
+const AROUND_TARGET = [20, 20] as const;
+const PAGE = 40;
+const HIGHLIGHT_MS = 2500;
+
+interface Highlight {
+  messageId: string;
+}
+
+interface HistoryState {
+  loading: boolean;
+  error: string | null;
+  /** The message that was asked for last. */
+  highlight: Highlight | null;
+}
+
+const LIVE: HistoryState = { loading: false, error: null, highlight: null };
+
+export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
+  window: SearchWindow | null;
+  /** The row to be outlined for a moment. */
+  targetKey: string | null;
+  latest(): void;
+  older(): void;
+  newer(): void;
+}
+
+/** A link to a prompt names it in the address, which then asks for it as a search does. */
+function useRouteTarget(conversationId: string | null) {
+  const routeTarget = useRef<string | null>(null);
+  useEffect(() => {
+    if (!conversationId) return;
+    const followRoute = () => {
+      const isHere = parseAppRoute(currentRoutePath()).conversationId === conversationId;
+      const messageId = isHere ? readRoutePromptId(conversationId) : null;
+      const target = getSearchTarget();
+      const isTarget = (id: string | null) =>
+        target?.conversationId === conversationId && target.messageId === id;
+      const before = routeTarget.current;
+      routeTarget.current = messageId;
+      if (messageId) {
+        if (before !== messageId || !isTarget(messageId))
+          setSearchTarget(conversationId, messageId);
+      } else if (before && isTarget(before)) setSearchTarget(conversationId, null);
+    };
+    followRoute();
+    return subscribeToNavigation(followRoute);
+  }, [conversationId]);
+  return useCallback(() => {
+    if (!routeTarget.current || !conversationId) return;
+    routeTarget.current = null;
+    navigateTo(`/chat/${encodeURIComponent(conversationId)}`);
+  }, [conversationId]);
+}
+
+/** Shows the part of a conversation around a message that a search or a link names. */
+export function useSearchHistoryWindow({
+  conversationId,
+  thread,
+  isEnabled,
+  viewport: { followLatest, navigateToSection },
+}: {
+  conversationId: string | null;
+  thread: Pick<ConversationThreadStore, 'messages' | 'applySearchWindow' | 'exitSearchWindow'> & {
+    state: { searchWindow: SearchWindow | null };
+  };
+  /** Not before the conversation itself is there. */
+  isEnabled: boolean;
+  viewport: { followLatest(): void; navigateToSection(rowKey: string): void };
+}): SearchHistory {
+  const [{ loading, error, highlight }, setHistory] = useState(LIVE);
+  /** Only the latest request may change anything. */
+  const request = useRef<AbortController>(null);
+  const target = useSearchTarget(conversationId);
+  const leaveRouteTarget = useRouteTarget(conversationId);
+  const { applySearchWindow, exitSearchWindow, messages } = thread;
+  const { searchWindow } = thread.state;
+
+  const cancel = useCallback(() => {
+    request.current?.abort();
+    request.current = null;
+    setHistory((history) => (history.loading ? { ...history, loading: false } : history));
+  }, []);
+
+  const load = useCallback(
+    async (messageId: string | null | undefined, before: number, after: number) => {
+      if (!conversationId || !messageId) return;
+      request.current?.abort();
+      const own = new AbortController();
+      request.current = own;
+      setHistory((history) => ({ ...history, loading: true, error: null }));
+      try {
+        const { signal } = own;
+        const { getMessagesAround } = searchRequests;
+        const answer = await getMessagesAround(conversationId, messageId, before, after, signal);
+        if (request.current !== own) return;
+        applySearchWindow(answer as unknown as SearchWindow);
+        setHistory({ loading: false, error: null, highlight: { messageId } });
+      } catch {
+        if (request.current !== own) return;
+        const error = 'This message is no longer available.';
+        setHistory((history) => ({ ...history, loading: false, error }));
+      }
+    },
+    [conversationId, applySearchWindow],
+  );
+
+  const leave = useCallback(() => {
+    cancel();
+    exitSearchWindow();
+    setHistory(LIVE);
+  }, [cancel, exitSearchWindow]);
+
+  useEffect(() => {
+    if (!isEnabled || !target) return;
+    void load(target.messageId, ...AROUND_TARGET);
+    return cancel;
+  }, [isEnabled, target, load, cancel]);
+
+  const hasTarget = target !== null;
+  useEffect(() => {
+    if (hasTarget) return leave;
+  }, [hasTarget, leave]);
+
+  const row =
+    highlight &&
+    messages.find(
+      (message) =>
+        message.type !== 'notice' &&
+        (message.messageId === highlight.messageId ||
+          (message.type === 'user' && message.clientMessageId === highlight.messageId)),
+    );
+  const targetKey = row?.rowId ?? null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same message may be asked for again
+  useEffect(() => {
+    if (targetKey) navigateToSection(targetKey);
+  }, [targetKey, highlight, navigateToSection]);
+  useEffect(() => {
+    if (!highlight) return;
+    const timer = setTimeout(
+      () => setHistory((history) => ({ ...history, highlight: null })),
+      HIGHLIGHT_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [highlight]);
+
+  const commands = searchWindow?.projection.commands ?? [];
+  return {
+    window: searchWindow,
+    loading,
+    error,
+    targetKey,
+    latest() {
+      leaveRouteTarget();
+      if (conversationId) setSearchTarget(conversationId, null);
+      leave();
+      followLatest();
+    },
+    older() {
+      const first = commands[0];
+      void load(first?.user_message_id || first?.assistant_message_id, PAGE, 0);
+    },
+    newer() {
+      const last = commands.at(-1);
+      void load(last?.assistant_message_id || last?.user_message_id, 0, PAGE);
+    },
+  };
+}
