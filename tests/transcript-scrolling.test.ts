@@ -1,5 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { openBrowser } from './browser';
 import { eventually } from './eventually';
 import { servePage } from './served-page';
@@ -106,5 +106,94 @@ describe.each([1, 2])('at scale factor %i', (scale) => {
         return straying(() => topOf(key), () => ${act}); })()`,
       ),
     ).toBeLessThanOrEqual(1);
+  });
+
+  it('opens at the line that was read last, or at the end when its row is gone', async () => {
+    await readUp(page);
+    const [moved, distance] = await evaluated<number[]>(
+      page,
+      `(async () => {
+        const reopen = async (change = () => {}) => {
+          transcript.setOpen(false);
+          change();
+          await painted();
+          await painted(() => transcript.setOpen(true));
+        };
+        const key = rowInSight();
+        const top = topOf(key);
+        await reopen();
+        const moved = topOf(key) - top;
+        await reopen(() => {
+          const row = Number(key.slice(4));
+          for (const gone of [row - 1, row, row + 1]) transcript.remove('row-' + gone);
+        });
+        return [moved, distanceFromEnd()];
+      })()`,
+    );
+    expect(Math.abs(moved ?? Infinity)).toBeLessThanOrEqual(1);
+    expect(distance).toBeLessThanOrEqual(1);
+  });
+});
+
+describe('for the reader', () => {
+  let page: Page;
+  beforeEach(async () => {
+    page = await openTranscript(200);
+  });
+  afterEach(() => page?.close());
+
+  it('unfolds at the end what is there, without moving it away', async () => {
+    const details = page.getByRole('button', { name: 'Details of' }).last();
+    const before = await details.boundingBox();
+    await details.click();
+    await eventually(async () =>
+      expect(await evaluated(page, 'distanceFromEnd()')).toBeGreaterThan(500),
+    );
+    expect(await details.boundingBox()).toEqual(before);
+  });
+
+  it('loads older messages near the top, above a line that stays', async () => {
+    await page.locator('.chat-thread-scroll').hover();
+    await page.mouse.wheel(0, -10);
+    await evaluated(page, 'scroller().scrollTo(0, 260), painted().then(() => painted())');
+    const strayed = await evaluated<number>(
+      page,
+      `(async () => {
+        transcript.setHistory(1);
+        const key = rowInSight();
+        await painted(() => scroller().scrollTo(0, 190));
+        return straying(() => topOf(key), () => {});
+      })()`,
+    );
+    expect(strayed).toBeLessThanOrEqual(1);
+    expect(await evaluated(page, 'scroller().scrollTop')).toBeGreaterThan(1000);
+  });
+
+  it('finds words that are off screen, and leaves the reader alone afterwards', async () => {
+    await page.getByRole('button', { name: 'Find', exact: true }).click();
+    const field = page.getByPlaceholder('Find in chat');
+    await field.fill('10011.1.');
+    const marked = `[...(CSS.highlights.get('chat-find-active') ?? [])].map(String)`;
+    await eventually(async () => expect(await evaluated(page, marked)).toEqual(['10011.1.']));
+    expect(await page.locator('.chat-find-bar__count').textContent()).toBe('1 / 1');
+    expect(await evaluated(page, 'topOf("row-10011")')).toBeGreaterThan(-100);
+
+    await page.mouse.move(600, 300);
+    await page.mouse.wheel(0, 3000);
+    await page.locator('[data-row-key="row-10011"]').waitFor({ state: 'detached' });
+    await evaluated(page, 'new Promise((resolve) => setTimeout(resolve, 300))');
+    expect(await page.locator('[data-row-key="row-10011"]').count()).toBe(0);
+  });
+
+  it('leads to a prompt by the outline, and back to the end', async () => {
+    await page.getByRole('navigation', { name: 'Conversation outline' }).waitFor();
+    await page.getByRole('button', { name: 'Jump to your message: Question 10020' }).click();
+    await eventually(async () =>
+      expect(Math.round(await evaluated<number>(page, 'topOf("row-10020")'))).toBe(140),
+    );
+    await page.getByRole('button', { name: 'Scroll to bottom' }).click();
+    await eventually(async () =>
+      expect(await evaluated(page, 'distanceFromEnd()')).toBeLessThanOrEqual(1),
+    );
   });
 });

@@ -90,11 +90,10 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
     const match = currentMatch(found);
     const isDrawn = match instanceof Range;
     highlightMatches(rangesOf(found), isDrawn ? match : null);
-    if (!match || !isSought.current) return;
-    if (isDrawn) {
-      isSought.current = false;
-      viewport?.revealRange(match);
-    } else viewport?.rows?.reveal(match.rowKey);
+    if (!isSought.current) return;
+    isSought.current = match !== null && !isDrawn;
+    if (isDrawn) viewport?.revealRange(match);
+    else if (match) viewport?.rows?.reveal(match.rowKey);
   }, [found, viewport]);
 
   const step = (by: 1 | -1) => {

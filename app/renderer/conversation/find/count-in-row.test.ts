@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { plainRow } from '../../transcript/page/plain-rows';
+import { countInRow } from './count-in-row';
+
+it.each([
+  ['Keep **draft**s in a draft.', 'drafts', 1],
+  ['Keep **draft**s in a draft.', ' DRAFT ', 2],
+  ['See [the notes](http://host/draft).', 'notes', 1],
+  ['See [the notes](http://host/draft).', 'draft', 0],
+  ['`draft_queue`', 'draft_queue', 1],
+  ['one\n\n  two', 'one two', 1],
+  ['2 * 3', '*', 1],
+  ['anything', '  ', 0],
+])('finds in %j the words %j', (content, query, count) => {
+  expect(countInRow({ ...plainRow(0), content } as never, query)).toBe(count);
+});

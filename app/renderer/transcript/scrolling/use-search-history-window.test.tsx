@@ -1,0 +1,98 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SearchWindow } from '../../conversation/actor/actor-state';
+import { searchRequests } from '../../services/cloud/conversations/search-requests';
+import { navigateTo } from '../../services/navigation/route-history';
+import { getSearchTarget, setSearchTarget } from '../../services/navigation/search-target';
+import { plainRows } from '../page/plain-rows';
+import { useSearchHistoryWindow } from './use-search-history-window';
+
+const around = vi.spyOn(searchRequests, 'getMessagesAround');
+const viewport = { followLatest: vi.fn(), navigateToSection: vi.fn() };
+const applySearchWindow = vi.fn();
+const exitSearchWindow = vi.fn();
+const messages = plainRows(0, 10);
+
+/** Answers in the order that a test wants, whatever was asked first. */
+let answers: { messageId: string; signal?: AbortSignal; give(): void; fail(): void }[];
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  answers = [];
+  around.mockImplementation(
+    (_conversation, messageId, _before, _after, signal) =>
+      new Promise((resolve, reject) => {
+        const fail = () => reject(new Error('gone'));
+        answers.push({ messageId, signal, give: () => resolve({ for: messageId }), fail });
+      }),
+  );
+  setSearchTarget('c1', null);
+  navigateTo('/chat/c1');
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const first = { user_message_id: '', assistant_message_id: 'message-3' };
+const last = { user_message_id: 'message-8', assistant_message_id: 'message-9' };
+const searchWindow = {
+  projection: { commands: [first, last] },
+  has_more_before: true,
+  has_more_after: false,
+} as unknown as SearchWindow;
+
+const open = (window: SearchWindow | null = null) =>
+  renderHook(() =>
+    useSearchHistoryWindow({
+      conversationId: 'c1',
+      thread: { messages, applySearchWindow, exitSearchWindow, state: { searchWindow: window } },
+      isEnabled: true,
+      viewport,
+    }),
+  );
+
+it('shows the messages around the one asked for last, and marks it for a moment', async () => {
+  vi.useFakeTimers();
+  const { result } = open();
+  act(() => setSearchTarget('c1', 'message-2'));
+  act(() => setSearchTarget('c1', 'message-4'));
+  expect(answers.map(({ messageId, signal }) => [messageId, signal?.aborted])).toEqual([
+    ['message-2', true],
+    ['message-4', false],
+  ]);
+  await act(async () => answers[1]?.give());
+  await act(async () => answers[0]?.give());
+  expect(applySearchWindow.mock.calls).toEqual([[{ for: 'message-4' }]]);
+  expect(viewport.navigateToSection.mock.calls).toEqual([['row-4']]);
+  expect(result.current).toMatchObject({ loading: false, targetKey: 'row-4' });
+  act(() => void vi.advanceTimersByTime(2500));
+  expect(result.current.targetKey).toBeNull();
+});
+
+it('pages from the edges of what it shows, and says when a message is gone', async () => {
+  const { result } = open(searchWindow);
+  act(() => result.current.older());
+  act(() => result.current.newer());
+  expect(around.mock.calls.map((call) => call.slice(1, 4))).toEqual([
+    ['message-3', 40, 0],
+    ['message-9', 0, 40],
+  ]);
+  await act(async () => answers[1]?.fail());
+  expect(result.current.error).toBe('This message is no longer available.');
+});
+
+it('follows the link to a prompt, and returns to the latest messages', async () => {
+  const { result } = open();
+  act(() => navigateTo('/chat/other?prompt=message-6'));
+  expect(getSearchTarget()).toBeNull();
+  act(() => navigateTo('/chat/c1?prompt=message-6'));
+  expect(getSearchTarget()).toMatchObject({ messageId: 'message-6' });
+  act(() => result.current.latest());
+  expect(answers[0]?.signal?.aborted).toBe(true);
+  expect([window.location.pathname, window.location.search]).toEqual(['/chat/c1', '']);
+  expect(getSearchTarget()).toBeNull();
+  expect(exitSearchWindow).toHaveBeenCalled();
+  expect(viewport.followLatest).toHaveBeenCalledOnce();
+  expect(result.current).toMatchObject({ loading: false, error: null });
+});
