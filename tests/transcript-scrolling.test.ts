@@ -1,20 +1,14 @@
-import type { Browser, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { openBrowser } from './browser';
 import { eventually } from './eventually';
-import { servePage } from './served-page';
+import { type KitPage, serveScrollingPage } from './kit-page';
 
-let site: Awaited<ReturnType<typeof servePage>>;
-let browser: Browser;
+let site: KitPage;
 
 beforeAll(async () => {
-  site = await servePage('app/renderer/transcript/page/vite.config.ts');
-  browser = await openBrowser();
+  site = await serveScrollingPage();
 });
-afterAll(async () => {
-  await browser?.close();
-  await site?.close();
-});
+afterAll(() => site?.close());
 
 /** Runs in the page. */
 const HELPERS = `
@@ -53,7 +47,7 @@ const HELPERS = `
 `;
 
 async function openTranscript(rows: number, deviceScaleFactor = 1): Promise<Page> {
-  const page = await browser.newPage({
+  const page = await site.browser.newPage({
     viewport: { width: 1200, height: 800 },
     deviceScaleFactor,
   });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { plainRow } from '../../transcript/page/plain-rows';
+import { plainRow } from '../../transcript/scrolling/page/plain-rows';
 import { countInRow } from './count-in-row';
 
 it.each([

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { plainRows } from '../page/plain-rows';
 import { describeAnswer, promptOf } from './conversation-outline';
 import { markdownToPlainPreview } from './markdown-to-plain-preview';
 import { minimapTicks, previewTop, railGeometry, scrollTopForTick } from './minimap-ticks';
+import { plainRows } from './page/plain-rows';
 
 it.each([
   ['## A *heading*\n\n1. [one](http://x) `two`', 'A heading one two'],
