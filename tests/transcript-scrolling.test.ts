@@ -23,6 +23,13 @@ const HELPERS = `
     [...document.querySelectorAll('[data-row-key]')].find(
       (row) => topOf(row.dataset.rowKey) >= 0,
     ).dataset.rowKey;
+  /** The one that is kept ready above the upper edge. */
+  const rowAbove = () => {
+    const row = document.querySelector('[data-row-key]');
+    if (row.getBoundingClientRect().bottom > scroller().getBoundingClientRect().top)
+      throw new Error('in sight');
+    return row.dataset.rowKey;
+  };
   /** Acts at the beginning of a frame, and goes on once that frame is painted. */
   const painted = (act = () => {}) =>
     new Promise((resolve) => {
@@ -88,7 +95,7 @@ describe.each([1, 2])('at scale factor %i', (scale) => {
 
   it.each([
     ['the answer grows', 'transcript.grow()'],
-    ['a row above grows', 'transcript.grow(3)'],
+    ['a row above grows', 'transcript.grow(rowAbove())'],
     ['older history arrives', 'transcript.loadOlder()'],
     ['new rows arrive', 'transcript.add()'],
   ])('keeps the line of the reader in place while %s', async (_what, act) => {

@@ -1,10 +1,4 @@
-import {
-  defaultRangeExtractor,
-  measureElement,
-  type Range,
-  useVirtualizer,
-  type Virtualizer,
-} from '@tanstack/react-virtual';
+import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
 import {
   type ReactNode,
   type RefObject,
@@ -18,6 +12,7 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { useLatest } from '../../conversation/sending/use-latest';
 import { classNames, observeSize } from '../../kit';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
+import { createRowHeights, ESTIMATED_HEIGHT, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE } from './scroll-rules';
 import './chat-message-list.css';
 
@@ -25,7 +20,6 @@ export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
 
 /** From here on, only the rows in sight are on the page. */
 const MANY_ROWS = 30;
-const ESTIMATED_HEIGHT = 160;
 
 export interface ChatMessageListProps {
   messages: readonly TranscriptRow[];
@@ -34,8 +28,6 @@ export interface ChatMessageListProps {
   /** The row that was looked for. */
   targetKey?: string | null;
 }
-
-type RowVirtualizer = Virtualizer<HTMLElement, HTMLElement, string>;
 
 /** The same list for the same rows: a new one would have all of them measured anew. */
 function createKeyReader() {
@@ -51,16 +43,6 @@ function createKeyReader() {
 function focusedRow(list: HTMLElement | null): number | null {
   const row = document.activeElement?.closest<HTMLElement>('.chat-message-list__row');
   return row && list?.contains(row) ? Number(row.dataset.index) : null;
-}
-
-/** A hidden row has no height, but will have one again. */
-function measuredHeight(
-  row: HTMLElement,
-  entry: ResizeObserverEntry | undefined,
-  virtualizer: RowVirtualizer,
-): number {
-  if (virtualizer.scrollElement?.clientHeight !== 0) return measureElement(row, entry, virtualizer);
-  return virtualizer.measurementsCache[Number(row.dataset.index)]?.size ?? ESTIMATED_HEIGHT;
 }
 
 function drawnRows(range: Range, focused: number | null): number[] {
@@ -143,6 +125,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const keys = readKeys(messages);
   const latestKeys = useLatest(keys);
   const [opening] = useState(() => openingPlace(viewport, keys));
+  const [heights] = useState(createRowHeights);
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
@@ -152,7 +135,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     getItemKey: useCallback((index: number) => keys[index] ?? '', [keys]),
     getScrollElement: () => list.current?.closest<HTMLElement>(TRANSCRIPT_SCROLLER) ?? null,
     estimateSize: () => ESTIMATED_HEIGHT,
-    measureElement: measuredHeight,
+    measureElement: heights.measure,
     initialOffset: opening.top,
     initialMeasurementsCache: opening.rows,
     overscan: 1,
@@ -164,6 +147,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     // Below 0 one is never at the end: what one unfolds there then grows downwards.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
   });
+
+  virtualizer.shouldAdjustScrollPositionOnItemSizeChange = heights.movesTranscript;
 
   useLayoutEffect(
     () => viewport.attach(scrolledRows(virtualizer, aim, latestKeys)),

@@ -102,22 +102,21 @@ function Page() {
   useEffect(() => {
     const setRowsNow = (change: (current: TranscriptRow[]) => TranscriptRow[]) =>
       flushSync(() => setRows(change));
-    const change = (index: number, text: (row: TranscriptRow) => string) =>
-      setRowsNow((current) =>
-        current.map((row, place) =>
-          row.type !== 'notice' && place === (index + current.length) % current.length
-            ? { ...row, content: text(row) }
-            : row,
-        ),
-      );
     Object.assign(window, {
       transcript: {
         setOpen: (open: boolean) => flushSync(() => setOpen(open)),
         setFieldHeight: (height: number) => flushSync(() => setFieldHeight(height)),
         setHistory,
-        /** Of the latest answer, or of another row. */
-        grow: (index = -1) =>
-          change(index, (row) => `${textOf(row)} ${'And so on, line by line. '.repeat(9)}`),
+        /** The latest row, or another one. */
+        grow: (key?: string) =>
+          setRowsNow((current) => {
+            const grown = key ?? current.at(-1)?.rowId;
+            return current.map((row) =>
+              row.type !== 'notice' && row.rowId === grown
+                ? { ...row, content: `${row.content} ${'And so on, line by line. '.repeat(9)}` }
+                : row,
+            );
+          }),
         add: () =>
           setRowsNow((current) => [
             ...current,
