@@ -151,6 +151,25 @@ describe('for the reader', () => {
       expect(await evaluated(page, 'distanceFromEnd()')).toBeGreaterThan(500),
     );
     expect(await details.boundingBox()).toEqual(before);
+
+    await details.click();
+    const atEnd = () =>
+      eventually(async () =>
+        expect(await evaluated(page, 'distanceFromEnd()')).toBeLessThanOrEqual(1),
+      );
+    await atEnd();
+    await evaluated(page, 'painted().then(() => painted(transcript.grow))');
+    await atEnd();
+  });
+
+  it('is led to the beginning and to the end by their keys', async () => {
+    await page.locator('.chat-thread-scroll').focus();
+    await page.keyboard.press('Home');
+    await eventually(async () => expect(await evaluated(page, 'topOf("row-10000")')).toBe(16));
+    await page.keyboard.press('End');
+    await eventually(async () =>
+      expect(await evaluated(page, 'distanceFromEnd()')).toBeLessThanOrEqual(1),
+    );
   });
 
   it('loads older messages near the top, above a line that stays', async () => {

@@ -141,7 +141,7 @@ it('tells what is read and whether the end is out of sight', () => {
   ]);
 });
 
-it('keeps the end in sight when the room gets smaller, but only while it is followed', () => {
+it('keeps the end in sight while it is followed, also when the transcript has shrunk to it', () => {
   open();
   rows.top = 1400;
   viewport.resized();
@@ -150,6 +150,10 @@ it('keeps the end in sight when the room gets smaller, but only while it is foll
   viewport.read();
   rows.top = 1400;
   viewport.resized();
+  expect(isFollowing()).toBe(false);
+  rows.count = 19;
+  viewport.resized();
+  expect(isFollowing()).toBe(true);
   rows.isHidden = true;
   viewport.resized();
   expect(rows.moves).toEqual(['auto to end', 'auto to end']);

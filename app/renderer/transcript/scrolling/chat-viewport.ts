@@ -57,6 +57,8 @@ export class ChatViewport {
   #journey: Journey | null = null;
   #place: { key: string; top: number } | null = null;
   #isFrameRequested = false;
+  /** How far one could scroll before the latest change of sizes. */
+  #range = 0;
 
   constructor(ports: ChatViewportPorts) {
     this.#ports = ports;
@@ -132,8 +134,16 @@ export class ChatViewport {
   readonly resized = (): void => {
     const metrics = this.#rows?.metrics();
     if (!metrics) return;
-    if (this.following.getSnapshot() && !this.isMoving && !isAtEnd(metrics)) {
-      this.#travel((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
+    const range = metrics.scrollHeight - metrics.clientHeight;
+    const isShorter = range < this.#range;
+    this.#range = range;
+    if (this.following.getSnapshot()) {
+      if (!this.isMoving && !isAtEnd(metrics)) {
+        this.#travel((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
+      }
+    } else if (isShorter && !this.isMoving && isAtEnd(metrics)) {
+      // What was unfolded at the end is folded again.
+      this.following.publish(true);
     }
     this.update();
   };

@@ -99,6 +99,19 @@ export function followScrollIntent(
     capture,
   );
   scroller.addEventListener(
+    'keydown',
+    (event) => {
+      const { key, shiftKey, altKey, metaKey } = event;
+      if (shiftKey || altKey || metaKey || !isKeyForTranscript(scroller, event)) return;
+      // The browser's own way there is long, and ends where rows are measured.
+      if (key === 'Home') viewport.scrollBy(-scroller.scrollTop);
+      else if (key === 'End') viewport.followLatest();
+      else return;
+      event.preventDefault();
+    },
+    { signal: listeners.signal },
+  );
+  scroller.addEventListener(
     'scroll',
     () => {
       const movedBy = scroller.scrollTop - previousTop;
