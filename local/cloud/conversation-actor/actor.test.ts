@@ -191,6 +191,28 @@ describe('conversation actor', () => {
     expect(actor.control.revision).toBe(revision);
   });
 
+  it('says in the answer how far its stop has come', () => {
+    const actor = conversation();
+    const progress = () => actor.record('a').snapshot?.metadata;
+    actor.command('a');
+    actor.report('a', 'streaming', 1, 'half');
+    actor.command('x', { kind: 'cancel', target_command_id: 'a' });
+    expect(progress()).toEqual({ stop_phase: 'stopping' });
+    actor.around.hostReachable = false;
+    actor.on({ type: 'host-away' });
+    expect(progress()).toEqual({
+      stop_phase: 'cleanup_pending',
+      stop_recovery_message: expect.stringContaining('lost its connection'),
+    });
+    actor.around.hostReachable = true;
+    actor.on({ type: 'host-available', running: new Map([['a', []]]) });
+    actor.report('a', 'streaming', 2, 'half of it');
+    expect(progress()).toEqual({ stop_phase: 'stopping' });
+    actor.on({ type: 'stop-overdue', commandId: 'a' });
+    expect(actor.record('a').snapshot).toMatchObject({ status: 'canceled', metadata: {} });
+    expect(progress()).toEqual({});
+  });
+
   it('ends a turn whose runtime does not stop', () => {
     const actor = conversation();
     actor.command('a');

@@ -40,6 +40,8 @@ export type ActorEvent =
    * interruptions that its agent has read.
    */
   | { type: 'host-available'; running: ReadonlyMap<string, readonly string[]> }
+  /** The host's runtime has just been lost. */
+  | { type: 'host-away' }
   /** The host's runtime has been away for too long. */
   | { type: 'host-gone' }
   /** The runtime was told to stop this turn and has not ended it in time. */
@@ -122,6 +124,20 @@ const OWNER_LOST = {
   message: 'The runtime stopped before this turn finished.',
   retryable: false,
 };
+
+const STOP_UNCONFIRMED =
+  'The host running this chat lost its connection. Still confirming that this turn has stopped.';
+
+/** How far the stop of a turn has come, for its readers. */
+const stopProgress = ({ hostReachable }: Surroundings) =>
+  hostReachable
+    ? { stop_phase: 'stopping' }
+    : { stop_phase: 'cleanup_pending', stop_recovery_message: STOP_UNCONFIRMED };
+
+function withoutStopProgress(metadata: Record<string, unknown> = {}): Record<string, unknown> {
+  const { stop_phase, stop_recovery_message, ...rest } = metadata;
+  return rest;
+}
 
 /** One step under way: a copy of the state that the rules below change. */
 class Step {
@@ -232,6 +248,17 @@ class Step {
     }
   }
 
+  /** A turn that has not reported yet has no answer to say it in; the actor's phase tells it. */
+  showStopProgress(): void {
+    const held = this.active?.snapshot;
+    if (!this.active || !held || !this.stopping) return;
+    const metadata = { ...withoutStopProgress(held.metadata), ...stopProgress(this.around) };
+    this.active = this.save({
+      ...this.active,
+      snapshot: { ...held, ...this.snapshot(this.active, held.message_revision), metadata },
+    });
+  }
+
   endTurn(state: CommandState, snapshot: ActorSnapshot | null): void {
     if (!this.active) return;
     const startedAt = Date.parse(this.active.turn_started_at ?? this.time);
@@ -262,7 +289,7 @@ class Step {
               ...(failure ? [failure] : []),
             ],
             error: failure ? OWNER_LOST.message : null,
-            metadata: held?.metadata ?? {},
+            metadata: withoutStopProgress(held?.metadata),
           }
         : null,
     );
@@ -343,6 +370,7 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
   } else if (step.active && step.active.command.command_id === targetId && !step.stopping) {
     if (step.around.hostReachable) {
       step.stopping = true;
+      step.showStopProgress();
       step.orders.push({ type: 'stop', turnId: targetId });
     } else {
       step.endAbandonedTurn('canceled');
@@ -374,6 +402,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
     }
   } else if (report.status === 'streaming') {
     step.active = step.save({ ...running, snapshot });
+    step.showStopProgress();
   } else {
     step.endTurn(FINAL_STATES[report.status], snapshot);
   }
@@ -401,7 +430,10 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
   const turnId = turn.command.command_id;
   if (running.has(turnId)) {
     // The last orders may have been lost with the connection; the runtime drops what it knows.
-    if (step.stopping) step.orders.push({ type: 'stop', turnId });
+    if (step.stopping) {
+      step.orders.push({ type: 'stop', turnId });
+      step.showStopProgress();
+    }
     const reserved = step.waiting.find((record) => record.interrupt_reserved);
     if (reserved) step.steer(reserved.command);
   } else if (step.stopping) {
@@ -450,6 +482,9 @@ export function stepActor(state: ActorState, event: ActorEvent, around: Surround
       break;
     case 'host-available':
       resumeWithHost(step, event.running);
+      break;
+    case 'host-away':
+      if (!around.hostReachable) step.showStopProgress();
       break;
     case 'host-gone':
       if (around.hostReachable) break;

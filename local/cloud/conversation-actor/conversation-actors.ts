@@ -173,6 +173,7 @@ export function createConversationActors(
       if (!runtime) {
         serving.delete(conversationId);
         waitForHost(conversationId);
+        perform(conversationId, { type: 'host-away' });
         continue;
       }
       serving.set(conversationId, runtime);

@@ -33,7 +33,6 @@ export function createConversationRecords(services: RecordServices) {
     const device = row.host_device_id
       ? projects.device(row.host_id, row.host_device_id)
       : session && projects.deviceOfRuntime(row.host_id, session.originRuntimeId);
-    if (!session && !device) return null;
     const checkout = row.execution_binding_id ? projects.checkout(row.execution_binding_id) : null;
     const worktree = git?.mode === 'worktree' ? git.worktree_path : null;
     return {
@@ -45,6 +44,17 @@ export function createConversationRecords(services: RecordServices) {
       workspace_path: worktree ?? git?.resolved_project_path ?? checkout?.local_path ?? null,
     };
   }
+
+  /** A prompt for a host who is away would wait without a word, so nobody shall send one. */
+  const runtimeAccess = (status: string) => {
+    const isThere = status === 'connected';
+    return {
+      placement: 'device',
+      can_submit: isThere,
+      available_actions: isThere ? [] : ['refresh_host'],
+      block_reason: isThere ? null : 'runtime_offline',
+    };
+  };
 
   /** Everyone who takes part, the host first. */
   function participants(row: ConversationRow): string[] {
@@ -64,6 +74,7 @@ export function createConversationRecords(services: RecordServices) {
       const hosts = row.host_id === readerId;
       const host = hosts ? null : accounts.publicProfile(row.host_id);
       const { lastMessageAt } = activity;
+      const runtime = hostRuntime(row, metadata.git);
       return {
         id: row.id,
         title: row.title,
@@ -78,14 +89,8 @@ export function createConversationRecords(services: RecordServices) {
           display_name: host.name,
           avatar_url: avatarAddress(context.address(), host),
         },
-        host_runtime: hostRuntime(row, metadata.git),
-        // A prompt for a host who is away waits in the conversation.
-        runtime_access: {
-          placement: 'device',
-          can_submit: true,
-          available_actions: [],
-          block_reason: null,
-        },
+        host_runtime: runtime,
+        runtime_access: runtimeAccess(runtime.status),
         lineage: { relationship: 'root', parent_conversation_id: null },
         execution_binding_id: row.execution_binding_id,
         model_selection: parsed(row.model_selection),
