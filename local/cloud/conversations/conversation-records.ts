@@ -39,6 +39,7 @@ export function createConversationRecords(services: RecordServices) {
       location: 'local',
       status: session ? 'connected' : 'offline',
       device_id: device?.device_id ?? null,
+      device_name: device?.name ?? null,
       runtime_id: session?.originRuntimeId ?? device?.origin_runtime_id ?? null,
       runtime_generation: session?.generation ?? device?.runtime_generation ?? null,
       workspace_path: worktree ?? git?.resolved_project_path ?? checkout?.local_path ?? null,

@@ -37,6 +37,7 @@ export interface Checkout extends CheckoutFacts {
 
 export interface Device {
   device_id: string;
+  name: string | null;
   origin_runtime_id: string | null;
   runtime_generation: number | null;
 }
@@ -203,10 +204,10 @@ export function createProjectStore(database: Database.Database, now: () => numbe
       );
     },
     device: one<Device>(
-      'SELECT device_id, origin_runtime_id, runtime_generation FROM devices WHERE account_id = ? AND device_id = ?',
+      'SELECT device_id, name, origin_runtime_id, runtime_generation FROM devices WHERE account_id = ? AND device_id = ?',
     ),
     deviceOfRuntime: one<Device>(
-      'SELECT device_id, origin_runtime_id, runtime_generation FROM devices WHERE account_id = ? AND origin_runtime_id = ?',
+      'SELECT device_id, name, origin_runtime_id, runtime_generation FROM devices WHERE account_id = ? AND origin_runtime_id = ?',
     ),
 
     /** Connects a folder with a project; a folder that the project already has is described anew. */

@@ -8,6 +8,7 @@ export interface HostRuntime {
   /** "connected", "offline", "unknown" and others. */
   status?: string;
   device_id?: string | null;
+  device_name?: string | null;
   runtime_id?: string | null;
   workspace_path?: string | null;
   [field: string]: unknown;
@@ -16,6 +17,10 @@ export interface HostRuntime {
 export interface RuntimeAccess {
   placement?: 'device' | 'cloud' | 'transitioning';
   can_submit?: boolean;
+  /** What may help while nothing can be sent, such as "refresh_host". */
+  available_actions?: string[];
+  /** "runtime_offline", "workspace_binding_required" and others. */
+  block_reason?: string | null;
   [field: string]: unknown;
 }
 

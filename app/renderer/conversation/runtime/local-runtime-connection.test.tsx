@@ -1,0 +1,126 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
+import { authChannels } from '../../../shared/channels/auth';
+import {
+  type BackendStatus,
+  backendChannels,
+  sidecarChannels,
+} from '../../../shared/channels/backend';
+import { AuthProvider } from '../../services/session/auth-provider';
+import { authSession } from '../../services/session/auth-session';
+import { snapshotOf, stubBridge } from '../../services/session/session-fixture';
+import { useLocalRuntimeConnection } from './use-local-runtime-connection';
+
+const GONE: BackendStatus = {
+  ...READY_BACKEND,
+  runtimeConnected: false,
+  runtimePromptSubmissionAvailable: false,
+  runtimePhase: 'unavailable',
+  runtimeRetryable: true,
+};
+
+let bridge: ReturnType<typeof stubBridge>;
+let backend: BackendStatus | Promise<BackendStatus>;
+
+/** Each test has a session of its own: what is remembered belongs to one. */
+let sessions = 0;
+const newSession = () => `session-${++sessions}`;
+
+const openChat = (sessionId: string | null) =>
+  renderHook(({ id }) => useLocalRuntimeConnection(id), {
+    initialProps: { id: sessionId },
+    wrapper: AuthProvider,
+  });
+const pass = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  bridge = stubBridge();
+  backend = READY_BACKEND;
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.resumeSession, () => snapshotOf());
+  bridge.answer(backendChannels.getStatus, () => backend);
+  authSession.applyDesktopSessionSnapshot(snapshotOf());
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it('follows a runtime that is killed and comes back, without a word about a short break', async () => {
+  const { result } = openChat(newSession());
+  expect(result.current.status).toBe('starting');
+  await pass(0);
+  expect(result.current.status).toBe('connected');
+
+  // Asked before the runtime was lost, answered after.
+  let answer = (_: BackendStatus) => {};
+  backend = new Promise((resolve) => {
+    answer = resolve;
+  });
+  await act(async () => bridge.emit(backendChannels.onReady));
+  await act(async () => bridge.emit(backendChannels.onDisconnect));
+  await act(async () => answer(READY_BACKEND));
+  expect(result.current).toMatchObject({ status: 'disconnected', isAvailable: false });
+
+  backend = { ...GONE, runtimePhase: 'starting' };
+  await act(async () => bridge.emit(backendChannels.onReconnecting, { attempt: 1 }));
+  expect(result.current).toMatchObject({ status: 'reconnecting', composerMessage: null });
+  await pass(500);
+  expect(result.current.composerMessage).toMatch(/^Connection interrupted/);
+  await act(async () => bridge.emit(backendChannels.onRuntimeAvailability, READY_BACKEND));
+  expect(result.current).toMatchObject({ status: 'connected', composerMessage: null });
+});
+
+it('starts a runtime again that did not come back, also from a chat opened since', async () => {
+  const { result, rerender, unmount } = openChat(newSession());
+  await pass(0);
+  backend = GONE;
+  await act(async () => bridge.emit(backendChannels.onDisconnect));
+  rerender({ id: null });
+  await pass(1000);
+  expect(result.current).toMatchObject({ canRetry: true, retryLabel: 'Try again' });
+  unmount();
+
+  const other = openChat(null).result;
+  await pass(1000);
+  expect(other.current).toMatchObject({ status: 'disconnected', canRetry: true });
+  bridge.answer(sidecarChannels.recoverRuntime, () => ({ success: false, error: 'No' }));
+  await act(async () => other.current.retry());
+  expect(other.current).toMatchObject({ canRetry: true, isRetrying: false });
+  bridge.answer(sidecarChannels.recoverRuntime, () => {
+    backend = READY_BACKEND;
+    return { success: true as const };
+  });
+  await act(async () => other.current.retry());
+  expect(other.current.status).toBe('connected');
+});
+
+it('is known at once in the next chat, for five seconds', async () => {
+  const session = newSession();
+  const first = openChat(session);
+  await pass(0);
+  first.unmount();
+  expect(bridge.listenerCount(backendChannels.onReady)).toBe(0);
+  await pass(3000);
+  backend = new Promise(() => {});
+  const second = openChat(session);
+  expect(second.result.current.status).toBe('connected');
+  second.unmount();
+  await pass(3000);
+  expect(openChat(session).result.current.status).toBe('starting');
+});
+
+it('says when the window is offline, and asks anew when it is back', async () => {
+  const { result } = openChat(newSession());
+  await pass(0);
+  const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  await act(async () => window.dispatchEvent(new Event('offline')));
+  expect(result.current).toMatchObject({ status: 'offline', isAvailable: false });
+  backend = GONE;
+  isOnline.mockRestore();
+  await act(async () => window.dispatchEvent(new Event('online')));
+  expect(result.current.status).toBe('disconnected');
+});

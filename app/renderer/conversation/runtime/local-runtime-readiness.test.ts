@@ -1,0 +1,135 @@
+import { describe, expect, it } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
+import type { BackendStatus } from '../../../shared/channels/backend';
+import { deriveLocalRuntimeReadiness, type ReadinessFacts } from './local-runtime-readiness';
+import { deriveLocalRuntimeStatus } from './local-runtime-status';
+
+const GETTING_READY = 'Getting Vostrel ready… You can send your message when it’s connected.';
+const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';
+const LOST: Partial<BackendStatus> = {
+  runtimeConnected: false,
+  runtimePromptSubmissionAvailable: false,
+};
+
+interface Case {
+  backend?: Partial<BackendStatus>;
+  wasReady?: boolean;
+  facts?: Partial<ReadinessFacts>;
+  says: string | null;
+  status: string;
+  isAvailable?: boolean;
+  retry?: string | null;
+}
+
+function readinessOf({ backend = {}, wasReady = false, facts = {} }: Case) {
+  const { sessionId = 's' } = facts;
+  return deriveLocalRuntimeReadiness({
+    sessionId,
+    status: deriveLocalRuntimeStatus(sessionId, { ...READY_BACKEND, ...backend }, wasReady),
+    isOnline: true,
+    isRetrying: false,
+    isReconnectNoticeDue: false,
+    retry() {},
+    ...facts,
+  });
+}
+
+describe('the agent runtime of this computer', () => {
+  const starting: Partial<BackendStatus> = { ...LOST, runtimePhase: 'starting', runtimeAttempt: 1 };
+  const unavailable: Partial<BackendStatus> = {
+    ...LOST,
+    runtimePhase: 'unavailable',
+    runtimeRetryable: true,
+  };
+  const signedOut: Partial<BackendStatus> = { ...LOST, runtimePhase: 'auth_required' };
+
+  it.each<[string, Case]>([
+    ['is connected', { says: null, status: 'connected', isAvailable: true }],
+    ['has no session', { facts: { sessionId: null }, says: GETTING_READY, status: 'starting' }],
+    ['starts', { backend: starting, says: GETTING_READY, status: 'starting' }],
+    [
+      'starts for the second time',
+      { backend: { ...starting, runtimeAttempt: 2 }, says: null, status: 'reconnecting' },
+    ],
+    [
+      'starts after it was ready',
+      {
+        backend: starting,
+        wasReady: true,
+        facts: { isReconnectNoticeDue: true },
+        says: INTERRUPTED,
+        status: 'reconnecting',
+      },
+    ],
+    [
+      'takes prompts while it reconnects',
+      {
+        backend: {
+          ...LOST,
+          runtimePhase: 'reconnecting',
+          runtimePromptSubmissionAvailable: true,
+        },
+        says: null,
+        status: 'reconnecting',
+        isAvailable: true,
+      },
+    ],
+    [
+      'is signed out',
+      {
+        backend: signedOut,
+        says: 'Your Vostrel sign-in needs to be renewed. Sign in again to continue. Your message is saved.',
+        status: 'disconnected',
+        retry: 'Sign in again',
+      },
+    ],
+    [
+      'is being signed in',
+      {
+        backend: signedOut,
+        facts: { isRetrying: true },
+        says: 'Opening sign-in…',
+        status: 'disconnected',
+      },
+    ],
+    [
+      'is gone',
+      {
+        backend: unavailable,
+        says: 'Vostrel can’t connect right now. Your message is saved. Try again.',
+        status: 'disconnected',
+        retry: 'Try again',
+      },
+    ],
+    [
+      'is gone for good',
+      {
+        backend: { ...unavailable, runtimeRetryable: false },
+        says: 'Vostrel can’t reconnect automatically. Your message is saved. Restart the app, then try again.',
+        status: 'disconnected',
+      },
+    ],
+    [
+      'belongs to a closed account',
+      {
+        backend: { ...unavailable, runtimeReasonCode: 'account_disabled' },
+        says: 'This account no longer has access to Vostrel. Sign in with another account or contact your admin. Your message is saved.',
+        status: 'disconnected',
+        retry: 'Try again',
+      },
+    ],
+    [
+      'cannot be reached by an offline window',
+      { facts: { isOnline: false }, says: INTERRUPTED, status: 'offline' },
+    ],
+  ])('%s', (_, given) => {
+    const { retryLabel, ...readiness } = readinessOf(given);
+    expect(readiness).toMatchObject({
+      status: given.status,
+      isAvailable: given.isAvailable ?? false,
+      composerMessage: given.says,
+      canRetry: Boolean(given.retry),
+    });
+    if (given.retry) expect(retryLabel).toBe(given.retry);
+  });
+});

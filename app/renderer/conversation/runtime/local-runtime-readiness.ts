@@ -1,0 +1,91 @@
+import type { LocalRuntimeStatus } from './local-runtime-status';
+
+/** Whether a prompt can go to the agent runtime of this computer, and what is said about it. */
+export interface LocalRuntimeReadiness {
+  status: LocalRuntimeStatus['status'] | 'offline';
+  isAvailable: boolean;
+  composerMessage: string | null;
+  tone: 'info' | 'warning' | 'error';
+  canRetry: boolean;
+  isRetrying: boolean;
+  retryLabel?: string;
+  retry(): void;
+}
+
+export interface ReadinessFacts {
+  sessionId: string | null;
+  status: LocalRuntimeStatus;
+  isOnline: boolean;
+  isRetrying: boolean;
+  /** Reconnecting is worth a word only when it lasts. */
+  isReconnectNoticeDue: boolean;
+  retry(): void;
+}
+
+const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';
+
+export function localRuntimeDisconnectedMessage({
+  phase,
+  reasonCode,
+  retryable,
+}: Pick<LocalRuntimeStatus, 'phase' | 'reasonCode' | 'retryable'>): string {
+  if (phase === 'auth_required') {
+    return 'Your Vostrel sign-in needs to be renewed. Sign in again to continue. Your message is saved.';
+  }
+  if (reasonCode === 'account_disabled') {
+    return 'This account no longer has access to Vostrel. Sign in with another account or contact your admin. Your message is saved.';
+  }
+  if (reasonCode === 'credential_refresh_pending') {
+    return 'Vostrel is finishing your sign-in. Your message is saved. Try again in a moment.';
+  }
+  return retryable
+    ? 'Vostrel can’t connect right now. Your message is saved. Try again.'
+    : 'Vostrel can’t reconnect automatically. Your message is saved. Restart the app, then try again.';
+}
+
+export function deriveLocalRuntimeReadiness(facts: ReadinessFacts): LocalRuntimeReadiness {
+  const { sessionId, status: runtime, isRetrying, retry } = facts;
+  const { status, phase, canAttemptSend } = runtime;
+  const quiet = { canRetry: false, isRetrying, retry };
+  if (!facts.isOnline) {
+    return {
+      ...quiet,
+      status: 'offline',
+      isAvailable: false,
+      composerMessage: INTERRUPTED,
+      tone: 'warning',
+    };
+  }
+  if (!sessionId || status === 'starting') {
+    return {
+      ...quiet,
+      status,
+      isAvailable: Boolean(sessionId) && canAttemptSend,
+      composerMessage: 'Getting Vostrel ready… You can send your message when it’s connected.',
+      tone: 'info',
+    };
+  }
+  if (status === 'connected') {
+    return { ...quiet, status, isAvailable: true, composerMessage: null, tone: 'info' };
+  }
+  if (status === 'reconnecting') {
+    return {
+      ...quiet,
+      status,
+      isAvailable: canAttemptSend,
+      composerMessage: facts.isReconnectNoticeDue ? INTERRUPTED : null,
+      tone: 'warning',
+    };
+  }
+  const signsIn = phase === 'auth_required';
+  const retryingMessage = signsIn ? 'Opening sign-in…' : 'Trying to reconnect…';
+  return {
+    ...quiet,
+    status,
+    isAvailable: canAttemptSend,
+    composerMessage: isRetrying ? retryingMessage : localRuntimeDisconnectedMessage(runtime),
+    tone: 'error',
+    canRetry: !isRetrying && (signsIn || (phase === 'unavailable' && runtime.retryable)),
+    retryLabel: signsIn ? 'Sign in again' : 'Try again',
+  };
+}

@@ -1,0 +1,39 @@
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { currentDeviceId } from '../../services/session/device-identity';
+
+export interface RuntimeLocation {
+  conversation: Conversation | null;
+  isCollaborator: boolean;
+  /** Where it works is being asked for. */
+  locationPending: boolean;
+  isCloudActive: boolean;
+  /** The conversation runs elsewhere. */
+  isRemoteProject: boolean;
+}
+
+export const CHECKING_LOCATION = 'Checking location…';
+
+const HERE = 'Running on this device';
+
+/** Whose connection is worth a word beside the place. */
+const ABSENCES: readonly unknown[] = ['reconnecting', 'offline', 'unknown'];
+
+function otherComputer(name: unknown): string {
+  const trimmed = typeof name === 'string' ? name.trim() : '';
+  return trimmed ? `Running on ${trimmed}` : 'Running on another device';
+}
+
+export function runtimeLocationLabel(location: RuntimeLocation, hasCheckedLong: boolean): string {
+  const { conversation, isCollaborator } = location;
+  if (location.isCloudActive) return 'Running on cloud';
+  if (location.locationPending && conversation) {
+    return hasCheckedLong ? 'Location unavailable' : CHECKING_LOCATION;
+  }
+  const host = conversation?.host_runtime;
+  if (isCollaborator) {
+    const status = host?.status ?? 'unknown';
+    return `Running on host’s device${ABSENCES.includes(status) ? ` · ${status}` : ''}`;
+  }
+  const isHere = !location.isRemoteProject || host?.device_id === currentDeviceId();
+  return isHere ? HERE : otherComputer(host?.device_name);
+}

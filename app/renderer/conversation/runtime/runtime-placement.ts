@@ -1,0 +1,65 @@
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import {
+  isCollaboratorConversation,
+  isRemoteOrCollaboratorConversation,
+} from '../../services/placement/conversation-placement';
+import { platformCapabilities } from '../../services/session/platform-capabilities';
+import type { RuntimeHandoffView } from './runtime-handoff-view';
+
+/** Where a conversation runs, and what that means for its prompts. */
+export interface RuntimePlacement {
+  isCollaboratorConversation: boolean;
+  /** The work is done on somebody else's or another computer. */
+  usesRemoteExecution: boolean;
+  usesCloudRuntime: boolean;
+  isRuntimeTransitioning: boolean;
+  cloudLifecycleTransitioning: boolean;
+  cloudConnectionUnknown: boolean;
+  cloudComposerBlocked: boolean;
+  cloudPromptsQueue: boolean;
+  /** Null for a conversation that works here. */
+  collaboratorHostStatus: string | null;
+  collaboratorHostSubmissionBlocked: boolean;
+  workspacePending: boolean;
+  workspaceFailed: boolean;
+  /** "wake", "retry_workspace" and "refresh_host", as far as they can help now. */
+  runtimeActions: readonly string[];
+  runtimeBlockReason: string | null;
+}
+
+export function runtimePlacement(
+  conversation: Conversation | null,
+  viewerId: string | null,
+  { cloudRuntimeState }: Pick<RuntimeHandoffView, 'cloudRuntimeState'>,
+  isProvisioningWorkspace: boolean,
+): RuntimePlacement {
+  const access = conversation?.runtime_access;
+  const host = conversation?.host_runtime;
+  const isCollaborator = isCollaboratorConversation(conversation, viewerId);
+  const isRemote = isRemoteOrCollaboratorConversation(conversation, viewerId);
+  const isTransitioning = access?.placement === 'transitioning';
+  const isCloud = access?.placement === 'cloud' || (isTransitioning && host?.location === 'cloud');
+  const isBlocked = access?.can_submit !== true;
+  const blockReason = access?.block_reason ?? null;
+  const needsWorkspace = isRemote && blockReason === 'workspace_binding_required';
+  return {
+    isCollaboratorConversation: isCollaborator,
+    usesRemoteExecution: isRemote,
+    usesCloudRuntime: isCloud,
+    isRuntimeTransitioning: isTransitioning,
+    cloudLifecycleTransitioning: cloudRuntimeState === 'waking' || cloudRuntimeState === 'stopping',
+    cloudConnectionUnknown: isCloud && blockReason === 'runtime_unknown',
+    cloudComposerBlocked: isCloud && isBlocked,
+    cloudPromptsQueue: platformCapabilities().runtime.promptsQueueInCloud({
+      origin: conversation?.origin,
+      isCollaborator,
+      hostLocation: host?.location,
+    }),
+    collaboratorHostStatus: isRemote ? ((access && host?.status) ?? 'unknown') : null,
+    collaboratorHostSubmissionBlocked: isRemote && isBlocked,
+    workspacePending: needsWorkspace && isProvisioningWorkspace,
+    workspaceFailed: needsWorkspace && !isProvisioningWorkspace,
+    runtimeActions: access?.available_actions ?? [],
+    runtimeBlockReason: blockReason,
+  };
+}

@@ -1,0 +1,145 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
+import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
+import { fetchConversationMetadataQuery } from '../records/conversation-metadata';
+import { useLatest } from '../sending/use-latest';
+import type { ConversationRuntimeAccess } from './chat-runtime-access';
+import { IDLE_HANDOFF_VIEW } from './runtime-handoff-view';
+import { runtimePlacement } from './runtime-placement';
+import { useLocalRuntimeConnection } from './use-local-runtime-connection';
+import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
+
+export interface ConversationRuntimeInputs {
+  conversation: Conversation | null;
+  viewerId: string | null;
+  /** Of the agent runtime here. */
+  sessionId: string | null;
+  /** The conversation on screen, which the address may not name yet. */
+  activeConversationIdRef: RefObject<string | null>;
+  setConversation(conversation: Conversation): void;
+  onConversationUpdated(conversation: Conversation): void;
+  onError(message: string | null): void;
+  reloadProjection(): Promise<void>;
+}
+
+export interface ConversationRuntime extends ConversationRuntimeAccess {
+  runsOnThisDevice: boolean;
+  /** For a workspace that a first prompt has asked for. */
+  onWorkspaceProvisioningStateChange(isProvisioning: boolean): void;
+  reloadRuntimeContext(): Promise<void>;
+  /** What `resolveChatRuntimeAccess` reads. */
+  access: ConversationRuntimeAccess;
+}
+
+const messageOf = (error: unknown, fallback: string) =>
+  (error as Error | null)?.message || fallback;
+
+/** Where the conversation of a chat page runs, and whether it can. */
+export function useConversationRuntime(inputs: ConversationRuntimeInputs): ConversationRuntime {
+  const { conversation, viewerId } = inputs;
+  const client = useQueryClient();
+  const latest = useLatest(inputs);
+  const runtimeAvailability = useLocalRuntimeConnection(inputs.sessionId);
+  const [isRefreshingHostRuntime, setRefreshing] = useState(false);
+  const [isProvisioningWorkspace, setProvisioning] = useState(false);
+  useTransitioningConversationPolling(conversation);
+
+  const isActive = useCallback(
+    (id: string) => latest().activeConversationIdRef.current === id,
+    [latest],
+  );
+  const adopt = useCallback(
+    (fresh: Conversation) => {
+      if (!isActive(fresh.id)) return;
+      latest().setConversation(fresh);
+      latest().onConversationUpdated(fresh);
+    },
+    [isActive, latest],
+  );
+
+  useEffect(() => {
+    const onUnavailable = (event: Event) => {
+      const { conversation: fresh } = (event as CustomEvent<{ conversation?: Conversation }>)
+        .detail;
+      if (fresh) adopt(fresh);
+    };
+    window.addEventListener(HOST_UNAVAILABLE_EVENT, onUnavailable);
+    return () => window.removeEventListener(HOST_UNAVAILABLE_EVENT, onUnavailable);
+  }, [adopt]);
+
+  const refreshHostRuntime = useCallback(async () => {
+    const id = latest().activeConversationIdRef.current;
+    if (!id) return;
+    setRefreshing(true);
+    try {
+      const fresh = await fetchConversationMetadataQuery(client, id, { revalidate: true });
+      if (isActive(id)) latest().onConversationUpdated(fresh);
+    } catch (error) {
+      if (isActive(id)) {
+        latest().onError(messageOf(error, 'Failed to refresh host availability.'));
+      }
+    } finally {
+      setRefreshing(false);
+    }
+  }, [client, isActive, latest]);
+
+  const retryWorkspaceProvisioning = useCallback(async () => {
+    const id = latest().activeConversationIdRef.current;
+    if (!id) return;
+    const report = (message: string | null) => isActive(id) && latest().onError(message);
+    setProvisioning(true);
+    report('Preparing workspace...');
+    try {
+      const answer = await hostOperationClient.provisionOwnerHostedWorkspace(id);
+      adopt(answer.conversation ?? (await cloudApi.getConversation(id)));
+      report(answer.success ? null : answer.error || 'The host could not prepare the workspace.');
+    } catch (error) {
+      report(messageOf(error, 'The host could not prepare the workspace.'));
+    } finally {
+      setProvisioning(false);
+    }
+  }, [adopt, isActive, latest]);
+
+  const reloadRuntimeContext = useCallback(async () => {
+    await Promise.all([latest().reloadProjection(), refreshHostRuntime()]);
+  }, [latest, refreshHostRuntime]);
+
+  const wakeAgent = useCallback(async () => {
+    const id = latest().activeConversationIdRef.current;
+    await IDLE_HANDOFF_VIEW.wakeAgent();
+    if (id && isActive(id)) await reloadRuntimeContext();
+  }, [isActive, latest, reloadRuntimeContext]);
+
+  return useMemo(() => {
+    const access: ConversationRuntimeAccess = {
+      ...runtimePlacement(conversation, viewerId, IDLE_HANDOFF_VIEW, isProvisioningWorkspace),
+      runtimeAvailability,
+      runtimeHandoff: IDLE_HANDOFF_VIEW,
+      isProvisioningWorkspace,
+      isRefreshingHostRuntime,
+      refreshHostRuntime: () => void refreshHostRuntime(),
+      retryWorkspaceProvisioning: () => void retryWorkspaceProvisioning(),
+      wakeAgent: () => void wakeAgent(),
+    };
+    return {
+      ...access,
+      access,
+      runsOnThisDevice: !access.usesRemoteExecution,
+      onWorkspaceProvisioningStateChange: setProvisioning,
+      reloadRuntimeContext,
+    };
+  }, [
+    conversation,
+    viewerId,
+    runtimeAvailability,
+    isProvisioningWorkspace,
+    isRefreshingHostRuntime,
+    refreshHostRuntime,
+    retryWorkspaceProvisioning,
+    wakeAgent,
+    reloadRuntimeContext,
+  ]);
+}

@@ -1,0 +1,38 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { wait } from '../../services/cloud/wait';
+import { remoteHostConversationId } from '../../services/placement/conversation-placement';
+import { conversationWriteToken, updateCachedConversation } from '../records/conversation-metadata';
+
+const POLL_MS = 15_000;
+
+/** Nobody tells this window when another computer comes or goes, so it asks. */
+export function useTransitioningConversationPolling(
+  conversation: Conversation | null,
+  intervalMs = POLL_MS,
+): void {
+  const client = useQueryClient();
+  const isMoving = conversation?.runtime_access?.placement === 'transitioning';
+  const polledId = remoteHostConversationId(conversation) ?? (isMoving ? conversation.id : null);
+
+  useEffect(() => {
+    if (!polledId) return;
+    const ending = new AbortController();
+    const { signal } = ending;
+    async function poll(id: string) {
+      while (!signal.aborted) {
+        await wait(intervalMs, signal);
+        const token = conversationWriteToken(client, id);
+        const fresh = await cloudApi.getConversation(id, { signal }).catch(() => null);
+        if (signal.aborted || fresh?.id !== id) continue;
+        const { host_runtime, runtime_access } = fresh;
+        const place = { host_runtime, runtime_access };
+        updateCachedConversation(client, id, (held) => held && { ...held, ...place }, token);
+      }
+    }
+    poll(polledId).catch(() => {});
+    return () => ending.abort();
+  }, [client, polledId, intervalMs]);
+}
