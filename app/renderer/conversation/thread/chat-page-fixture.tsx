@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { createRoot } from 'react-dom/client';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
@@ -7,14 +8,24 @@ import {
   actorProjectionReducer,
   createConversationActorState,
 } from '../actor/actor-projection-reducer';
+import { readCachedConversation } from '../records/conversation-metadata';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
+import { type ChatRuntimeAccess, resolveChatRuntimeAccess } from '../runtime/chat-runtime-access';
+import { useConversationRuntime } from '../runtime/use-conversation-runtime';
+import { newCommandId } from '../sending/prompt-draft';
+import { sendMessage } from '../sending/send-message';
 import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
 import { useChatWebSocket } from './use-chat-web-socket';
 
 /** A chat page without looks, for tests that drive it in a real browser against the real service. */
 
-export const shown: { thread?: ChatThread; connection?: ReturnType<typeof useChatWebSocket> } = {};
+export const shown: {
+  thread?: ChatThread;
+  connection?: ReturnType<typeof useChatWebSocket>;
+  access?: ChatRuntimeAccess;
+  send?(message: string): Promise<unknown>;
+} = {};
 
 const ignore = () => {};
 
@@ -26,7 +37,7 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     viewer: { id: userId, displayName: null, email: null },
   });
   shown.thread = thread;
-  shown.connection = useChatWebSocket({
+  const connection = useChatWebSocket({
     conversationId,
     sessionId: null,
     sessionKey: 'page',
@@ -42,6 +53,43 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
       onError: ignore,
     },
   });
+  shown.connection = connection;
+  const client = useQueryClient();
+  const { setConversation } = thread;
+  const { access } = useConversationRuntime({
+    conversation: thread.conversation,
+    viewerId: userId,
+    sessionId: null,
+    activeConversationIdRef: useRef(conversationId),
+    setConversation,
+    onConversationUpdated: ignore,
+    onError: ignore,
+    reloadProjection: thread.reloadProjection,
+  });
+  shown.access = resolveChatRuntimeAccess({
+    ...connection,
+    placement: access,
+    isTextDisabled: thread.isLoading,
+    isSendBlocked: !access.runtimeAvailability.isAvailable,
+    isLoadingConversation: thread.isLoading,
+    turnActive: thread.isActorActive,
+    localReadinessStatus: null,
+  });
+  const road = () => ({
+    accountId: userId,
+    arePreferencesResolved: true,
+    heldConversation: (id: string) => readCachedConversation(client, id),
+    presence: () => 'here' as const,
+    setConversation,
+    onSending: ignore,
+    sendHostMessage: () => Promise.reject(new Error('No agent runtime here')),
+  });
+  shown.send = (message) =>
+    sendMessage(road, conversationId, {
+      message,
+      modelSelection: { provider: 'openai', model_id: 'some-model' },
+      clientMessageId: newCommandId(),
+    });
   return null;
 }
 

@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { eventually } from './eventually';
+import { loadClients } from './window-clients';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+const DESK = 'desk-runtime';
+/** The page asks again for a host that went or came back. */
+const POLL_MS = 15_000;
+
+let window: WindowPage;
+let runtime: Awaited<ReturnType<WindowPage['linkRuntime']>>;
+let conversationId: string;
+
+const run = <Result>(script: string) => window.page.evaluate<Result>(script);
+const send = (text: string) => run(`clients.shown.send('${text}').then(() => 'sent', String)`);
+const access = () =>
+  run(`(({ sendBlocked, composerDisabled, blockingReadinessStatus: blocking }) => ({
+    sendBlocked, composerDisabled, says: blocking?.message, offers: blocking?.action?.label,
+  }))(clients.shown.access)`);
+
+async function prompts(): Promise<string[]> {
+  const path = `/agents/conversation-actors/${conversationId}/projection?limit=50`;
+  const { commands } = await window.call<{ commands: { command: { content: string } }[] }>(
+    'GET',
+    path,
+  );
+  return commands.map(({ command }) => command.content);
+}
+
+beforeEach(async () => {
+  window = await prepareWindowPage('collaborator');
+  const { page, call } = window;
+  ({ id: conversationId } = await call<{ id: string }>('POST', '/chat/conversations', {}));
+  await call('POST', `/chat/conversations/${conversationId}/invite-allowlist`, {
+    emails: ['collaborator@vostrel.localhost'],
+  });
+  runtime = await window.linkRuntime(DESK);
+  await page.clock.install();
+  await window.open();
+  await page.getByRole('button', { name: 'Sign out' }).waitFor();
+  await loadClients(page);
+  await run(`clients.openChat('${conversationId}')`);
+});
+afterEach(async () => {
+  runtime.close();
+  await window.close();
+});
+
+it('a collaborator reads whom to ask while the host is away, and can send again after', async () => {
+  const { clock } = window.page;
+  const open = { sendBlocked: false, composerDisabled: false };
+  await eventually(async () => expect(await access()).toEqual(open));
+  expect(await send('Hello')).toBe('sent');
+
+  runtime.close();
+  await clock.fastForward(POLL_MS);
+  await eventually(async () =>
+    expect(await access()).toEqual({
+      sendBlocked: true,
+      composerDisabled: true,
+      says: 'The host running this chat is offline. Ask its owner to open Vostrel, or use this computer.',
+      offers: 'Check again',
+    }),
+  );
+  expect(await send('Anybody there?')).toContain('This chat is not ready to receive messages.');
+  expect(await prompts()).toEqual(['Hello']);
+
+  runtime = await window.linkRuntime(DESK);
+  const returnedAt = await run<number>('Date.now()');
+  await clock.fastForward(POLL_MS);
+  await eventually(async () => expect(await access()).toEqual(open));
+  expect(await send('Welcome back')).toBe('sent');
+  expect((await run<number>('Date.now()')) - returnedAt).toBeLessThan(20_000);
+  expect(await prompts()).toEqual(['Hello', 'Welcome back']);
+});
