@@ -1,0 +1,66 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import {
+  type ExecutionDestination,
+  type ExecutionDestinations,
+  executionDestinationsApi,
+  transferRequest,
+} from '../../services/placement/execution-destinations';
+import { currentDeviceId } from '../../services/session/device-identity';
+import { useLatest } from '../sending/use-latest';
+
+export interface ConversationTransferInputs {
+  conversation: Conversation | null;
+  enabled: boolean;
+  projectId: string | null;
+  onConversationUpdated(conversation: Conversation): void;
+}
+
+/** Moves a chat to another of the user's computers. */
+export function useConversationTransfer(inputs: ConversationTransferInputs) {
+  const { enabled, projectId } = inputs;
+  const conversationId = inputs.conversation?.id ?? null;
+  const latest = useLatest(inputs);
+  const [destinations, setDestinations] = useState<ExecutionDestinations | null>(null);
+  const [isTransferring, setTransferring] = useState(false);
+  /** Grows with each change of what is moved: answers for the one before are dropped. */
+  const generation = useRef(0);
+
+  const refresh = useCallback(async () => {
+    if (!enabled || !(conversationId || projectId)) return;
+    const asked = generation.current;
+    const device = currentDeviceId();
+    const answer = conversationId
+      ? await executionDestinationsApi.list(conversationId, device)
+      : await executionDestinationsApi.listForProject(projectId ?? '', device);
+    if (asked === generation.current) setDestinations(answer);
+  }, [enabled, conversationId, projectId]);
+
+  useEffect(() => {
+    refresh().catch((error) => console.warn('[transfer] No list of computers:', error));
+    return () => {
+      generation.current++;
+      setDestinations(null);
+      setTransferring(false);
+    };
+  }, [refresh]);
+
+  /** False when the user has gone on to something else meanwhile. */
+  async function transferTo(destination: ExecutionDestination): Promise<boolean> {
+    const request = transferRequest(conversationId ? destinations : null, destination);
+    const asked = generation.current;
+    const isCurrent = () => asked === generation.current;
+    setTransferring(true);
+    try {
+      const moved = await executionDestinationsApi.transfer(conversationId ?? '', request);
+      if (!isCurrent()) return false;
+      latest().onConversationUpdated(moved);
+      await refresh().catch(() => {});
+      return isCurrent();
+    } finally {
+      if (isCurrent()) setTransferring(false);
+    }
+  }
+
+  return { destinations, isTransferring, transferTo, refresh };
+}
