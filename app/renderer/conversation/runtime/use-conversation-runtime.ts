@@ -94,7 +94,8 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     report('Preparing workspace...');
     try {
       const answer = await hostOperationClient.provisionOwnerHostedWorkspace(id);
-      adopt(answer.conversation ?? (await cloudApi.getConversation(id)));
+      const fresh = answer.conversation ?? (await cloudApi.getConversation(id).catch(() => null));
+      if (fresh) adopt(fresh);
       report(answer.success ? null : answer.error || 'The host could not prepare the workspace.');
     } catch (error) {
       report(messageOf(error, 'The host could not prepare the workspace.'));

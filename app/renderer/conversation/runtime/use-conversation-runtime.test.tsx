@@ -1,0 +1,98 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, renderHook } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/auth';
+import { createAccountQueryClient } from '../../services/cloud/account-query-client';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
+import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import { AuthProvider } from '../../services/session/auth-provider';
+import { snapshotOf } from '../../services/session/session-fixture';
+import { useConversationRuntime } from './use-conversation-runtime';
+
+const shared = (id: string, status: string): Conversation => ({
+  id,
+  title: null,
+  project_id: null,
+  status: 'active',
+  access_role: 'collaborator',
+  host_runtime: { location: 'local', status },
+  runtime_access: { placement: 'device', can_submit: status === 'connected' },
+});
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+async function openChat(answer: () => unknown) {
+  const { bridge } = stubService(answer);
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  const client = createAccountQueryClient('ada');
+  const active: { current: string | null } = { current: 'c' };
+  const heard: unknown[] = [];
+  const inputs = {
+    conversation: shared('c', 'offline'),
+    viewerId: 'ada',
+    sessionId: null,
+    activeConversationIdRef: active,
+    setConversation: () => {},
+    onConversationUpdated: ({ id, host_runtime }: Conversation) =>
+      heard.push([id, host_runtime?.status]),
+    onError: (message: string | null) => heard.push(message),
+    reloadProjection: async () => {},
+  };
+  const { result } = renderHook(() => useConversationRuntime(inputs), {
+    wrapper: ({ children }: { children: ReactNode }) => (
+      <AuthProvider>
+        <QueryClientProvider client={client}>{children}</QueryClientProvider>
+      </AuthProvider>
+    ),
+  });
+  await act(async () => {});
+  return { result, heard, active };
+}
+
+it('asks for the host again, and speaks only of the chat on screen', async () => {
+  let answer: unknown = shared('c', 'connected');
+  const { result, heard, active } = await openChat(() => answer);
+  await act(() => result.current.reloadRuntimeContext());
+  answer = reply({ detail: 'No' }, 500);
+  await act(() => result.current.reloadRuntimeContext());
+  expect(heard).toEqual([['c', 'connected'], expect.any(String)]);
+  expect(result.current.isRefreshingHostRuntime).toBe(false);
+
+  const lose = (conversation: Conversation) =>
+    act(async () =>
+      window.dispatchEvent(new CustomEvent(HOST_UNAVAILABLE_EVENT, { detail: { conversation } })),
+    );
+  heard.length = 0;
+  await lose(shared('other', 'offline'));
+  await lose(shared('c', 'offline'));
+  expect(heard).toEqual([['c', 'offline']]);
+  active.current = 'other';
+  await lose(shared('c', 'offline'));
+  expect(heard).toHaveLength(1);
+});
+
+it('lets the host prepare the files again, and says how that went', async () => {
+  const { result, heard } = await openChat(() => reply({}, 500));
+  const provision = vi.spyOn(hostOperationClient, 'provisionOwnerHostedWorkspace');
+  const conversation = shared('c', 'connected');
+  provision.mockResolvedValueOnce({ success: false, error: '', conversation });
+  await act(async () => result.current.access.retryWorkspaceProvisioning());
+  provision.mockResolvedValueOnce({ success: true, conversation });
+  await act(async () => result.current.access.retryWorkspaceProvisioning());
+  expect(heard).toEqual([
+    'Preparing workspace...',
+    ['c', 'connected'],
+    'The host could not prepare the workspace.',
+    'Preparing workspace...',
+    ['c', 'connected'],
+    null,
+  ]);
+  expect(result.current.access.isProvisioningWorkspace).toBe(false);
+});
