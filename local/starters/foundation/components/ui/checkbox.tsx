@@ -10,7 +10,7 @@ function Checkbox({ className, ...props }: ComponentProps<typeof CheckboxPrimiti
     <CheckboxPrimitive.Root
       data-slot="checkbox"
       className={cn(
-        'peer size-4 shrink-0 rounded-sm border border-input bg-background focus-ring',
+        'peer size-4 shrink-0 rounded-[4px] border border-input bg-background focus-ring',
         'data-[state=checked]:border-primary data-[state=checked]:bg-primary',
         'data-[state=indeterminate]:border-primary data-[state=indeterminate]:bg-primary',
         'aria-invalid:border-destructive disabled:cursor-not-allowed disabled:opacity-50',

@@ -17,7 +17,7 @@ export default function Home() {
           <CardDescription>For those who like to look themselves.</CardDescription>
         </CardHeader>
         <CardContent>
-          <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2 text-sm">
+          <dl className="grid gap-x-6 gap-y-2 text-sm sm:grid-cols-[auto_1fr]">
             <dt className="font-mono">app/page.tsx</dt>
             <dd className="text-muted-foreground">This page</dd>
             <dt className="font-mono">app/globals.css</dt>

@@ -35,12 +35,12 @@ export function App() {
           <CardDescription>For those who like to look themselves.</CardDescription>
         </CardHeader>
         <CardContent>
-          <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2 text-sm">
+          <dl className="grid gap-x-6 gap-y-2 text-sm sm:grid-cols-[auto_1fr]">
             <dt className="font-mono">frontend/src/app.tsx</dt>
             <dd className="text-muted-foreground">This page</dd>
             <dt className="font-mono">backend/main.py</dt>
             <dd className="text-muted-foreground">What the server answers</dd>
-            <dt className="font-mono">components/ui</dt>
+            <dt className="font-mono">frontend/src/components/ui</dt>
             <dd className="text-muted-foreground">Buttons, fields, dialogs and the rest</dd>
           </dl>
         </CardContent>
