@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { runGit } from '../../../../../base/node/git';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { makeFolder, makeRepository } from '../project-fixture';
-import { prepareStarterBaseline } from '../starters/starter-baseline';
+import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { createProjectFolder } from './create-project-folder';
 import { TestDesktop } from './desktop-fixture';
 import { pickProjectFolder } from './pick-project-folder';
@@ -140,13 +140,13 @@ describe('a project from a starter', () => {
     expect(await readdir(projects)).toEqual(['shop']);
   });
 
-  it('names the folder that stays when not all could be copied', async () => {
+  it('names the folder that stays when not all could be copied, and git has the rest', async () => {
     // Longer than a path may be, as soon as the folder's own name is the longer one.
     const name = 'n'.repeat(200);
     desktop.services.materializeStarter = async (_starter, staging) => {
       await writeFile(join(staging, 'a.txt'), 'a');
       const depth = Math.floor((4050 - staging.length) / 101);
-      await mkdir(join(staging, ...Array(depth).fill('d'.repeat(100))), { recursive: true });
+      await mkdir(join(staging, '.a', ...Array(depth).fill('d'.repeat(100))), { recursive: true });
     };
     const place = join(projects, name);
     expect(
@@ -156,7 +156,9 @@ describe('a project from a starter', () => {
       error: expect.stringContaining(place),
       path: place,
     });
-    expect(await readdir(place)).toContain('a.txt');
+    await ensureStarterBaseline(place);
+    await runGit(['checkout', '.'], place);
+    expect(await readFile(join(place, 'a.txt'), 'utf8')).toBe('a');
     expect(await readdir(projects)).toEqual([name]);
   });
 

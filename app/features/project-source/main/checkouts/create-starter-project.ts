@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
@@ -11,8 +11,10 @@ import type { ProjectOrigins } from './project-origins';
 import { makeProjectsFolder, refuse } from './projects-folder';
 import { fetchLeanPublishEnabled } from './starter-availability';
 
-/** Copies all that lies in the one folder into the other; what is there already is never replaced. */
-async function copyInto(from: string, to: string): Promise<void> {
+/** Brings all that lies in the one folder into the other; what is there already is never replaced. */
+async function moveInto(from: string, to: string): Promise<void> {
+  // Whole and first: whatever ends the copying, the repository can bring back the other files.
+  await rename(join(from, '.git'), join(to, '.git'));
   const options = { recursive: true, force: false, errorOnExist: true };
   for (const name of await readdir(from)) await cp(join(from, name), join(to, name), options);
 }
@@ -40,7 +42,7 @@ async function openStarterProject(
     );
 
   try {
-    await copyInto(staging, folder);
+    await moveInto(staging, folder);
   } catch (error) {
     console.error('Could not copy the project starter:', messageOf(error));
     return refuse(
