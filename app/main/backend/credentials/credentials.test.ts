@@ -215,4 +215,13 @@ describe("the runtime's credentials", () => {
     expect(asked()).toBe(3);
     expect(client.updateRuntimeCredentials).toHaveBeenCalledTimes(2);
   });
+
+  it('are not renewed again for a runtime that is just being given newer ones', async () => {
+    await configure();
+    token = { ...token, accessToken: expiring(900), generation: 2 };
+    const delivery = synchronizer.refreshAuthenticationCredentials();
+    await Promise.all([delivery, synchronizer.recoverAutomatically(now)]);
+    expect(refreshAccessToken).not.toHaveBeenCalledWith({ force: true });
+    expect(client.updateRuntimeCredentials).toHaveBeenCalledTimes(1);
+  });
 });

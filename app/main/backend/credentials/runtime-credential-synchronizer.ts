@@ -106,7 +106,13 @@ export class RuntimeCredentialSynchronizer {
   private metadataRefresh: { task: Promise<void>; isDirty: boolean } | null = null;
   private updateQueue: Promise<unknown> = Promise.resolve();
   /** The last delivery that the runtime has taken. */
-  private acknowledged: { payload: string; token: GoodToken; client: DeliveryClient } | null = null;
+  private acknowledged: {
+    payload: string;
+    token: GoodToken;
+    /** The first version that came with this access token. */
+    tokenSince: number;
+    client: DeliveryClient;
+  } | null = null;
   private allocatedCredentialVersion = 0;
   private deliveredCredentialVersion = 0;
   private providerSnapshot = emptyProviderSnapshot();
@@ -145,25 +151,7 @@ export class RuntimeCredentialSynchronizer {
       await this.refreshLocalMetadata();
       assertCurrent();
     }
-    return this.enqueue(async () => {
-      const client = this.requireReadySidecar();
-      const assertCurrent = this.fence(client);
-      const resolution = await this.resolveAccessToken(force);
-      assertCurrent();
-      const payload = this.payload(resolution);
-      const { acknowledged } = this;
-      const isRepetition =
-        acknowledged?.client === client && acknowledged.payload === effectivePayload(payload);
-      if (!force && isRepetition) return this.deliveredCredentialVersion;
-      const version = this.nextCredentialVersion();
-      await client.updateRuntimeCredentials({
-        ...this.message(payload, version),
-        githubAuth: undefined,
-      });
-      assertCurrent();
-      this.acknowledge(client, payload, version);
-      return version;
-    });
+    return this.enqueue(() => this.deliverUpdate(force));
   }
 
   /** After saved keys or the sign-ins of this computer have changed. */
@@ -329,7 +317,13 @@ export class RuntimeCredentialSynchronizer {
   private async recover(observedCredentialVersion?: number): Promise<void> {
     const { epoch } = this;
     try {
-      await this.updateCredentials(true);
+      await this.enqueue(async () => {
+        const { tokenSince = 0 } = this.acknowledged ?? {};
+        // A delivery that was queued before may have brought a new token already.
+        const isRenewed =
+          observedCredentialVersion !== undefined && observedCredentialVersion < tokenSince;
+        if (!isRenewed) await this.deliverUpdate(true);
+      });
       if (this.epoch !== epoch) return;
       this.refreshRetry.reset();
       this.recoveryRetry.reset();
@@ -383,6 +377,26 @@ export class RuntimeCredentialSynchronizer {
     return delivery;
   }
 
+  private async deliverUpdate(force: boolean): Promise<number> {
+    const client = this.requireReadySidecar();
+    const assertCurrent = this.fence(client);
+    const resolution = await this.resolveAccessToken(force);
+    assertCurrent();
+    const payload = this.payload(resolution);
+    const { acknowledged } = this;
+    const isRepetition =
+      acknowledged?.client === client && acknowledged.payload === effectivePayload(payload);
+    if (!force && isRepetition) return this.deliveredCredentialVersion;
+    const version = this.nextCredentialVersion();
+    await client.updateRuntimeCredentials({
+      ...this.message(payload, version),
+      githubAuth: undefined,
+    });
+    assertCurrent();
+    this.acknowledge(client, payload, version);
+    return version;
+  }
+
   private payload(resolution: TokenResolution): CredentialPayload {
     if (resolution.status !== 'ok') throw this.configureError(resolution);
     return {
@@ -417,7 +431,10 @@ export class RuntimeCredentialSynchronizer {
   private acknowledge(client: DeliveryClient, payload: CredentialPayload, version: number): void {
     this.allocatedCredentialVersion = Math.max(this.allocatedCredentialVersion, version);
     this.deliveredCredentialVersion = Math.max(this.deliveredCredentialVersion, version);
-    this.acknowledged = { payload: effectivePayload(payload), token: payload.token, client };
+    const { token } = payload;
+    const isSameToken = this.acknowledged?.token.accessToken === token.accessToken;
+    const tokenSince = (isSameToken && this.acknowledged?.tokenSince) || version;
+    this.acknowledged = { payload: effectivePayload(payload), token, tokenSince, client };
     this.recoveryRetry.reset();
     if (this.recoveryAttemptedVersion !== null && version > this.recoveryAttemptedVersion) {
       this.recoveryAttemptedVersion = null;
