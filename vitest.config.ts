@@ -10,8 +10,8 @@ export default defineConfig({
           include: ['{app,base,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
           // Some start processes, which takes its time on a busy machine.
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
         },
       },
       {
@@ -19,7 +19,8 @@ export default defineConfig({
           name: 'window',
           environment: 'jsdom',
           include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
-          testTimeout: 30_000,
+          setupFiles: 'app/renderer/test-patience.ts',
+          testTimeout: 120_000,
         },
       },
       {

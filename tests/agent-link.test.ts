@@ -124,12 +124,18 @@ it('tells the agent with each prompt on which branch it works, and what has chan
   await connected();
 
   const git = contextToMetadata(await buildLocalContext(project));
+  const promptContextService = new PromptContextService({
+    getConversation: async () => ({ metadata: { git } }),
+    gitContextService: new GitContextService({ isProjectRootRegistered: () => true }),
+  });
+  // A prompt does not wait for a slow git; the window has it read ahead.
+  await eventually(async () => {
+    const context = await promptContextService.buildForSubmit('c');
+    expect(context?.git_prompt_context).toMatchObject({ freshness: 'fresh' });
+  });
   const { submitPrompt } = createHostCommandService({
     getBackend: () => backend,
-    promptContextService: new PromptContextService({
-      getConversation: async () => ({ metadata: { git } }),
-      gitContextService: new GitContextService({ isProjectRootRegistered: () => true }),
-    }),
+    promptContextService,
   });
   const modelSelection = { provider: 'openai', model_id: 'a_model' };
   const prompt = { conversationId: 'c', clientMessageId: 'm', message: 'Hello', modelSelection };

@@ -89,6 +89,14 @@ export class LoopbackService {
     this.#link?.send(JSON.stringify(message));
   }
 
+  /** Settles when the runtime has read all that was sent to it. */
+  async delivery(): Promise<void> {
+    if (!this.#link) throw new Error('The runtime is not there.');
+    const answered = once(this.#link, 'pong');
+    this.#link.ping();
+    await answered;
+  }
+
   /** The order to begin with the turn of a command. */
   startOf(commandId: string): ServiceToRuntime {
     const index = this.commands.findIndex(({ command_id }) => command_id === commandId);

@@ -53,6 +53,8 @@ async function pidsIn(file: string, count: number): Promise<number[]> {
   return await eventually(async () => {
     const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
     expect(pids).toHaveLength(count);
+    // The file is there a moment before its text.
+    expect(pids).not.toContain(0);
     return pids;
   });
 }
@@ -150,7 +152,7 @@ describe('a turn', () => {
       command_id: 'm1',
       command: steering,
     });
-    await sleep(100);
+    await service.delivery();
     await writeFile(join(project, 'go'), '');
     const report = await service.ending('m1');
     expect(blocks(report).map(({ kind }) => kind)).toEqual([

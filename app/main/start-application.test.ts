@@ -4,12 +4,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Environment } from '../../base/common/setting-names';
+import { eventually } from '../../tests/eventually';
 import { applicationChannels } from '../shared/channels/application';
 import { authChannels } from '../shared/channels/auth';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
 import { windowChannels } from '../shared/channels/window';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
 import { resolveAppProtocolScheme } from './release-configuration';
+// Loaded before, so that no test need wait for all the services to be read.
+import './start';
 import { startApplication } from './start-application';
 import { RENDERER_RECOVERY_URL } from './window/recovery-page';
 
@@ -30,7 +33,7 @@ async function start(env: Environment = {}, prepare: (shell: MemoryShell) => voi
   const signals = new EventEmitter();
   await startApplication(shell, join(folder, 'output', 'main'), env, signals as NodeJS.Process);
   const windows = shell.windows.created;
-  const settled = () => vi.waitFor(() => expect(windows.at(-1)?.contents.url()).not.toBe(''));
+  const settled = () => eventually(() => expect(windows.at(-1)?.contents.url()).not.toBe(''));
   if (windows.length > 0) await settled();
   return { shell, windows, settled, signals };
 }
@@ -40,7 +43,7 @@ async function answerQuitQuestion(
   { shell, settled }: Awaited<ReturnType<typeof start>>,
   choice: string,
 ) {
-  await vi.waitFor(() => expect(shell.windows.created).toHaveLength(2));
+  await eventually(() => expect(shell.windows.created).toHaveLength(2));
   await settled();
   const question = shell.windows.created.at(-1);
   const title = question?.options.title;
@@ -117,7 +120,7 @@ describe('the way out', () => {
 
     await shell.callFrom(windows[0]?.contents as never, windowChannels.close);
     await answerQuitQuestion(run, 'confirm');
-    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    await eventually(() => expect(shell.application.exitCode).toBe(0));
     expect(windows[0]?.isDestroyed()).toBe(true);
     expect(shell.application.relaunches).toBe(0);
   });
@@ -125,16 +128,16 @@ describe('the way out', () => {
   it('asks nothing when the start script wants the end', async () => {
     const { shell, signals } = await start();
     signals.emit('SIGTERM');
-    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    await eventually(() => expect(shell.application.exitCode).toBe(0));
     expect(shell.windows.created).toHaveLength(1);
   });
 
   it('takes the question back when the start script wants the end meanwhile', async () => {
     const { shell, signals } = await start();
     await shell.call(applicationChannels.restart);
-    await vi.waitFor(() => expect(shell.windows.created).toHaveLength(2));
+    await eventually(() => expect(shell.windows.created).toHaveLength(2));
     signals.emit('SIGTERM');
-    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    await eventually(() => expect(shell.application.exitCode).toBe(0));
     expect(shell.windows.created[1]?.isDestroyed()).toBe(true);
     expect(shell.application.relaunches).toBe(0);
   });
@@ -154,7 +157,7 @@ describe('the way out', () => {
     expect(await answerQuitQuestion(run, 'cancel')).toBe('Quit Vostrel?');
     await shell.call(applicationChannels.restart);
     await answerQuitQuestion(run, 'confirm');
-    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    await eventually(() => expect(shell.application.exitCode).toBe(0));
     expect(shell.application.relaunches).toBe(1);
   });
 });
@@ -165,7 +168,7 @@ it('shows a way out once when the interface dies', async () => {
   contents?.crash('clean-exit');
   expect(contents?.url()).not.toBe(RENDERER_RECOVERY_URL);
   contents?.crash();
-  await vi.waitFor(() => expect(contents?.url()).toBe(RENDERER_RECOVERY_URL));
+  await eventually(() => expect(contents?.url()).toBe(RENDERER_RECOVERY_URL));
   const load = vi.spyOn(contents as NonNullable<typeof contents>, 'load');
   contents?.crash();
   expect(load).not.toHaveBeenCalled();

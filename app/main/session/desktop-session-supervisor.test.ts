@@ -129,6 +129,20 @@ describe('a refused access token', () => {
     expect(count('/auth/refresh')).toBe(1);
   });
 
+  it('is not renewed twice when its time was running out anyway', async () => {
+    const { supervisor, answers, count } = createSupervisor();
+    answers['/auth/session/exchange'] = () =>
+      json({ ...sessionOf('u1'), access_token: tokenOf('u1', 60) });
+    await supervisor.completeOAuthTicket(TICKET);
+    const renewal = supervisor.acquireAccessToken();
+    expect(await supervisor.reportUnauthorized(1)).toMatchObject({
+      refreshStatus: 'ok',
+      generation: 2,
+    });
+    await renewal;
+    expect(count('/auth/refresh')).toBe(1);
+  });
+
   it("never gives way to another account's token", async () => {
     const { supervisor, stored, answers, assigned, count } = await signIn();
     answers['/auth/refresh'] = () =>

@@ -136,6 +136,8 @@ export class DesktopSessionSupervisor {
 
   /** A request was refused; only the token that is still held is worth renewing for it. */
   async reportUnauthorized(generation: number): Promise<DesktopSessionSnapshot> {
+    // One under way may bring its successor.
+    if (generation === this.generation) await this.tokens.refreshUnderWay()?.catch(() => {});
     return generation === this.generation ? this.retryAuthentication() : this.getSnapshot();
   }
 

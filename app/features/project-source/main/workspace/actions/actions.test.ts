@@ -2,6 +2,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git';
+import { eventually } from '../../../../../../tests/eventually';
 import { createMemoryShell, type MemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
@@ -184,7 +185,7 @@ describe('a panel', () => {
     await shell.windows.created[0]?.contents.load('data:,');
     const subscribe = () => shell.call(ipc.gitActionViewSubscribe, scope());
     expect(await subscribe()).toEqual({ success: true, subscriptionId: 'git-action-view-1' });
-    await vi.waitFor(() => expect(last()).toMatchObject({ publishState: { untracked: 0 } }));
+    await eventually(() => expect(last()).toMatchObject({ publishState: { untracked: 0 } }));
     expect(events()[0]).toMatchObject({ isReadingPublishState: true, commitDisabled: true });
     expect(last()).toMatchObject({
       subscriptionId: 'git-action-view-1',
@@ -192,19 +193,19 @@ describe('a panel', () => {
     });
 
     // An agent writes without any command of git.
-    await vi.waitFor(async () => {
+    await eventually(async () => {
       await write('new.txt', String(Math.random()));
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
-    }, 10_000);
+    });
     await act('commit');
     expect(last()).toMatchObject({ commitDisabled: true });
     await git('checkout', '-qb', 'other');
-    await vi.waitFor(() => expect(last()).toMatchObject({ git: { branch: 'other' } }), 10_000);
+    await eventually(() => expect(last()).toMatchObject({ git: { branch: 'other' } }));
 
     const count = events().length;
     shell.windows.created[0]?.emit('focus');
     // Read anew, and therefore shown anew, though nothing has changed.
-    await vi.waitFor(() => expect(events().length).toBeGreaterThan(count + 1), 10_000);
+    await eventually(() => expect(events().length).toBeGreaterThan(count + 1));
     await shell.call(ipc.gitActionViewUnsubscribe, 'git-action-view-1');
     const after = events().length;
     await write('late.txt');
