@@ -22,7 +22,7 @@ import {
   type ServiceToRuntime,
   type TurnReport,
 } from '../local/runtime-link';
-import { eventually } from './eventually';
+import { eventually, WAIT } from './eventually';
 
 export const RUNTIME_PROGRAM = join(import.meta.dirname, '../dist/release/local/agent-runtime.js');
 export const ACCESS_TOKEN = 'access-token-that-nobody-may-see';
@@ -229,7 +229,7 @@ export class StartedRuntime {
   static async start(environment: Record<string, string> = {}): Promise<StartedRuntime> {
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'agent-runtime-')));
     const runtime = new StartedRuntime(folder, environment);
-    await promisify(runtime.client.waitForReady.bind(runtime.client))(Date.now() + 20_000);
+    await promisify(runtime.client.waitForReady.bind(runtime.client))(Date.now() + WAIT.timeout);
     const stream = runtime.client.watchEvents({});
     stream.on('data', ({ event }) => runtime.events.push(event));
     stream.on('error', () => {});
