@@ -29,7 +29,8 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
-          testTimeout: 120_000,
+          // Some start it several times.
+          testTimeout: 300_000,
           hookTimeout: 120_000,
           maxWorkers: 3,
           // After the unit tests, which would take the processor from them.

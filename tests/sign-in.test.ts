@@ -244,6 +244,7 @@ describe('without the service', () => {
   });
 });
 
+// Thirteen starts, each with a browser: together they take minutes on a busy machine.
 it('is still signed in after a kill at any moment of a token write', async () => {
   await signIn('host');
   await application.stop();
@@ -263,4 +264,4 @@ it('is still signed in after a kill at any moment of a token write', async () =>
   expect(recorder.at('/auth/refresh').map(({ status }) => status)).toEqual(Array(13).fill(200));
   await signOut(page);
   expect(await storedSecrets()).toBe('');
-}, 120_000);
+}, 600_000);
