@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { bindProject, callBridge, createCloudClient, signIn } from './signed-in-window';
 
 let cloud: TestCloud;
@@ -59,7 +59,10 @@ it("serves the files of the account's projects, for as long as they are the acco
   expect(await readFile(opened, 'utf8')).toBe('A larger shop');
 
   await ask('DELETE', `/projects/${id}`);
-  expect(await callBridge(page, 'disconnectProject', id)).toEqual({ success: true });
+  // A runtime that is still starting hears of it later.
+  await eventually(async () =>
+    expect(await callBridge(page, 'disconnectProject', id)).toEqual({ success: true }),
+  );
   for (const member of ['statProjectFile', 'readProjectFileBytes', 'openProjectFileDefault']) {
     expect(await callBridge(page, member, file), member).toMatchObject({ error: outside });
   }

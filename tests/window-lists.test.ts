@@ -95,7 +95,7 @@ it('opens a conversation that was shared by a link, and can be used by all', asy
   });
   await page.getByRole('button', { name: 'Open conversation' }).click();
   await page.waitForURL(`**/chat/${id}`);
-  await shows('Plan the release');
+  await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
   const lists = await page.evaluate<axe.AxeResults>('axe.run()');
   expect(
     lists.violations.map(({ id: rule, nodes }) => [rule, nodes.map(({ html }) => html)]),
