@@ -1,13 +1,16 @@
-import type { ReactNode } from 'react';
+import { lazy, type ReactNode, Suspense } from 'react';
 import { DesktopSetupGate } from '../account/desktop-setup/desktop-setup-gate';
 import { ReadinessGate } from '../account/readiness-gate';
-import { ThemeRoot } from '../kit';
+import { AppLoader, ThemeRoot } from '../kit';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
-import { App } from './app';
 import { RecoveryBoundary } from './recovery-boundary';
+
+/** Asked for at once, but in a piece of its own: the first paint does not wait for all screens. */
+const app = import('./app');
+const App = lazy(async () => ({ default: (await app).App }));
 
 function AccountScope({ children }: { children: ReactNode }) {
   const { user } = useAuth();
@@ -26,7 +29,9 @@ export function Root() {
               <AuthGate>
                 <ReadinessGate>
                   <DesktopSetupGate>
-                    <App />
+                    <Suspense fallback={<AppLoader />}>
+                      <App />
+                    </Suspense>
                   </DesktopSetupGate>
                 </ReadinessGate>
               </AuthGate>
