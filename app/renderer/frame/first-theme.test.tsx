@@ -1,4 +1,4 @@
-import { cleanup, render } from '@testing-library/react';
+import { cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ThemeRoot, useTheme } from '../kit';
 import script from './public/first-theme.js?raw';
@@ -32,6 +32,7 @@ it.each([
     </ThemeRoot>,
   );
   await findByText(mode);
+  await waitFor(() => expect(localStorage.getItem('vostrel.theme.mode')).toBe(mode));
   const { dataset } = document.documentElement;
   const kept = dataset.theme;
   dataset.theme = 'unset';
