@@ -7,6 +7,8 @@ export interface IpcFailure {
   retryable?: boolean;
 }
 
+const DISK_FULL = 'The disk is full. Free some space, then try again.';
+
 /** What an error has to say to the page: its sentence, and what it knows besides. */
 export function failureOf(error: unknown, fallback: string): IpcFailure {
   const { message, code, retryable } = (error ?? {}) as {
@@ -16,7 +18,7 @@ export function failureOf(error: unknown, fallback: string): IpcFailure {
   };
   return {
     success: false,
-    error: hasText(message) ? message : fallback,
+    error: code === 'ENOSPC' ? DISK_FULL : hasText(message) ? message : fallback,
     ...(hasText(code) && { code }),
     ...(typeof retryable === 'boolean' && { retryable }),
   };

@@ -12,6 +12,6 @@ export const refuse = (
 export async function makeProjectsFolder(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true }).catch((error) => {
     // A file in its place must not read as a project that is there already.
-    throw new Error(error.message);
+    throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });
 }
