@@ -51,6 +51,10 @@ export function canonicalPathKey(path: string, options?: CanonicalPathOptions): 
   return canonicalPathIdentity(path, options).identityPath;
 }
 
+/** However each of the paths is written. No path at all is the same only as none. */
+export const isSameFolder = (one?: string | null, other?: string | null): boolean =>
+  one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
+
 /** The form of a path that the agent runtime is given. */
 export function canonicalRuntimePath(
   path: string,

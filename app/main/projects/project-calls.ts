@@ -1,4 +1,4 @@
-import { canonicalPathKey } from '../../../base/node/canonical-path';
+import { isSameFolder } from '../../../base/node/canonical-path';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type { ListedProject } from '../../features/project-source/main/roots/project-access-cleanup';
 import { resolveAccountId } from '../../shared/access-token';
@@ -72,9 +72,7 @@ export function createProjectCalls({
 
     async getProjectSourceForPath(projectId, projectPath) {
       const source = await calls.readProjectSource(projectId);
-      const isSame =
-        source?.path && canonicalPathKey(source.path) === canonicalPathKey(projectPath);
-      return isSame ? source.provider : null;
+      return source?.path && isSameFolder(source.path, projectPath) ? source.provider : null;
     },
 
     getCheckoutLinkAuth() {

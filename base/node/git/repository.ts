@@ -1,6 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { canonicalPathKey } from '../canonical-path';
+import { isSameFolder } from '../canonical-path';
 import { resolvedGitPath } from './git-environment';
 import { type CommandResult, runGitCommand, runGitMutationCommand } from './run-command';
 
@@ -21,7 +21,7 @@ export async function hasImportableGitRepository(folder: string): Promise<boolea
   if (!hasGitEntry(folder)) return false;
   const result = await runGitCommand(['rev-parse', '--show-toplevel'], folder);
   const topLevel = result.stdout.trim();
-  if (result.code !== 0 || !topLevel || canonicalPathKey(topLevel) !== canonicalPathKey(folder)) {
+  if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
     throw new Error(wordsOf(result, 'The selected folder is not a usable Git workspace.'));
   }
   return true;

@@ -1,6 +1,6 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
-import { canonicalPathKey } from '../../../../../base/node/canonical-path';
+import { isSameFolder } from '../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
@@ -19,9 +19,6 @@ import {
   requiredText,
   textOf,
 } from './host-operation';
-
-const isSameFolder = (one: string, other: string) =>
-  canonicalPathKey(one) === canonicalPathKey(other);
 
 /** A folder of the project's own repository, of which every checkout has to be one. */
 function repositoryFolder(

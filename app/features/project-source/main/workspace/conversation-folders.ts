@@ -1,4 +1,4 @@
-import { canonicalPathKey } from '../../../../../base/node/canonical-path';
+import { isSameFolder } from '../../../../../base/node/canonical-path';
 
 /** In which folder of this computer each conversation works, for as long as the application runs. */
 export class ConversationFolders {
@@ -7,9 +7,7 @@ export class ConversationFolders {
   find = (conversationId: string): string | null => this.folders.get(conversationId) ?? null;
 
   bind = (conversationId: string, folder: string): void => {
-    const before = this.find(conversationId);
-    if (before && canonicalPathKey(before) === canonicalPathKey(folder)) return;
-    this.folders.set(conversationId, folder);
+    if (!isSameFolder(this.find(conversationId), folder)) this.folders.set(conversationId, folder);
   };
 
   forget = (conversationId: string): void => {

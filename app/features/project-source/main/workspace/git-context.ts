@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { canonicalPathKey, canonicalRuntimePath } from '../../../../../base/node/canonical-path';
+import { canonicalRuntimePath, isSameFolder } from '../../../../../base/node/canonical-path';
 import { hasGitEntry, resolvedGitPath, runCommand } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type {
@@ -110,7 +110,7 @@ export async function buildLocalContext(projectPath: string): Promise<GitContext
   const branch =
     (await textOrNull(git('symbolic-ref', '--short', 'HEAD'))) ??
     (await git('rev-parse', '--abbrev-ref', 'HEAD'));
-  if (canonicalPathKey(topLevel) !== canonicalPathKey(projectPath)) {
+  if (!isSameFolder(topLevel, projectPath)) {
     throw new Error('Git workflows require registering the repository root.');
   }
   if (!branch || branch === 'HEAD') {
@@ -144,12 +144,10 @@ export function conversationMatchesWorktreeContext(
 ): boolean {
   const git = conversation.metadata?.git;
   if (git?.mode !== 'worktree' || git.branch !== context.branch) return false;
-  const isSame = (one: string | null | undefined, other: string | null) =>
-    one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
   return (
-    isSame(git.resolved_project_path, context.resolvedProjectPath) &&
-    isSame(git.worktree_path, context.worktreePath) &&
-    isSame(git.repo_root, context.repoRoot)
+    isSameFolder(git.resolved_project_path, context.resolvedProjectPath) &&
+    isSameFolder(git.worktree_path, context.worktreePath) &&
+    isSameFolder(git.repo_root, context.repoRoot)
   );
 }
 

@@ -1,4 +1,4 @@
-import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import type {
   ConversationMetadataPatch,
@@ -35,9 +35,6 @@ export async function withConversationGitMetadataLock<Result>(
     }
   }
 }
-
-const isSameFolder = (one?: string | null, other?: string | null) =>
-  one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
 
 /** Whoever writes a binding holds the conversation first, then the repository. */
 const withBindingLocks = <Result>(

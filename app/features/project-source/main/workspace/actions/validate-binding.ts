@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
@@ -24,21 +24,21 @@ async function askForFolder(folder: string, question: string): Promise<string | 
   }
 }
 
-const isSame = (one: string | null | undefined, other: string) =>
-  Boolean(one) && canonicalPathKey(one ?? '') === canonicalPathKey(other);
-
 /** Fails unless the stored binding still names this very checkout of the same repository. */
 async function checkBinding(binding: ConversationGitMetadata, checkout: string): Promise<void> {
-  if (!isSame(await askForFolder(checkout, '--show-toplevel'), checkout)) {
+  if (!isSameFolder(await askForFolder(checkout, '--show-toplevel'), checkout)) {
     throw new Error('Persisted git path no longer identifies the expected checkout.');
   }
   if (binding.mode === 'local') {
-    if (isSame(binding.repo_root, checkout) && isSame(binding.resolved_project_path, checkout)) {
+    if (
+      isSameFolder(binding.repo_root, checkout) &&
+      isSameFolder(binding.resolved_project_path, checkout)
+    ) {
       return;
     }
     throw new Error('Persisted local git metadata does not match the registered project.');
   }
-  if (!isSame(binding.worktree_path, checkout)) {
+  if (!isSameFolder(binding.worktree_path, checkout)) {
     throw new Error('Persisted worktree metadata does not match the registered checkout.');
   }
   if (!binding.repo_root || !isFolder(binding.repo_root)) {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import type { GitContext } from '../../../contract/git-context';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import {
@@ -147,13 +147,12 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
 async function verifyWorktree(folder: string, { path, branch }: Made): Promise<string> {
   const pathFrom = async (from: string, question: string) =>
     canonicalFilesystemPath(resolve(from, await run('git', ['rev-parse', question], from)));
-  const isSame = (one: string, other: string) => canonicalPathKey(one) === canonicalPathKey(other);
 
   const topLevel = await pathFrom(folder, '--show-toplevel');
-  if (!isSame(topLevel, folder)) {
+  if (!isSameFolder(topLevel, folder)) {
     throw new Error('Original repository top-level path changed during worktree creation.');
   }
-  const isItself = isSame(await pathFrom(path, '--show-toplevel'), path);
+  const isItself = isSameFolder(await pathFrom(path, '--show-toplevel'), path);
   if (!isItself || (await run('git', ['symbolic-ref', '--short', 'HEAD'], path)) !== branch) {
     throw new Error('Created worktree path or branch did not match the trusted handoff result.');
   }
@@ -161,7 +160,7 @@ async function verifyWorktree(folder: string, { path, branch }: Made): Promise<s
     await pathFrom(path, '--git-common-dir'),
     await pathFrom(folder, '--git-common-dir'),
   ];
-  if (!isSame(own, common)) {
+  if (!isSameFolder(own, common)) {
     throw new Error('Created worktree does not belong to the original repository.');
   }
   return topLevel;
