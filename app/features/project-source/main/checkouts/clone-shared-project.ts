@@ -3,14 +3,10 @@ import { join, resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { resolvedGitPath } from '../../../../../base/node/git';
+import { statusOf } from '../../../../../base/node/status-of';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
-import {
-  clearDownloadMarker,
-  createDownloadMarker,
-  downloadMarkerOf,
-  isThere,
-} from './download-marker';
+import { clearDownloadMarker, createDownloadMarker, downloadMarkerOf } from './download-marker';
 import { type GitHubConnection, isManaged } from './github-connection';
 import {
   normalizeSharedProjectRepositoryFullName,
@@ -74,7 +70,7 @@ async function beginDownload(
   }
   // An earlier download was cut short.
   try {
-    if (await isThere(destination)) {
+    if (await statusOf(destination)) {
       return occupied('The destination already exists. Choose another location and try again.');
     }
   } catch (error) {
@@ -205,8 +201,8 @@ export async function cloneSharedProjectCheckoutToParent(
   }
   if (failure) {
     // What has arrived stays, and so does the mark that it is not all.
-    const isEmpty = await isThere(destination).then(
-      (there) => !there,
+    const isEmpty = await statusOf(destination).then(
+      (status) => !status,
       () => false,
     );
     const leftover = isEmpty && (await clearDownloadMarker(marker));

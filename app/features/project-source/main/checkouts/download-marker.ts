@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { lstat, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
 /** Beside a folder that is being downloaded; it stays when the download is cut short. */
@@ -11,17 +11,6 @@ export function downloadMarkerOf(destination: string): string {
 /** Fails with "EEXIST" when there is one from before. */
 export const createDownloadMarker = (marker: string): Promise<void> =>
   writeFile(marker, 'Shared project clone in progress or interrupted.\n', { flag: 'wx' });
-
-/** False for a path at which there is nothing; a link counts, wherever it leads. */
-export async function isThere(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
-    throw error;
-  }
-}
 
 /** What kept it from going away, if anything did. The download itself is not harmed by it. */
 export async function clearDownloadMarker(marker: string): Promise<unknown> {

@@ -1,8 +1,9 @@
 import { isAbsolute, join } from 'node:path';
 import { resolvedGitPath } from '../../../../../base/node/git';
+import { statusOf } from '../../../../../base/node/status-of';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
-import { clearDownloadMarker, downloadMarkerOf, isThere } from './download-marker';
+import { clearDownloadMarker, downloadMarkerOf } from './download-marker';
 import { type GitHubConnection, isManaged } from './github-connection';
 import { isSameName } from './github-identity';
 import type { RepositoryName } from './github-repository-name';
@@ -52,10 +53,10 @@ async function assertWhole(folder: string, marker: string, isComplete: boolean):
   const gitFolder = await git('rev-parse', '--absolute-git-dir');
   if (!isAbsolute(gitFolder)) throw new Error('Could not resolve the Git directory.');
   for (const path of LOCKS.map((name) => join(gitFolder, name))) {
-    if (await isThere(path)) throw new Error(`Incomplete checkout marker: ${path}`);
+    if (await statusOf(path)) throw new Error(`Incomplete checkout marker: ${path}`);
   }
   const changes = await git('status', '--porcelain', '--untracked-files=no');
-  if (changes && !isComplete && (await isThere(marker))) {
+  if (changes && !isComplete && (await statusOf(marker))) {
     throw new Error(`Incomplete checkout marker with unfinished working tree: ${marker}`);
   }
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
+import { statusOf } from '../../../../../base/node/status-of';
 import type { StarterFoundation } from './starter-foundation';
 import { STARTER_PROFILES } from './starter-profiles';
 import type { TemplateStarter } from './starter-source';
@@ -15,12 +16,6 @@ interface PlannedFile {
   mayReplace: boolean;
 }
 
-const typeOf = (path: string) =>
-  lstat(path).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
-
 /** Whether the file is there; fails for a path that leads out of the folder, or over a link. */
 export async function inspectTarget(root: string, path: string): Promise<boolean> {
   if (isAbsolute(path) || path.split(/[/\\]/).includes('..')) {
@@ -28,7 +23,7 @@ export async function inspectTarget(root: string, path: string): Promise<boolean
   }
   const names = path.split('/');
   for (const place of names.keys()) {
-    const type = await typeOf(join(root, ...names.slice(0, place + 1)));
+    const type = await statusOf(join(root, ...names.slice(0, place + 1)));
     if (!type) return false;
     const isLast = place === names.length - 1;
     if (isLast ? !type.isFile() : !type.isDirectory()) {

@@ -1,7 +1,8 @@
-import { constants, type Stats } from 'node:fs';
-import { copyFile, cp, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { copyFile, cp, mkdir, readlink, rm, symlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { runGitCommand } from '../../../../../../base/node/git';
+import { statusOf } from '../../../../../../base/node/status-of';
 import { splitPaths } from '../../publishing/commit';
 import { parseNameStatus } from '../diffs/change-list';
 
@@ -18,16 +19,6 @@ async function listOf(folder: string, ...args: string[]): Promise<string[]> {
   });
   if (result.code === 0) return splitPaths(result.stdout);
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
-}
-
-async function statusOf(path: string): Promise<Stats | null> {
-  try {
-    return await lstat(path);
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
-    throw error;
-  }
 }
 
 /** Links stay links, and a repository inside arrives as plain files. */

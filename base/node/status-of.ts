@@ -1,0 +1,13 @@
+import type { Stats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+
+/** What is at the path, a link as such; null when there is nothing. */
+export async function statusOf(path: string): Promise<Stats | null> {
+  try {
+    return await lstat(path);
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
+    throw error;
+  }
+}
