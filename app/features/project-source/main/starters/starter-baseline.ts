@@ -1,6 +1,6 @@
 import { copyFile, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hasGitEntry, resolvedGitPath } from '../../../../../base/node/git';
+import { hasGitEntry } from '../../../../../base/node/git';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, starterGitEnvironment } from './starter-git';
 
@@ -54,7 +54,6 @@ async function commitBaseline(folder: string): Promise<string> {
   const isFrozen = await exists(frozenIndex);
   const env = starterGitEnvironment();
   const result = await commitWorkspaceChanges(folder, FIRST_MESSAGE, {
-    gitPath: resolvedGitPath,
     env: {
       ...env,
       // Whoever names only an author commits as well.

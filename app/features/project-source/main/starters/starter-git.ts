@@ -1,6 +1,6 @@
 import { devNull } from 'node:os';
 import { dirname, join } from 'node:path';
-import { type GitRunOptions, resolvedGitPath, runGit } from '../../../../../base/node/git';
+import { resolvedGitPath, runGit } from '../../../../../base/node/git';
 
 const TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
@@ -18,11 +18,8 @@ export class StarterGitError extends Error {
 }
 
 /** Neither the user's settings nor the system's decide what a new project's first commit holds. */
-export function starterGitEnvironment(
-  gitPath = resolvedGitPath,
-  base: NodeJS.ProcessEnv = process.env,
-): NodeJS.ProcessEnv {
-  const inherited = Object.entries(base).filter(([name]) => !INHERITED.test(name));
+export function starterGitEnvironment(): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(([name]) => !INHERITED.test(name));
   const env: NodeJS.ProcessEnv = {
     ...Object.fromEntries(inherited),
     GIT_TERMINAL_PROMPT: '0',
@@ -30,21 +27,16 @@ export function starterGitEnvironment(
     GIT_CONFIG_GLOBAL: process.platform === 'win32' ? 'NUL' : devNull,
   };
   // Only a git that came with the application needs to be told where its own programs are.
-  const ownPrograms = join(dirname(dirname(gitPath)), 'libexec', 'git-core');
+  const ownPrograms = join(dirname(dirname(resolvedGitPath)), 'libexec', 'git-core');
   if (env.GIT_EXEC_PATH !== ownPrograms) delete env.GIT_EXEC_PATH;
   return env;
 }
 
 /** What git printed; a failure is one sentence for the user, with git's own words as its cause. */
-export async function runStarterGit(
-  args: readonly string[],
-  folder: string,
-  { gitPath = resolvedGitPath }: Pick<GitRunOptions, 'gitPath'> = {},
-): Promise<string> {
+export async function runStarterGit(args: readonly string[], folder: string): Promise<string> {
   try {
     return await runGit(args, folder, {
-      gitPath,
-      env: starterGitEnvironment(gitPath),
+      env: starterGitEnvironment(),
       timeoutMs: TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     });
