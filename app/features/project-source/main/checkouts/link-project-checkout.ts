@@ -1,9 +1,9 @@
-import { stat } from 'node:fs/promises';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
+import { isFolder } from '../../../../../base/node/is-folder';
 import type {
   CheckoutAnswer,
   CheckoutBinding,
@@ -88,9 +88,7 @@ class CheckoutLink {
     );
     if (!chosen) return { success: false, canceled: true };
     const root = readProjectRoot(chosen);
-    if (!root || !(await stat(root.path)).isDirectory()) {
-      throw new Error('Choose a project folder.');
-    }
+    if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
     this.selection = { chosen, root };
 
     const facts = await this.inspect(project, root.path, listedBefore);
