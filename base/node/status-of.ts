@@ -6,8 +6,7 @@ export async function statusOf(path: string): Promise<Stats | null> {
   try {
     return await lstat(path);
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;
   }
 }

@@ -1,4 +1,4 @@
-import { constants } from 'node:fs';
+import { constants, type Stats } from 'node:fs';
 import { copyFile, cp, mkdir, readlink, rm, symlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { runGitCommand } from '../../../../../../base/node/git';
@@ -21,9 +21,16 @@ async function listOf(folder: string, ...args: string[]): Promise<string[]> {
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
 
+/** On one side a folder may be what is a file on the other: then nothing is at the path. */
+const entryAt = (path: string): Promise<Stats | null> =>
+  statusOf(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOTDIR') return null;
+    throw error;
+  });
+
 /** Links stay links, and a repository inside arrives as plain files. */
 async function copyEntry(source: string, target: string): Promise<void> {
-  const status = await statusOf(source);
+  const status = await entryAt(source);
   if (!status) return;
   await rm(target, { recursive: true, force: true });
   await mkdir(dirname(target), { recursive: true });
