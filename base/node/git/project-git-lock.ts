@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { InTurn } from '../../common/in-turn';
 import { canonicalPathKey } from '../canonical-path';
 
-/** The last operation that was asked for on each checkout; gone once none is left. */
-const projectGitLocks = new Map<string, Promise<unknown>>();
+const checkouts = new InTurn();
 
 interface Hold {
   key: string;
@@ -28,18 +28,10 @@ export async function withProjectGitLock<Result>(
     throw new Error(`This step already holds the git lock of ${projectPath}.`);
   }
 
-  const before = projectGitLocks.get(key) ?? Promise.resolve();
   const hold: Hold = { key, isOver: false };
-  const running = before.then(() => holds.run([...own, hold], operation));
-  const settled = running.then(
-    () => {},
-    () => {},
-  );
-  projectGitLocks.set(key, settled);
   try {
-    return await running;
+    return await checkouts.run(key, async () => holds.run([...own, hold], operation));
   } finally {
     hold.isOver = true;
-    if (projectGitLocks.get(key) === settled) projectGitLocks.delete(key);
   }
 }

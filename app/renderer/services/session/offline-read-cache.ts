@@ -1,5 +1,6 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
+import { InTurn } from '../../../../base/common/in-turn';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { authSession } from './auth-session';
 import { currentDeviceId } from './device-identity';
@@ -41,22 +42,8 @@ const COPY_FAILED = 'The offline project copy could not be saved on this device.
 const writeGenerations = new Map<string, number>();
 const generationOf = (key: string) => writeGenerations.get(key) ?? 0;
 
-const keyQueues = new Map<string, Promise<unknown>>();
-
 /** One writer after the other for each key. */
-function withCacheKeyLock<Result>(key: string, job: () => Promise<Result>): Promise<Result> {
-  const before = keyQueues.get(key) ?? Promise.resolve();
-  const result = before.then(job, job);
-  const tail = result.then(
-    () => {},
-    () => {},
-  );
-  keyQueues.set(key, tail);
-  void tail.then(() => {
-    if (keyQueues.get(key) === tail) keyQueues.delete(key);
-  });
-  return result;
-}
+const writers = new InTurn();
 
 /** Saved copies belong to the account that is signed in, and only the application keeps any. */
 export function currentAccountUserId(): string | null {
@@ -154,7 +141,7 @@ export async function fetchWithOfflineCache(
     if (text !== null) {
       JSON.parse(text);
       if (!isProjectionPath(path) && !signal?.aborted) {
-        await withCacheKeyLock(key, async () => {
+        await writers.run(key, async () => {
           if (generationOf(key) === generation && isSameAccount()) await cache.write(key, text);
         });
       }
@@ -215,8 +202,8 @@ export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
     await writeVerified(itemKey, project);
   };
   const jobs = await Promise.allSettled([
-    withCacheKeyLock(listKey, saveList),
-    withCacheKeyLock(itemKey, saveItem),
+    writers.run(listKey, saveList),
+    writers.run(itemKey, saveItem),
   ]);
   assertUnchanged();
   if (jobs.some(({ status }) => status === 'rejected')) throw new Error(COPY_FAILED);

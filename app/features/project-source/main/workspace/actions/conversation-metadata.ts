@@ -1,3 +1,4 @@
+import { InTurn } from '../../../../../../base/common/in-turn';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import type {
@@ -16,25 +17,13 @@ import {
   shouldClearPersistedPullRequest,
 } from './pull-request-metadata';
 
-/** The last operation on each conversation's metadata; gone once none is left. */
-const conversationMetadataQueues = new Map<string, Promise<unknown>>();
+const conversations = new InTurn();
 
 /** Runs the operations on one conversation's metadata one after another, also after a failure. */
-export async function withConversationGitMetadataLock<Result>(
+export const withConversationGitMetadataLock = <Result>(
   conversationId: string,
   operation: () => Promise<Result>,
-): Promise<Result> {
-  const before = conversationMetadataQueues.get(conversationId) ?? Promise.resolve();
-  const running = before.then(operation, operation);
-  conversationMetadataQueues.set(conversationId, running);
-  try {
-    return await running;
-  } finally {
-    if (conversationMetadataQueues.get(conversationId) === running) {
-      conversationMetadataQueues.delete(conversationId);
-    }
-  }
-}
+): Promise<Result> => conversations.run(conversationId, operation);
 
 /** Whoever writes a binding holds the conversation first, then the repository. */
 const withBindingLocks = <Result>(
