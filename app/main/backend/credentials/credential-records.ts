@@ -39,7 +39,9 @@ export function emptyMachineState(): MachineCredentialState {
   return { claude: none('claude'), codex: none('codex'), checked_at: null };
 }
 
+export const CONNECTION_METHODS: AiConnectionMethod[] = ['chatgpt', 'openrouter', 'api_key'];
+
 export const emptyMachineCredentialState = (): MachineCredentialState => ({
   ...emptyMachineState(),
-  available_connection_methods: ['chatgpt', 'openrouter', 'api_key'],
+  available_connection_methods: CONNECTION_METHODS,
 });

@@ -7,6 +7,8 @@ import type {
   CodexModelDiscoveryStatus,
   MachineCredentialDetection,
 } from '../../../shared/channels/credentials';
+import { isFreePlan } from '../../codex-oauth/codex-oauth-protocol';
+import { isYounger } from './reuse-detection';
 
 /** Of the Codex that this build pins. */
 const CODEX_CATALOG_CLIENT_VERSION = '0.164.0';
@@ -68,8 +70,7 @@ function savedAccess(
   const { available_model_ids, model_discovery_status: status, checked_at } = codex;
   if (status !== 'success' && status !== 'cached') return null;
   const at = codex.last_successful_model_discovery_at ?? (status === 'success' ? checked_at : null);
-  const age = now - Date.parse(at ?? '');
-  if (!(age >= 0 && age < CODEX_MODEL_DISCOVERY_CACHE_TTL_MS) || !available_model_ids?.length) {
+  if (!isYounger(at, CODEX_MODEL_DISCOVERY_CACHE_TTL_MS, now) || !available_model_ids?.length) {
     return null;
   }
   return {
@@ -86,7 +87,7 @@ export async function resolveCodexModelAccess(
   env: Environment,
   readSaved: () => Promise<MachineCredentialDetection | null>,
 ): Promise<CodexModelAccess> {
-  if (planType?.toLowerCase() === 'free') {
+  if (isFreePlan(planType)) {
     return {
       available_model_ids: [],
       model_discovery_status: 'success',

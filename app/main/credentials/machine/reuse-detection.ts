@@ -5,7 +5,8 @@ const CODEX_SUBSCRIPTION_PROOF_REUSE_MS = 240_000;
 const CODEX_MODEL_DISCOVERY_RETRY_BASE_MS = 15_000;
 const CODEX_MODEL_DISCOVERY_RETRY_MAX_MS = 60_000;
 
-const isYounger = (time: string | null | undefined, limitMs: number, now: number) => {
+/** False for a time to come, and for none. */
+export const isYounger = (time: string | null | undefined, limitMs: number, now: number) => {
   const age = now - Date.parse(time ?? '');
   return age >= 0 && age < limitMs;
 };
