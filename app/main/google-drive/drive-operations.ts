@@ -16,7 +16,7 @@ import {
   readContent,
   uploadMultipart,
 } from './drive-files';
-import type { DriveRequests } from './drive-requests';
+import type { DriveRequest, DriveRequests } from './drive-requests';
 
 const LIST_FIELDS = `nextPageToken,files(${FILE_FIELDS})`;
 const DEFAULT_PAGE_SIZE = 50;
@@ -62,6 +62,16 @@ const given = <Value extends object>(values: Value): Partial<Value> =>
   Object.fromEntries(
     Object.entries(values).filter(([, value]) => value && value.length !== 0),
   ) as Partial<Value>;
+
+/** A file's record alone, or together with new content. */
+const withContent = (
+  metadata: Record<string, unknown>,
+  file: Parameters<typeof uploadMultipart>[1],
+  query: DriveRequest['query'],
+): DriveRequest =>
+  file.content
+    ? { query: { ...query, uploadType: 'multipart' }, ...uploadMultipart(metadata, file) }
+    : { query, json: metadata };
 
 export const DRIVE_OPERATIONS = {
   list: operation(
@@ -116,30 +126,17 @@ export const DRIVE_OPERATIONS = {
   create: operation(async (drive, params: GoogleDriveCreateParams) => {
     const { name, mimeType, parentIds: parents } = params;
     const metadata = { name, ...given({ mimeType, parents }) };
-    const query = { fields: FILE_FIELDS };
-    const request = params.content
-      ? {
-          query: { ...query, uploadType: 'multipart' },
-          ...uploadMultipart(metadata, params),
-        }
-      : { query, json: metadata };
+    const request = withContent(metadata, params, { fields: FILE_FIELDS });
     return { file: fileView(await drive.driveJson('/files', { method: 'POST', ...request })) };
   }, noFile),
 
   update: operation(async (drive, params: GoogleDriveUpdateParams) => {
     const { fileId, name, mimeType, addParentIds, removeParentIds } = params;
-    const metadata = given({ name, mimeType });
-    const query = {
+    const request = withContent(given({ name, mimeType }), params, {
       fields: FILE_FIELDS,
       addParents: addParentIds.join(','),
       removeParents: removeParentIds.join(','),
-    };
-    const request = params.content
-      ? {
-          query: { ...query, uploadType: 'multipart' },
-          ...uploadMultipart(metadata, params),
-        }
-      : { query, json: metadata };
+    });
     const answer = await drive.driveJson(filePath(fileId), { method: 'PATCH', ...request });
     return { file: fileView(answer) };
   }, noFile),
