@@ -1,5 +1,5 @@
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
-import { chmod, mkdir, rm } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm } from 'node:fs/promises';
 import { writeFileAtomically } from './atomic-file';
 
 const OWNER_ONLY_FOLDER = 0o700;
@@ -31,6 +31,13 @@ export const writePrivateFileAtomically = (
   path: string,
   content: string | Uint8Array,
 ): Promise<void> => writeFileAtomically(path, content, OWNER_ONLY_FILE);
+
+/** Null when there is none; whatever else keeps it from being read is no absence. */
+export const readFileIfPresent = (path: string): Promise<string | null> =>
+  readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
 
 export async function removeFileIfPresent(path: string): Promise<void> {
   await rm(path).catch((error: NodeJS.ErrnoException) => {

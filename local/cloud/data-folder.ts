@@ -1,8 +1,11 @@
 import { hkdfSync, randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'libsql';
-import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
+import {
+  ensurePrivateDirectory,
+  readFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../base/node/private-file';
 import { openDatabase } from './tables/open-database';
 
 /** Another process of the service works on this folder. */
@@ -12,15 +15,6 @@ export interface DataFolder {
   database: Database.Database;
   keyFor(purpose: string): Uint8Array;
   close(): void;
-}
-
-async function readOrNull(path: string): Promise<string | null> {
-  try {
-    return await readFile(path, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
 }
 
 /**
@@ -53,14 +47,14 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * the same user. Null before the folder's first start.
  */
 export async function ownerProof(folder: string): Promise<string | null> {
-  const text = await readOrNull(keyFile(folder));
+  const text = await readFileIfPresent(keyFile(folder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }
 
 async function readKey(folder: string): Promise<Buffer> {
   const path = keyFile(folder);
-  let text = await readOrNull(path);
+  let text = await readFileIfPresent(path);
   if (text === null) {
     text = randomBytes(32).toString('base64url');
     await writePrivateFileAtomically(path, text);
@@ -94,7 +88,7 @@ const portFile = (folder: string) => join(folder, 'port');
 
 /** The port that this folder's service has had since its first start. */
 export async function storedPort(folder: string): Promise<number | null> {
-  const port = Number(await readOrNull(portFile(folder)));
+  const port = Number(await readFileIfPresent(portFile(folder)));
   return Number.isInteger(port) && port > 0 && port < 65536 ? port : null;
 }
 

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { InTurn } from '../../../base/common/in-turn';
 import { messageOf } from '../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import { writeGuardedFile } from '../../../base/node/guarded-file';
+import { readFileIfPresent } from '../../../base/node/private-file';
 import type { KeyValidation, ProviderId } from '../../shared/channels/credentials';
 import {
   emptyProviderSnapshot,
@@ -66,12 +66,8 @@ export function createProviderCredentialStore(
   };
 
   const read = async (accountId: string): Promise<StoredProviderFile> => {
-    const path = await folders.providerCredentialPath(accountId);
-    const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return '';
-      throw error;
-    });
-    const { file, isConverted } = parseStoredProviderFile(text);
+    const text = await readFileIfPresent(await folders.providerCredentialPath(accountId));
+    const { file, isConverted } = parseStoredProviderFile(text ?? '');
     if (isConverted) {
       await write(accountId, file).catch((error) => {
         console.warn(

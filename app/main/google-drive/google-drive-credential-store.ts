@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { InTurn } from '../../../base/common/in-turn';
 import { isRecord } from '../../../base/common/is-record';
@@ -7,6 +6,7 @@ import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import { discardUnfinishedWrites } from '../../../base/node/guarded-file';
 import {
   ensurePrivateDirectory,
+  readFileIfPresent,
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
@@ -112,11 +112,7 @@ export class GoogleDriveCredentialStore {
   }
 
   private readStore = async (path: string): Promise<GoogleDriveCredential[]> => {
-    const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return '{}';
-      throw error;
-    });
-    const stored: unknown = JSON.parse(text);
+    const stored: unknown = JSON.parse((await readFileIfPresent(path)) ?? '{}');
     const records: unknown[] =
       isRecord(stored) && Array.isArray(stored.connections) ? stored.connections : [];
     const connections = await Promise.all(records.map((record) => this.readRecord(record)));

@@ -6,6 +6,7 @@ import {
   discardUnfinishedWrites,
   writeGuardedFile,
 } from '../../../base/node/guarded-file';
+import { readFileIfPresent } from '../../../base/node/private-file';
 import type { ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {
@@ -22,7 +23,6 @@ const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
 /** No token that was written in plain form ever began so. */
 const SEALED_MARK = 'sealed:';
 
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
 const discard = (path: string) => rm(path, { force: true }).catch(() => {});
 
 /** Keeps the one long-lived secret of the sign-in, sealed with the system's key. */
@@ -39,8 +39,6 @@ export function createRefreshTokenStorage(
     content.startsWith(SEALED_MARK)
       ? secrets.unseal(Buffer.from(content.slice(SEALED_MARK.length), 'base64'))
       : content || null;
-
-  const readCurrent = async () => decode(await readFile(finalPath, 'utf8'));
 
   const discardEarlierFiles = async () => {
     for (const name of EARLIER_FILES) {
@@ -86,12 +84,8 @@ export function createRefreshTokenStorage(
   return {
     async readStoredRefreshToken() {
       await secrets.whenReady();
-      try {
-        return await readCurrent();
-      } catch (error) {
-        if (isMissing(error)) return migrate();
-        throw error;
-      }
+      const content = await readFileIfPresent(finalPath);
+      return content === null ? migrate() : decode(content);
     },
     async writeStoredRefreshToken(token) {
       await secrets.whenReady();

@@ -1,10 +1,10 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import {
   ensurePrivateDirectory,
+  readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
 import type { KeyStoreAway, ShellSecrets } from '../system';
@@ -37,10 +37,7 @@ const userKeyFile = () => join(homedir(), '.vostrel', 'secret-key');
 const folderKeyFile = (userDataFolder: string) => join(userDataFolder, 'secret-key');
 
 async function readKeyFile(path: string): Promise<Buffer | null> {
-  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
+  const text = await readFileIfPresent(path);
   if (text === null) return null;
   const key = Buffer.from(text, 'base64');
   if (key.length !== KEY_BYTES) throw new Error('The key file is damaged.');

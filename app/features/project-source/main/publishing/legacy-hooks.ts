@@ -1,5 +1,6 @@
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /** Git in the checkout; it answers what git printed, or fails. */
 export type GitRunner = (args: readonly string[]) => Promise<string>;
@@ -11,11 +12,8 @@ const MARK = 'Vostrel Git refused a potentially sensitive path:';
 async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<void> {
   for (const name of OLD_HOOKS) {
     const hook = join(folder, name);
-    const text = await readFile(hook, 'utf8').catch((error) => {
-      if (error.code === 'ENOENT') return '';
-      throw error;
-    });
-    if (text.includes(MARK)) await rm(hook, { force: true });
+    const text = await readFileIfPresent(hook);
+    if (text?.includes(MARK)) await rm(hook, { force: true });
   }
 
   const setting = ['config', '--local'];
