@@ -28,7 +28,10 @@ it('runs nothing that an answer holds, and loads nothing from elsewhere', async 
   await page.reload();
   await page.locator('.mermaid-diagram__svg, .mermaid-diagram__fallback').nth(1).waitFor();
 
-  for (const link of await page.locator('main a').all()) {
+  const links = await page.locator('main a').all();
+  for (const link of links) await link.click({ button: 'right', force: true });
+  expect(await page.evaluate('opened')).toEqual([]);
+  for (const link of links) {
     await link.click({ force: true });
     await link.click({ button: 'middle', force: true });
   }

@@ -1,5 +1,6 @@
 import { type HTMLAttributes, type MouseEvent, useLayoutEffect, useRef } from 'react';
 import { usePlatform } from '../../services/platform/platform-provider';
+import { followLink } from '../follow-link';
 import { drawDiagram } from './diagram-svg';
 
 /** Holds the drawn diagram. Its links open as all links do: outside the window. */
@@ -16,9 +17,7 @@ export function DiagramPicture({
 
   const openLink = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest('a') : null;
-    if (!link) return;
-    event.preventDefault();
-    openExternal(link.getAttribute('href') ?? '');
+    if (link) followLink(event, () => openExternal(link.getAttribute('href') ?? ''));
   };
   // biome-ignore lint/a11y: the links in it take the keyboard, and a key on them is a click
   return <div ref={host} onClick={openLink} onAuxClick={openLink} {...attributes} />;

@@ -7,12 +7,12 @@ import { resolveRelativeProjectPath } from '../../services/links/project-path';
 import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
+import { followLink } from '../follow-link';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
 import { SmartLinkIcon } from './smart-link-icon';
 import { SMART_LABEL } from './smart-link-labels';
 
 const EXTERNAL = /^(?:https?|mailto|tel|ftp):/i;
-const RIGHT_BUTTON = 2;
 
 /** Answers whether the link led to a file that somebody opens. */
 function openProjectFile(link: string, options: MarkdownOptions): boolean {
@@ -64,12 +64,7 @@ export function MarkdownLink({
       document.getElementById(link.slice(1))?.scrollIntoView({ behavior: 'smooth' });
     } else if (!openProjectFile(link, options)) openExternal(link);
   }
-  const onClick = (event: MouseEvent) => {
-    if (event.button === RIGHT_BUTTON) return;
-    // The window itself goes nowhere.
-    event.preventDefault();
-    follow();
-  };
+  const onClick = (event: MouseEvent) => followLink(event, follow);
   return (
     <a
       href={url}
