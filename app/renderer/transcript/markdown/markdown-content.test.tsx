@@ -1,7 +1,13 @@
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { ComponentProps } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ThemeRoot } from '../../kit';
+import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
+import {
+  registerCloudPreview,
+  unregisterCloudPreview,
+} from '../../services/links/cloud-preview-registry';
+import { CloudPreviewLinkProvider } from '../../services/links/use-cloud-preview-links';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { MarkdownContent } from './markdown-content';
 
@@ -65,6 +71,26 @@ describe('a text', () => {
     const text = '```mermaid\npie\n```\n\na';
     expect(draw(text, { renderMermaid: false }).querySelector('figure')).toBeNull();
   });
+});
+
+it('opens the previews that it speaks of in their place, after a middle click too', () => {
+  const address = 'http://localhost:3000/a';
+  const previewUrl = 'https://preview.example/';
+  registerCloudPreview('c', { expectedUrl: 'http://localhost:3000/', previewUrl });
+  const openPreview = vi.fn();
+  render(
+    <CloudPreviewLinkProvider conversationId="c" openPreview={openPreview}>
+      {content({ content: `See the cloud preview at \`${address}\`.` })}
+    </CloudPreviewLinkProvider>,
+  );
+  const middle = { bubbles: true, cancelable: true, button: 1 };
+  for (const link of screen.getAllByRole('link', { name: /^Open cloud preview/ })) {
+    expect(fireEvent.click(link)).toBe(false);
+    expect(fireEvent(link, new MouseEvent('auxclick', middle))).toBe(false);
+  }
+  const opened = [address, address, CLOUD_PREVIEW_LINK, CLOUD_PREVIEW_LINK];
+  expect(openPreview.mock.calls.flat()).toEqual(opened);
+  unregisterCloudPreview('c');
 });
 
 describe('project files', () => {

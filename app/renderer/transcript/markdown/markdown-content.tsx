@@ -4,6 +4,7 @@ import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { classNames, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
+import { CloudPreviewLink } from './cloud-preview-link';
 import type { FileExistence } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
@@ -36,23 +37,15 @@ const rehypeOptions: Options['remarkRehypeOptions'] = {
 };
 
 function CloudPreviewChip({ content }: { content: string }) {
-  const { current, open } = useCloudPreviewLinks();
+  const { current } = useCloudPreviewLinks();
   const isMentioned = /\bcloud\s+preview\b/i.test(content) && !content.includes(CLOUD_PREVIEW_LINK);
   if (!current || !isMentioned) return null;
   return (
     <p>
-      <a
-        className="markdown-link markdown-link--external markdown-link--chip"
-        href={current.url}
-        title={current.url}
-        onClick={(event) => {
-          event.preventDefault();
-          open(CLOUD_PREVIEW_LINK);
-        }}
-      >
+      <CloudPreviewLink className="markdown-link--chip" link={CLOUD_PREVIEW_LINK} url={current.url}>
         <Icon icon={MonitorPlay} size={CHIP_ICON_SIZE} />
         Open cloud preview
-      </a>
+      </CloudPreviewLink>
     </p>
   );
 }

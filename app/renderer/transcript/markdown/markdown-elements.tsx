@@ -4,6 +4,7 @@ import type { Components, ExtraProps } from 'react-markdown';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { MermaidDiagram } from '../diagrams/mermaid-diagram';
 import { workflowDiagramToMermaid } from '../diagrams/workflow-diagram';
+import { CloudPreviewLink } from './cloud-preview-link';
 import { CodeBlock } from './code-block';
 import { looksLikeShell } from './fence-language';
 import { MarkdownLink } from './markdown-link';
@@ -62,22 +63,14 @@ function Fence({ node }: ExtraProps) {
 }
 
 function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
-  const previews = useCloudPreviewLinks();
+  const { resolve } = useCloudPreviewLinks();
   const text = node ? textOf(node).trim() : '';
-  const preview = previews.resolve(text);
+  const preview = resolve(text);
   if (!preview) return <code>{children}</code>;
   return (
-    <a
-      className="markdown-link markdown-link--external"
-      href={preview.url}
-      title={preview.url}
-      onClick={(event) => {
-        event.preventDefault();
-        previews.open(text);
-      }}
-    >
+    <CloudPreviewLink link={text} url={preview.url}>
       {preview.label}
-    </a>
+    </CloudPreviewLink>
   );
 }
 

@@ -1,0 +1,29 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { classNames } from '../../kit';
+import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
+import { followLink } from '../follow-link';
+
+interface CloudPreviewLinkProps {
+  /** As the text has it. */
+  link: string;
+  /** Where it leads. */
+  url: string;
+  className?: string;
+  children: ReactNode;
+}
+
+export function CloudPreviewLink({ link, url, className, children }: CloudPreviewLinkProps) {
+  const { open } = useCloudPreviewLinks();
+  const onClick = (event: MouseEvent) => followLink(event, () => open(link));
+  return (
+    <a
+      className={classNames('markdown-link markdown-link--external', className)}
+      href={url}
+      title={url}
+      onClick={onClick}
+      onAuxClick={onClick}
+    >
+      {children}
+    </a>
+  );
+}
