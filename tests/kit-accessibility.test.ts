@@ -1,7 +1,6 @@
-import axe from 'axe-core';
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type KitPage, serveKitPage } from './kit-page';
+import { seriousFindings } from './serious-findings';
 
 let kit: KitPage;
 
@@ -9,15 +8,6 @@ beforeAll(async () => {
   kit = await serveKitPage();
 });
 afterAll(() => kit.close());
-
-async function seriousFindings(page: Page, part = 'body'): Promise<string[]> {
-  const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run('${part}')`);
-  return violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) =>
-      nodes.map((node) => `${id}: ${node.html.slice(0, 160)} ${node.failureSummary}`),
-    );
-}
 
 const surfaces = [
   'Checkout',

@@ -1,7 +1,7 @@
-import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type KitPage, serveTranscriptPage } from './kit-page';
+import { seriousFindings } from './serious-findings';
 
 let site: KitPage;
 
@@ -98,12 +98,6 @@ it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme)
   if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
   await page.locator('.mermaid-diagram__svg').nth(5).waitFor();
   await page.locator('.token').first().waitFor();
-  const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run('main')`);
-  const serious = violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) =>
-      nodes.map(({ html, failureSummary }) => `${id}: ${html.slice(0, 160)} ${failureSummary}`),
-    );
-  expect(serious).toEqual([]);
+  expect(await seriousFindings(page, 'main')).toEqual([]);
   await page.context().close();
 });

@@ -1,8 +1,8 @@
-import axe from 'axe-core';
 import type { Page, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Fault } from '../local/cloud/faults';
 import { eventually } from './eventually';
+import { seriousFindings } from './serious-findings';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
@@ -50,12 +50,6 @@ afterEach(() => window.close());
 it('can be used by keyboard alone, and read aloud, by day and by night', async () => {
   const focused = (name: string) =>
     page.locator(`:focus:is([aria-label="${name}"], :has-text("${name}"))`).waitFor();
-  const serious = async (part: string) => {
-    const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run('${part}')`);
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .map(({ id, nodes }) => [id, nodes.map(({ html }) => html)]);
-  };
 
   await page.getByRole('button', { name: 'Chat actions' }).focus();
   await press('Enter', 'ArrowDown', 'Enter');
@@ -71,11 +65,11 @@ it('can be used by keyboard alone, and read aloud, by day and by night', async (
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
     );
-    expect(await serious('body')).toEqual([]);
+    expect(await seriousFindings(page)).toEqual([]);
     await page.getByRole('button', { name: 'Open a new tab' }).press('Enter');
     await focused('Select a project for a new tab');
     await page.getByText('Open this project in a new tab').first().waitFor();
-    expect(await serious('[role=dialog]')).toEqual([]);
+    expect(await seriousFindings(page, '[role=dialog]')).toEqual([]);
     await press('Escape');
     await focused('Open a new tab');
   }
