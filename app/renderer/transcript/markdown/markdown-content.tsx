@@ -66,30 +66,17 @@ export const MarkdownContent = memo(function MarkdownContent({
   documentBasePath,
   projectPath,
 }: MarkdownContentProps) {
-  const options = useMemo(
-    () => ({
-      variant,
-      enableHeadingIds,
-      allowHashLinks,
-      renderMermaid,
-      highlightCode,
-      onOpenDocument,
-      onOpenFile,
-      documentBasePath,
-      projectPath,
-    }),
-    [
-      variant,
-      enableHeadingIds,
-      allowHashLinks,
-      renderMermaid,
-      highlightCode,
-      onOpenDocument,
-      onOpenFile,
-      documentBasePath,
-      projectPath,
-    ],
-  );
+  const options = {
+    variant,
+    enableHeadingIds,
+    allowHashLinks,
+    renderMermaid,
+    highlightCode,
+    onOpenDocument,
+    onOpenFile,
+    documentBasePath,
+    projectPath,
+  };
   const tree = useMemo(
     () => parseMarkdown(normalizeMarkdown(isContinued ? content : unwrapMarkdownFence(content))),
     [content, isContinued],
