@@ -30,7 +30,9 @@ const SIDE_ROOM = 56;
 const HIDE_DELAY_MS = 100;
 const MOST_BOOST = 3;
 
-type Tick = MinimapTick<UserTranscriptRow>;
+interface Tick extends MinimapTick<UserTranscriptRow> {
+  preview: string;
+}
 
 export interface ConversationMinimapProps {
   messages: readonly TranscriptRow[];
@@ -39,9 +41,15 @@ export interface ConversationMinimapProps {
   onNavigateSection(rowKey: string): void;
 }
 
-function tickLabel({ entry, clusterSize }: Tick): string {
+/** Long prompts take their time to be read, and the outline is drawn with every move in it. */
+const ticksOf = (prompts: readonly UserTranscriptRow[]): Tick[] =>
+  minimapTicks(prompts).map((tick) => ({
+    ...tick,
+    preview: markdownToPlainPreview(tick.entry.content),
+  }));
+
+function tickLabel({ preview, clusterSize }: Tick): string {
   const more = clusterSize > 1 ? ` and ${clusterSize - 1} more` : '';
-  const preview = markdownToPlainPreview(entry.content);
   return `Jump to your message${more}${preview && `: ${preview}`}`;
 }
 
@@ -119,7 +127,7 @@ function Outline({
   const viewport = useRef<HTMLElement>(null);
   const [{ height, scrollTop }, readView] = useOutlineView(viewport);
   const { hot, keep, leave } = useHotTick();
-  const ticks = useMemo(() => minimapTicks(prompts), [prompts]);
+  const ticks = useMemo(() => ticksOf(prompts), [prompts]);
   const rail = railGeometry(ticks.length, height);
   const activePlace = prompts.findIndex(({ rowId }) => rowId === activePrompt);
   const active = activePlace < 0 ? -1 : ticks.findLastIndex(({ first }) => first <= activePlace);
@@ -192,7 +200,7 @@ function Outline({
           onClick={() => onNavigate(hotTick.entry.rowId)}
         >
           {hotTick.clusterSize > 1 && <small>{hotTick.clusterSize} messages</small>}
-          <b>{markdownToPlainPreview(hotTick.entry.content) || 'Message'}</b>
+          <b>{hotTick.preview || 'Message'}</b>
           <span>{describe(hotTick.entry.rowId)}</span>
         </button>
       )}
