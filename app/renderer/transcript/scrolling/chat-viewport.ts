@@ -1,3 +1,4 @@
+import { isSameJson } from '../../conversation/actor/same-json';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type ChatScrollState, createChatScrollStore } from './chat-scroll-state';
 import type { ScrollAnchorSnapshot } from './scroll-anchors';
@@ -226,10 +227,7 @@ export class ChatViewport {
         this.following.getSnapshot(),
         this.#activeSection(rows, metrics, state),
       );
-      const isSame = Object.entries(next).every(
-        ([name, value]) => state[name as keyof ChatScrollState] === value,
-      );
-      return isSame ? state : next;
+      return isSameJson(state, next) ? state : next;
     });
   }
 
