@@ -3,8 +3,8 @@ import type { TranscriptRow } from '../../../conversation/rows/transcript-row';
 const WORDS = 'The notes wait in a queue on this computer and are sent when the connection is back';
 
 /** Every row has another height, and always the same one. */
-export const plainText = (index: number, sentences = 1 + ((index * 7) % 23)) =>
-  Array.from({ length: sentences }, (_, n) => `${WORDS}, ${index}.${n}.`).join(' ');
+const plainText = (index: number) =>
+  Array.from({ length: 1 + ((index * 7) % 23) }, (_, n) => `${WORDS}, ${index}.${n}.`).join(' ');
 
 /** Prompts and answers in turn, as a chat has them. */
 export function plainRow(index: number): TranscriptRow {
