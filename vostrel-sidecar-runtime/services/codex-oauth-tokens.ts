@@ -1,22 +1,12 @@
 import { isRecord } from '../../base/common/is-record';
 import { hasText } from '../../base/common/non-empty-text';
+import { readTokenClaims } from '../../base/common/token-claims';
 
 type Token = string | null | undefined;
 type Claims = Record<string, unknown>;
 
 /** Under which the issuer's tokens tell of the ChatGPT account. */
 const ACCOUNT_CLAIM = 'https://api.openai.com/auth';
-
-/** What the token says of itself; its signature is the issuer's concern. */
-function readClaims(token: Token): Claims {
-  try {
-    const payload = token?.split('.')[1] ?? '';
-    const claims: unknown = JSON.parse(Buffer.from(payload, 'base64url').toString());
-    return isRecord(claims) ? claims : {};
-  } catch {
-    return {};
-  }
-}
 
 function accountClaims(claims: Claims): Claims {
   const own = claims[ACCOUNT_CLAIM];
@@ -26,7 +16,7 @@ function accountClaims(claims: Claims): Claims {
 function firstText(tokens: Token[], candidates: (claims: Claims) => unknown[]): string | null {
   return (
     tokens
-      .flatMap((token) => candidates(readClaims(token)))
+      .flatMap((token) => candidates(readTokenClaims(token)))
       .find(hasText)
       ?.trim() ?? null
   );
