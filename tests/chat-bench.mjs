@@ -22,26 +22,6 @@ const window = await module.prepareWindowPage();
 const { page, call } = window;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
-async function createChat() {
-  const project = await call('POST', '/projects', {
-    name: 'Shop',
-    checkout: {
-      device_id: 'desk',
-      local_path: '/shop',
-      realpath_key: 'path:/shop',
-      git_remote_fingerprint: 'none',
-      git_root_fingerprint: 'none',
-      checkout_kind: 'primary',
-      origin_runtime_id: DESK,
-    },
-  });
-  const { id } = await call('POST', '/chat/conversations', {
-    project_id: project.id,
-    checkout_binding_id: project.checkout_binding_id,
-  });
-  return id;
-}
-
 /** Runs in the page: marks the next click, and when the message that it sends can be seen. */
 function watchNextPrompt() {
   const mark = () => performance.mark('clicked');
@@ -68,7 +48,7 @@ function print(name, rounds) {
 }
 
 try {
-  const chat = await createChat();
+  const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   const nextTurn = async () => (await runtime.next('turn.start')).command.command_id;
   for (let turn = 0; turn < TURNS; turn++) {

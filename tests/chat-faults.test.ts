@@ -17,16 +17,7 @@ let conversationId: string;
 const fault = (cause: Fault) => window.call('POST', '/test/faults', cause);
 const clearFaults = () => window.call('DELETE', '/test/faults');
 
-/** The prompts that the conversation's actor holds. */
-async function held(): Promise<string[]> {
-  const path = `/agents/conversation-actors/${conversationId}/projection?limit=50`;
-  const { commands } = await window.call<{ commands: { command: { content: string } }[] }>(
-    'GET',
-    path,
-  );
-  return commands.map(({ command }) => command.content);
-}
-
+const held = () => window.heldPrompts(conversationId);
 const field = () => page.getByRole('textbox', { name: 'Message' });
 const prompts = () => page.locator('.chat-user-message').allInnerTexts();
 
@@ -38,26 +29,7 @@ async function say(text: string) {
 beforeEach(async () => {
   window = await prepareWindowPage();
   ({ page } = window);
-  const project = await window.call<{ id: string; checkout_binding_id: string }>(
-    'POST',
-    '/projects',
-    {
-      name: 'Shop',
-      checkout: {
-        device_id: 'desk',
-        local_path: '/shop',
-        realpath_key: 'path:/shop',
-        git_remote_fingerprint: 'none',
-        git_root_fingerprint: 'none',
-        checkout_kind: 'primary',
-        origin_runtime_id: DESK,
-      },
-    },
-  );
-  ({ id: conversationId } = await window.call<{ id: string }>('POST', '/chat/conversations', {
-    project_id: project.id,
-    checkout_binding_id: project.checkout_binding_id,
-  }));
+  conversationId = await window.createProjectChat(DESK);
   await window.linkRuntime(DESK);
   await window.open(`/chat/${conversationId}`);
   await field().waitFor();

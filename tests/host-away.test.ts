@@ -18,14 +18,7 @@ const access = () =>
     sendBlocked, composerDisabled, says: blocking?.message, offers: blocking?.action?.label,
   }))(clients.shown.access)`);
 
-async function prompts(): Promise<string[]> {
-  const path = `/agents/conversation-actors/${conversationId}/projection?limit=50`;
-  const { commands } = await window.call<{ commands: { command: { content: string } }[] }>(
-    'GET',
-    path,
-  );
-  return commands.map(({ command }) => command.content);
-}
+const prompts = () => window.heldPrompts(conversationId);
 
 beforeEach(async () => {
   window = await prepareWindowPage('collaborator');

@@ -41,28 +41,13 @@ const expectTheRecord = () =>
 beforeEach(async () => {
   window = await prepareWindowPage();
   onTheWay = (message, deliver) => deliver(message);
-  const { page, call } = window;
+  const { page } = window;
   await page.routeWebSocket(/connection\/websocket/, (socket) => {
     socket
       .connectToServer()
       .onMessage((message) => onTheWay(String(message), (text) => socket.send(text)));
   });
-  const project = await call<{ id: string; checkout_binding_id: string }>('POST', '/projects', {
-    name: 'Shop',
-    checkout: {
-      device_id: 'desk',
-      local_path: '/shop',
-      realpath_key: 'path:/shop',
-      git_remote_fingerprint: 'none',
-      git_root_fingerprint: 'none',
-      checkout_kind: 'primary',
-      origin_runtime_id: DESK,
-    },
-  });
-  ({ id: conversationId } = await call<{ id: string }>('POST', '/chat/conversations', {
-    project_id: project.id,
-    checkout_binding_id: project.checkout_binding_id,
-  }));
+  conversationId = await window.createProjectChat(DESK);
   runtime = await window.linkRuntime(DESK);
   await window.open();
   await page.getByRole('button', { name: 'Sign out' }).waitFor();

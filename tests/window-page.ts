@@ -64,6 +64,10 @@ export interface WindowPage {
   page: Page;
   /** Asks the service in the host's name. */
   call: Call;
+  /** A conversation in a project whose folder lies where this agent runtime of the host works. */
+  createProjectChat(originRuntimeId: string): Promise<string>;
+  /** The prompts that the service holds of a conversation. */
+  heldPrompts(conversationId: string): Promise<string[]>;
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
   /** Connects an agent runtime of the host, played by the test. */
@@ -101,17 +105,45 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
     },
   ]);
   const page = await context.newPage();
+  const call: Call = async <Answer>(method: string, path: string, body?: unknown) => {
+    const response = await fetch(address + path, {
+      method,
+      headers: { Authorization: `Bearer ${access_token}` },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    const text = await response.text();
+    if (!response.ok) throw new Error(`${path}: ${response.status} ${text}`);
+    return (text ? JSON.parse(text) : null) as Answer;
+  };
   return {
     page,
-    async call<Answer>(method: string, path: string, body?: unknown) {
-      const response = await fetch(address + path, {
-        method,
-        headers: { Authorization: `Bearer ${access_token}` },
-        body: body === undefined ? undefined : JSON.stringify(body),
+    call,
+    async createProjectChat(originRuntimeId) {
+      const project = await call<{ id: string; checkout_binding_id: string }>('POST', '/projects', {
+        name: 'Shop',
+        checkout: {
+          device_id: 'desk',
+          local_path: '/shop',
+          realpath_key: 'path:/shop',
+          git_remote_fingerprint: 'none',
+          git_root_fingerprint: 'none',
+          checkout_kind: 'primary',
+          origin_runtime_id: originRuntimeId,
+        },
       });
-      const text = await response.text();
-      if (!response.ok) throw new Error(`${path}: ${response.status} ${text}`);
-      return (text ? JSON.parse(text) : null) as Answer;
+      const { id } = await call<{ id: string }>('POST', '/chat/conversations', {
+        project_id: project.id,
+        checkout_binding_id: project.checkout_binding_id,
+      });
+      return id;
+    },
+    async heldPrompts(conversationId) {
+      const path = `/agents/conversation-actors/${conversationId}/projection?limit=50`;
+      const { commands } = await call<{ commands: { command: { content: string } }[] }>(
+        'GET',
+        path,
+      );
+      return commands.map(({ command }) => command.content);
     },
     async open(path = '/') {
       await page.goto(window.origin + path);
