@@ -30,7 +30,6 @@ beforeEach(async () => {
   runtime = await window.linkRuntime(DESK);
   await page.clock.install();
   await window.open();
-  await page.getByRole('button', { name: 'Sign out' }).waitFor();
   await loadClients(page);
   await run(`clients.openChat('${conversationId}')`);
 });

@@ -30,7 +30,6 @@ it("a member's chat works on the host's computer, without what the host has not 
   const other = await TestApplication.start(cloud.address);
   onTestFinished(() => other.remove());
   const page = await signIn(other, cloud, 'collaborator');
-  await page.getByRole('button', { name: 'Sign out' }).waitFor();
   await loadClients(page);
   const { user } = (await guest('GET', '/auth/me')) as unknown as { user: { id: string } };
   const model = JSON.stringify({ provider: 'openrouter', model_id: REHEARSAL_MODEL_ID });

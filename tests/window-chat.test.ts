@@ -50,7 +50,6 @@ beforeEach(async () => {
   conversationId = await window.createProjectChat(DESK);
   runtime = await window.linkRuntime(DESK);
   await window.open();
-  await page.getByRole('button', { name: 'Sign out' }).waitFor();
   await loadClients(page);
   await run(`clients.openChat('${conversationId}')`);
   await eventually(async () =>

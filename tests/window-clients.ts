@@ -10,8 +10,9 @@ const EXPORTS = `
   export { openChat, rowsOfRecord, shown } from './conversation/thread/chat-page-fixture';
 `;
 
-/** Puts the window's clients into a page as `clients`, for what no screen shows yet. */
+/** Puts the window's clients into a signed-in page as `clients`, for what no screen shows yet. */
 export async function loadClients(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Sign out' }).waitFor();
   const { outputFiles } = await build({
     stdin: { contents: EXPORTS, resolveDir: join(import.meta.dirname, '../app/renderer') },
     define: { 'process.env.NODE_ENV': '"production"' },

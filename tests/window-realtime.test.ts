@@ -53,7 +53,6 @@ beforeEach(async () => {
     route.connectToServer();
   });
   await window.open();
-  await page.getByRole('button', { name: 'Sign out' }).waitFor();
   await loadClients(page);
   await page.evaluate(`
     globalThis.heard = [];

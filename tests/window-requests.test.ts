@@ -11,7 +11,6 @@ const ask = <Answer>(script: string): Promise<Answer> =>
 beforeAll(async () => {
   window = await prepareWindowPage();
   await window.open();
-  await window.page.getByRole('button', { name: 'Sign out' }).waitFor();
   await loadClients(window.page);
 });
 
