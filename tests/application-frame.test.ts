@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
+import { addCollaborator, type CloudClient, createCloudClient, signIn } from './signed-in-window';
 
 let cloud: TestCloud;
 let application: TestApplication;
@@ -93,14 +93,7 @@ it('shows another account only what is shared with it, for as long as it is', as
   await shows(page, 'New chat');
   expect(await tabs(page)).toEqual([]);
 
-  const askAsGuest = await createCloudClient(cloud, 'collaborator');
-  await ask('POST', `/projects/${checkout.id}/members`, {
-    email: 'collaborator@vostrel.localhost',
-  });
-  const [invitation] = (await askAsGuest('GET', '/projects/invitations/pending')) as unknown as {
-    invitation_id: string;
-  }[];
-  await askAsGuest('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+  await addCollaborator(cloud, ask, checkout);
   await click(page, 'button', /^Mend the taxes/);
   await shows(page, 'Mend the taxes');
   const { members } = (await ask('GET', `/projects/${checkout.id}/memberships`)) as unknown as {

@@ -47,6 +47,21 @@ export async function createCloudClient(
   return ask;
 }
 
+/** Makes the built-in collaborator a member of the host's project; answers with their requests. */
+export async function addCollaborator(
+  cloud: TestCloud,
+  host: CloudClient,
+  project: { id?: string },
+): Promise<CloudClient> {
+  const guest = await createCloudClient(cloud, 'collaborator');
+  const email = 'collaborator@vostrel.localhost';
+  await host('POST', `/projects/${project.id}/members`, { email });
+  const invitations = await guest('GET', '/projects/invitations/pending');
+  const [invitation] = invitations as unknown as { invitation_id: string }[];
+  await guest('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+  return guest;
+}
+
 /** A project of the account whose folder lies on the application's computer. */
 export async function bindProject(page: Page, ask: CloudClient, folder: string) {
   const { device_id } = await callBridge<{ device_id: string }>(page, 'getDeviceIdentity');

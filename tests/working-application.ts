@@ -6,6 +6,7 @@ import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
 import {
+  addCollaborator,
   bindProject,
   type CloudClient,
   callBridge,
@@ -113,18 +114,7 @@ export class WorkingApplication {
     expect(answer).toEqual({ success: true });
   }
 
-  /** Makes the built-in collaborator a member of the project; answers with their requests. */
-  async addCollaborator(): Promise<CloudClient> {
-    const guest = await createCloudClient(this.cloud, 'collaborator');
-    const email = 'collaborator@vostrel.localhost';
-    await this.ask('POST', `/projects/${this.checkout.id}/members`, { email });
-    const invitations = await guest('GET', '/projects/invitations/pending');
-    const [{ invitation_id } = { invitation_id: '' }] = invitations as unknown as {
-      invitation_id: string;
-    }[];
-    await guest('POST', `/projects/invitations/${invitation_id}/accept`, {});
-    return guest;
-  }
+  addCollaborator = () => addCollaborator(this.cloud, this.ask, this.checkout);
 
   /** Where the cloud service knows the conversation to work. */
   async folderOf(conversationId: string): Promise<string> {
