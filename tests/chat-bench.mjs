@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runnerImport } from 'vite';
 import { build } from '../scripts/build.mjs';
-import { longestTask, timeBetween } from './main-thread.mjs';
+import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 
 const TURNS = 1000;
 const ROUNDS = 15;
@@ -20,7 +20,6 @@ await build(['proto', 'window']);
 const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
 const window = await module.prepareWindowPage();
 const { page, call } = window;
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 /** Runs in the page: marks the next click, and when the message that it sends can be seen. */
 function watchNextPrompt() {
@@ -40,11 +39,6 @@ function watchNextPrompt() {
     });
     observer.observe(document.querySelector('.chat-thread'), { childList: true, subtree: true });
   });
-}
-
-function print(name, rounds) {
-  const [block, work] = ['block', 'work'].map((kind) => median(rounds.map((round) => round[kind])));
-  console.log(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms`);
 }
 
 try {
@@ -82,7 +76,7 @@ try {
     runtime.report(chat, await nextTurn(), 1, 'completed', ANSWER);
     await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
   }
-  print('send-to-row', sent);
+  print('send-to-row', medianOf(sent));
 
   await field.fill('Now write a long answer');
   await field.press('Enter');
@@ -103,7 +97,7 @@ try {
   for (let round = 0; round < ROUNDS; round++) {
     followed.push(await longestTask(page, followForASecond));
   }
-  print('follow-longest-task', followed);
+  print('follow-longest-task', medianOf(followed));
   runtime.close();
 } finally {
   await window.close();

@@ -42,3 +42,13 @@ export async function timeBetween(page, from, to, act) {
     work: between.reduce((sum, { tdur = 0 }) => sum + tdur, 0) / 1000,
   };
 }
+
+const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+
+export const medianOf = (rounds) => ({
+  block: median(rounds.map(({ block }) => block)),
+  work: median(rounds.map(({ work }) => work)),
+});
+
+export const print = (name, { block, work }) =>
+  console.log(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms`);

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runnerImport } from 'vite';
 import { build } from '../scripts/build.mjs';
-import { longestTask } from './main-thread.mjs';
+import { longestTask, medianOf, print } from './main-thread.mjs';
 
 const CONVERSATIONS = 5000;
 const EVENTS = 1000;
@@ -18,8 +18,6 @@ await build(['proto', 'window']);
 const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
 const window = await module.prepareWindowPage();
 const { page, call } = window;
-
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 async function repeat(count, work) {
   let next = 0;
@@ -118,17 +116,11 @@ try {
     drags.push(await longestTask(page, () => dragEdge(edge)));
   }
 
-  const medianOf = (name, rounds) => ({
-    name,
-    block: median(rounds.map(({ block }) => block)),
-    work: median(rounds.map(({ work }) => work)),
-  });
-  const medians = Object.entries(found).map(([name, rounds]) => medianOf(name, rounds));
-  const longest = (kind) => Math.max(...medians.map((entry) => entry[kind]));
-  const result = { name: 'longest-block', block: longest('block'), work: longest('work') };
-  for (const { name, block, work } of [...medians, result, medianOf('drag-longest-frame', drags)]) {
-    console.log(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms`);
-  }
+  const medians = Object.entries(found).map(([name, rounds]) => [name, medianOf(rounds)]);
+  for (const [name, figures] of medians) print(name, figures);
+  const longest = (kind) => Math.max(...medians.map(([, figures]) => figures[kind]));
+  print('longest-block', { block: longest('block'), work: longest('work') });
+  print('drag-longest-frame', medianOf(drags));
 } finally {
   await window.close();
 }
