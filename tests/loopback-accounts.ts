@@ -30,6 +30,7 @@ export interface DriveFile {
 
 const CLIENT_ID = 'client-of-the-application';
 const CLIENT_SECRET = 'secret-of-the-application';
+const isRenewal = (form: URLSearchParams) => form.get('grant_type') === 'refresh_token';
 const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
 
 /** Copies of the services that users have accounts with. Each secret they hand out can be looked for. */
@@ -131,6 +132,11 @@ export class LoopbackAccounts {
     );
   }
 
+  #isGranted = (form: URLSearchParams) =>
+    isRenewal(form)
+      ? this.secrets.includes(form.get('refresh_token') ?? '')
+      : this.#takeCode(form.get('code'), form.get('code_verifier'));
+
   #isKnown = ({ headers }: ServiceRequest) =>
     this.secrets.some((secret) => headers.authorization?.endsWith(secret));
 
@@ -162,14 +168,10 @@ export class LoopbackAccounts {
   }
 
   #googleTokens(form: URLSearchParams): ServiceAnswer {
-    const isRenewal = form.get('grant_type') === 'refresh_token';
-    const isGood = isRenewal
-      ? this.secrets.includes(form.get('refresh_token') ?? '')
-      : this.#takeCode(form.get('code'), form.get('code_verifier'));
-    if (!isGood || form.get('client_secret') !== CLIENT_SECRET) {
+    if (!this.#isGranted(form) || form.get('client_secret') !== CLIENT_SECRET) {
       return { status: 400, body: { error: 'invalid_grant', error_description: 'Bad request' } };
     }
-    const refresh = isRenewal ? {} : { refresh_token: this.#secret('refresh') };
+    const refresh = isRenewal(form) ? {} : { refresh_token: this.#secret('refresh') };
     return { body: { access_token: this.#secret('access'), expires_in: 3600, ...refresh } };
   }
 
@@ -205,11 +207,7 @@ export class LoopbackAccounts {
   }
 
   #chatGptTokens(form: URLSearchParams): ServiceAnswer {
-    const isRenewal = form.get('grant_type') === 'refresh_token';
-    const isGood = isRenewal
-      ? this.secrets.includes(form.get('refresh_token') ?? '')
-      : this.#takeCode(form.get('code'), form.get('code_verifier'));
-    if (!isGood || form.get('client_id') !== CLIENT_ID) return { status: 400 };
+    if (!this.#isGranted(form) || form.get('client_id') !== CLIENT_ID) return { status: 400 };
     const claims = { chatgpt_plan_type: this.plan, chatgpt_account_id: 'chatgpt-account-7890' };
     const payload = encode({ 'https://api.openai.com/auth': claims });
     return {
