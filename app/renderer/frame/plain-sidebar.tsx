@@ -3,6 +3,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-gate';
 import { DesktopSetupProgress } from '../account/desktop-setup/desktop-setup-progress';
+import { usePromptPreview } from '../conversation/prompt-preview';
 import { PersonAvatar } from '../identity/person-avatar';
 import { projectIconFor } from '../identity/project-icon';
 import { Button, classNames, DotMatrixSpinner, ErrorBanner, Icon, Skeleton } from '../kit';
@@ -140,6 +141,7 @@ function ConversationList({
               <li key={index} style={{ transform: `translateY(${start}px)` }}>
                 {page && conversation ? (
                   <ConversationRow
+                    conversationId={conversation.id}
                     title={live.latest(conversation.id, 'title', conversation.title, page.readAt)}
                     isRunning={
                       (isActive && isActiveConversationBusy) ||
@@ -181,6 +183,7 @@ function LoadingRows() {
 }
 
 interface ConversationRowProps {
+  conversationId: string;
   title: string | null;
   isRunning: boolean;
   isActive: boolean;
@@ -191,6 +194,7 @@ interface ConversationRowProps {
 }
 
 function ConversationRow({
+  conversationId,
   title,
   isRunning,
   isActive,
@@ -199,6 +203,7 @@ function ConversationRow({
   onSelect,
   onApproach,
 }: ConversationRowProps) {
+  const promptPreview = usePromptPreview(conversationId, title);
   return (
     <button
       type="button"
@@ -208,7 +213,7 @@ function ConversationRow({
       onPointerEnter={onApproach}
       onFocus={onApproach}
     >
-      <span className="u-nav-row__title">{title || 'New conversation'}</span>
+      <span className="u-nav-row__title">{title || promptPreview || 'New conversation'}</span>
       {isRunning ? (
         <DotMatrixSpinner size={14} />
       ) : (
