@@ -266,7 +266,7 @@ function SignOutButton() {
     try {
       await logout();
     } catch (cause) {
-      setError(cause instanceof Error ? cause.message : 'Could not sign out. Please try again.');
+      setError(failureText(cause, 'Could not sign out. Please try again.'));
       setIsSigningOut(false);
     }
   };
