@@ -1,4 +1,5 @@
-import { act, cleanup, renderHook } from '@testing-library/react';
+import { act, cleanup, render, renderHook } from '@testing-library/react';
+import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { reply, stubService } from '../services/cloud/service-fixture';
@@ -27,12 +28,12 @@ afterEach(() => {
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
+const wrapper = ({ children }: { children: ReactNode }) => (
+  <AccountQueryClientProvider accountId={null}>{children}</AccountQueryClientProvider>
+);
+
 it('reads again what may have changed, and keeps what it knows when that fails', async () => {
-  const { result } = renderHook(useProviderConfig, {
-    wrapper: ({ children }) => (
-      <AccountQueryClientProvider accountId={null}>{children}</AccountQueryClientProvider>
-    ),
-  });
+  const { result } = renderHook(useProviderConfig, { wrapper });
   expect(result.current).toMatchObject({ providersLoaded: false, readiness: null });
   await pass(100);
   const { availableProviders } = result.current;
@@ -51,4 +52,17 @@ it('reads again what may have changed, and keeps what it knows when that fails',
   expect([reads(), result.current.providersLoaded]).toEqual([3, true]);
   await act(async () => expect(await result.current.refreshCredentialState()).toBeNull());
   expect(result.current.availableProviders).toBe(availableProviders);
+});
+
+const Reader = () => String(useProviderConfig().providersLoaded);
+
+it('reads once for all who need it, also for one who comes a little later', async () => {
+  const { rerender } = render(<Reader key="first" />, { wrapper });
+  await pass(100);
+  rerender([<Reader key="first" />, <Reader key="later" />]);
+  await pass(100);
+  expect(reads()).toBe(1);
+  window.dispatchEvent(new Event('focus'));
+  await pass(100);
+  expect(reads()).toBe(2);
 });

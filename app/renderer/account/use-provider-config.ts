@@ -41,10 +41,12 @@ export function useProviderConfig() {
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: readProviderConfig,
+    staleTime: SOON_MS,
     refetchInterval: ({ state }) => nextCheck(state.data),
   });
   useEffect(() => {
-    const read = () => void refetch();
+    // Whoever else needs it asks in the same moment.
+    const read = () => void refetch({ cancelRefetch: false });
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
   }, [refetch]);
