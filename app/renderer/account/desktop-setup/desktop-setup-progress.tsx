@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { DesktopSetupPhase, DesktopSetupStatus } from '../../../shared/channels/desktop-setup';
-import { Button, classNames } from '../../kit';
+import { Button, classNames, ProgressBar } from '../../kit';
 import { desktopSetupPercent } from './desktop-setup-percent';
 import './desktop-setup.css';
 
@@ -39,7 +39,6 @@ export function DesktopSetupProgress({
 }) {
   const { phase } = status;
   const hasFailed = phase === 'error';
-  const percent = desktopSetupPercent(status);
   const Heading = compact ? 'h2' : 'h1';
   const restart = window.DesktopBridge?.restartApp;
   return (
@@ -48,19 +47,7 @@ export function DesktopSetupProgress({
         {hasFailed ? 'Setup needs a restart' : 'Getting your workspace ready'}
       </Heading>
       {!hasFailed && (
-        <div
-          role="progressbar"
-          aria-label="Workspace setup progress"
-          aria-valuemin={0}
-          aria-valuemax={100}
-          aria-valuenow={percent ?? undefined}
-          className={classNames(
-            'desktop-setup__bar',
-            percent === null && 'desktop-setup__bar--indeterminate',
-          )}
-        >
-          <div style={{ width: percent === null ? undefined : `${percent}%` }} />
-        </div>
+        <ProgressBar aria-label="Workspace setup progress" value={desktopSetupPercent(status)} />
       )}
       <PhaseMessage key={phase} phase={phase} />
       {hasFailed && restart && (
