@@ -1,13 +1,12 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import {
   conversationWorkspacePath,
   remoteHostConversationId,
 } from '../../services/placement/conversation-placement';
-import { projectQueryKey } from '../../services/placement/project-query';
+import { projectQuery } from '../../services/placement/project-query';
 import {
   type ProjectSurface,
   projectScopeKey,
@@ -15,8 +14,6 @@ import {
   surfaceProject,
 } from '../../services/placement/project-surface';
 import type { Selection } from './selection';
-
-const FRESH_MS = 5000;
 
 interface SurfaceStatusFacts {
   conversationId: string | null;
@@ -61,11 +58,8 @@ export function useActiveProjectSurface(
   const projectId = conversation?.project_id ?? null;
   const known = selectedProject?.id === projectId ? selectedProject : null;
   const { data, isSuccess, isPending, isFetching, refetch } = useQuery({
-    queryKey: projectQueryKey(projectId ?? 'inactive'),
-    queryFn: () => cloudApi.getProject(projectId ?? ''),
+    ...projectQuery(projectId ?? 'inactive'),
     enabled: projectId !== null,
-    staleTime: FRESH_MS,
-    retry: false,
     initialData: known ?? undefined,
     initialDataUpdatedAt: 0,
   });

@@ -1,6 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { readCachedConversation } from '../../conversation/records/conversation-metadata';
-import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { windowStorage } from '../../services/navigation/window-storage';
 import {
@@ -17,13 +16,12 @@ import {
   type WorkspaceTabs,
   writeWorkspaceTabs,
 } from '../../services/navigation/workspace-tabs';
-import { projectQueryKey } from '../../services/placement/project-query';
+import { projectQuery } from '../../services/placement/project-query';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ConversationActions } from './conversation-actions';
 import { openProjectConversation } from './selection';
 import type { SelectionOwner } from './selection-owner';
 
-const FRESH_MS = 5000;
 /** The service is certain that the user has no such project. */
 const GONE_STATUSES: readonly unknown[] = [403, 404];
 
@@ -56,7 +54,8 @@ export class WorkspaceTabsOwner {
     const found = await Promise.all(
       saved.tabs.map(async (tab): Promise<WorkspaceTab<Project>[]> => {
         try {
-          return [projectTab(await this.readProject(tab.projectId), tab.conversationId)];
+          const project = await this.client.fetchQuery(projectQuery(tab.projectId));
+          return [projectTab(project, tab.conversationId)];
         } catch (error) {
           const { status } = (error ?? {}) as { status?: unknown };
           if (!GONE_STATUSES.includes(status)) unread.push(tab);
@@ -126,15 +125,6 @@ export class WorkspaceTabsOwner {
     const { tabs, activeTabId } = this.getTabs();
     const recorded = recordActiveTabConversation(tabs, activeTabId, projectId, conversationId);
     if (recorded !== tabs) this.change({ tabs: [...recorded], activeTabId });
-  }
-
-  private readProject(id: string): Promise<Project> {
-    return this.client.fetchQuery({
-      queryKey: projectQueryKey(id),
-      queryFn: () => cloudApi.getProject(id),
-      staleTime: FRESH_MS,
-      retry: false,
-    });
   }
 
   private openTab({ project, conversationId }: WorkspaceTab<Project>): void {
