@@ -5,7 +5,8 @@ export type AppShortcuts = Partial<Record<string, () => void>>;
 
 export function useAppShortcuts(shortcuts: AppShortcuts): void {
   const answer = useEffectEvent((event: KeyboardEvent) => {
-    if (!event.metaKey && !event.ctrlKey) return;
+    // An editor may take it for its own: bold text, say.
+    if (event.defaultPrevented || (!event.metaKey && !event.ctrlKey)) return;
     const run = shortcuts[event.key.toLowerCase()];
     if (!run) return;
     event.preventDefault();

@@ -3,13 +3,13 @@ import {
   type KeyboardEvent,
   type ReactNode,
   useEffect,
-  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
 import { classNames, usePanelResize } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
+import { useAppShortcuts } from '../use-app-shortcuts';
 import './app-shell-layout.css';
 import {
   clampSidebarWidth,
@@ -63,18 +63,7 @@ function useCollapsed(): ShellContext {
     }
     losesFocus.current = false;
   }, [collapsed]);
-  const toggleByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    const isShortcut = (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'b';
-    // An editor takes it for bold text.
-    if (!isShortcut || event.defaultPrevented) return;
-    event.preventDefault();
-    toggleCollapsed();
-  });
-  useEffect(() => {
-    const listen = (event: globalThis.KeyboardEvent) => toggleByKey(event);
-    document.addEventListener('keydown', listen);
-    return () => document.removeEventListener('keydown', listen);
-  }, []);
+  useAppShortcuts({ b: toggleCollapsed });
   return { collapsed, toggleCollapsed };
 }
 
