@@ -43,10 +43,6 @@ export function DropdownMenuSeparator({
   );
 }
 
-/** A press on the trigger opens the menu without giving it the focus first. */
-const triggerOf = (menu: HTMLElement) =>
-  document.querySelector(`[aria-controls="${CSS.escape(menu.id)}"]`);
-
 export function DropdownMenuContent({
   className,
   ref,
@@ -56,7 +52,7 @@ export function DropdownMenuContent({
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
   const open = useContext(MenuOpen);
-  const { setSurface } = useSurface(open, { findOpener: triggerOf, onReturn: onCloseAutoFocus });
+  const { setSurface } = useSurface(open, { hasTrigger: true, onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal>
       <Primitive.Content

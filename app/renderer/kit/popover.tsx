@@ -37,10 +37,6 @@ export function PopoverArrow({ className, ...props }: ComponentProps<typeof Prim
   );
 }
 
-/** A press on the trigger opens the popover without giving it the focus first. */
-const triggerOf = (popover: HTMLElement) =>
-  document.querySelector(`[aria-controls="${CSS.escape(popover.id)}"]`);
-
 export function PopoverContent({
   className,
   ref,
@@ -49,7 +45,7 @@ export function PopoverContent({
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
   const open = useContext(PopoverOpen);
-  const { setSurface } = useSurface(open, { findOpener: triggerOf, onReturn: onCloseAutoFocus });
+  const { setSurface } = useSurface(open, { hasTrigger: true, onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal>
       <Primitive.Content

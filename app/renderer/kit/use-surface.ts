@@ -9,11 +9,14 @@ const openSurfaces: Element[] = [];
 const isFocusLost = () =>
   document.activeElement === document.body && getSelection()?.isCollapsed !== false;
 
+const triggerOf = (surface: HTMLElement) =>
+  document.querySelector(`[aria-controls="${CSS.escape(surface.id)}"]`);
+
 export type SurfaceFocus = {
   /** What the surface stands by: the focus goes there if nothing had it before. */
   anchor?: Element;
-  /** The control that the surface belongs to, where it gets the focus whatever had it before. */
-  findOpener?: (surface: HTMLElement) => Element | null;
+  /** The focus returns to its trigger: a press there opens the surface without taking the focus. */
+  hasTrigger?: boolean;
   /** Hears that the focus is about to return, and may prevent it. */
   onReturn?: (event: Event) => void;
 };
@@ -40,7 +43,7 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
 
   useEffect(() => {
     if (!open || !surface) return;
-    const opener = latest.current.findOpener?.(surface);
+    const opener = latest.current.hasTrigger ? triggerOf(surface) : null;
     const wayBack = opener ? placeOf(opener) : before.current;
     setWayBack(surface, wayBack);
     openSurfaces.push(surface);
