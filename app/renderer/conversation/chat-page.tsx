@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { PersonAvatar } from '../identity/person-avatar';
 import { Button, classNames, ErrorBanner, Icon, Skeleton, WorkingIndicator } from '../kit';
+import { useLatest } from '../kit/use-latest';
 import type { ChatPageProps } from '../regions';
 import { usableModelSelection } from '../services/cloud/credentials/model-selection';
 import { composerDraftScopeKey } from '../services/navigation/composer-drafts';
@@ -29,7 +30,6 @@ import type {
 } from './rows/transcript-row';
 import { TurnPreparationCancelledError } from './sending/submission-error';
 import type { SubmissionInputs } from './sending/submission-inputs';
-import { useLatest } from './sending/use-latest';
 import type { QueuedMessageView, ResolvedAuthor } from './thread/chat-thread';
 import { useChatThread } from './thread/use-chat-thread';
 import { useChatController } from './use-chat-controller';

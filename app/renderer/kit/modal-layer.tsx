@@ -1,5 +1,6 @@
 import { DismissableLayer } from 'radix-ui/internal';
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
+import { useLatest } from './use-latest';
 
 const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state="open"]';
 
@@ -10,11 +11,7 @@ const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state
 export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
   const layer = useRef<HTMLDivElement>(null);
   const ours = useRef<KeyboardEvent>(null);
-  const latest = useRef(onEscape);
-
-  useLayoutEffect(() => {
-    latest.current = onEscape;
-  });
+  const latest = useLatest(onEscape);
 
   useEffect(() => {
     /** Menus further up in the document lie beneath. */
@@ -26,11 +23,11 @@ export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
       );
     const onKeyDown = (event: KeyboardEvent) => {
       if (event !== ours.current || event.defaultPrevented || isMenuOpenAbove()) return;
-      latest.current?.();
+      latest()?.();
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
-  }, []);
+  }, [latest]);
 
   return (
     <DismissableLayer.Root

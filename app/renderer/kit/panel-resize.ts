@@ -1,10 +1,5 @@
-import {
-  type PointerEvent as ReactPointerEvent,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type PointerEvent as ReactPointerEvent, useEffect, useRef, useState } from 'react';
+import { useLatest } from './use-latest';
 
 export type PanelResize = {
   width: number;
@@ -66,10 +61,7 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
 
 /** Lets the user drag the edge of a panel. */
 export function usePanelResize(inputs: PanelResize) {
-  const latest = useRef(inputs);
-  useLayoutEffect(() => {
-    latest.current = inputs;
-  });
+  const latest = useLatest(inputs);
   const [isResizing, setIsResizing] = useState(false);
   const endDrag = useRef<() => void>(undefined);
   useEffect(() => () => endDrag.current?.(), []);
@@ -79,14 +71,10 @@ export function usePanelResize(inputs: PanelResize) {
     onPointerDown(event: ReactPointerEvent) {
       endDrag.current?.();
       setIsResizing(true);
-      endDrag.current = startResize(
-        event.nativeEvent,
-        () => latest.current,
-        () => {
-          endDrag.current = undefined;
-          setIsResizing(false);
-        },
-      );
+      endDrag.current = startResize(event.nativeEvent, latest, () => {
+        endDrag.current = undefined;
+        setIsResizing(false);
+      });
     },
   };
 }

@@ -1,8 +1,9 @@
 import { Popover } from 'radix-ui';
-import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, type ReactNode, useEffect } from 'react';
 import { classNames } from './class-names';
 import { moveInMenu, typeInMenu } from './menu-focus';
 import { parsePlacement } from './placement';
+import { useLatest } from './use-latest';
 import { useSurface } from './use-surface';
 
 export type PickerPanelProps = {
@@ -39,16 +40,13 @@ function watchLeavingSight(element: Element, onLeave: () => void): () => void {
 }
 
 export function PickerPanel({ open, onClose, referenceElement, ...panel }: PickerPanelProps) {
-  const close = useRef(onClose);
-  useLayoutEffect(() => {
-    close.current = onClose;
-  });
+  const latestOnClose = useLatest(onClose);
   useEffect(
     () =>
       open && referenceElement
-        ? watchLeavingSight(referenceElement, () => close.current())
+        ? watchLeavingSight(referenceElement, () => latestOnClose()())
         : undefined,
-    [open, referenceElement],
+    [open, referenceElement, latestOnClose],
   );
 
   if (!referenceElement) return null;

@@ -1,5 +1,6 @@
-import { useEffect, useInsertionEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useInsertionEffect, useRef, useState } from 'react';
 import { type FocusPlace, placeOf, returnFocusTo, setWayBack } from './focus-place';
+import { useLatest } from './use-latest';
 import { onceWindowHasFocus } from './window-focus';
 
 /** All that is open above the page, the topmost last. */
@@ -28,12 +29,8 @@ export type SurfaceFocus = {
 export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
   const [surface, setSurface] = useState<HTMLElement | null>(null);
   const before = useRef<FocusPlace | null>(null);
-  const latest = useRef(focus);
+  const latest = useLatest(focus);
   const isPressOnTop = useRef(false);
-
-  useLayoutEffect(() => {
-    latest.current = focus;
-  });
 
   // The one phase in which nothing inside has taken the focus yet, not even by `autoFocus`.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what holds as it opens
@@ -43,7 +40,7 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
 
   useEffect(() => {
     if (!open || !surface) return;
-    const opener = latest.current.hasTrigger ? triggerOf(surface) : null;
+    const opener = latest().hasTrigger ? triggerOf(surface) : null;
     const wayBack = opener ? placeOf(opener) : before.current;
     setWayBack(surface, wayBack);
     openSurfaces.push(surface);
@@ -64,13 +61,13 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
       const isInBackground = !document.hasFocus();
       const event = new Event('focusreturn', { cancelable: true });
       if (isInBackground) event.preventDefault();
-      latest.current.onReturn?.(event);
+      latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
       onceWindowHasFocus(giveBack);
       // The press that closed it goes on, and may take the focus away once more.
       window.setTimeout(() => document.hasFocus() && giveBack());
     };
-  }, [open, surface]);
+  }, [open, surface, latest]);
 
   return {
     surface,

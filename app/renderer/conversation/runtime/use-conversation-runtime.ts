@@ -1,11 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
+import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
 import { fetchConversationMetadataQuery } from '../records/conversation-metadata';
-import { useLatest } from '../sending/use-latest';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import { IDLE_HANDOFF_VIEW } from './runtime-handoff-view';
 import { runtimePlacement } from './runtime-placement';

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import {
   type ExecutionDestination,
@@ -7,7 +8,6 @@ import {
   transferRequest,
 } from '../../services/placement/execution-destinations';
 import { currentDeviceId } from '../../services/session/device-identity';
-import { useLatest } from '../sending/use-latest';
 
 export interface ConversationTransferInputs {
   conversation: Conversation | null;

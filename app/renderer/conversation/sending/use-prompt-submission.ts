@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { useLatest } from '../../kit/use-latest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import type { ChatController } from '../chat-controller';
@@ -6,7 +7,6 @@ import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PromptSender } from './prompt-sender';
 import type { SendingPage } from './sending-page';
 import { composerShouldRestore } from './submission-error';
-import { useLatest } from './use-latest';
 
 export type PromptSubmissionInputs = Omit<SendingPage, 'ensureConversation'> &
   OpeningPage & { cancelGeneration(): Promise<void> };

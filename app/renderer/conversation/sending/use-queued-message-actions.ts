@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react';
+import { useLatest } from '../../kit/use-latest';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
@@ -8,7 +9,6 @@ import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-s
 import { probeSubmissionOutcome } from '../actor/probe-submission-outcome';
 import type { ChatController } from '../chat-controller';
 import type { ConversationThreadStore, QueuedMessageView } from '../thread/chat-thread';
-import { useLatest } from './use-latest';
 
 export interface QueuedMessageInputs {
   accountId: string;

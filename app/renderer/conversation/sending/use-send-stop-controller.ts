@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { useLatest } from '../../kit/use-latest';
 import type { ActorControl } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
@@ -8,7 +9,6 @@ import type { PromptSubmission } from '../../services/realtime/prompt-submission
 import { logSteeringLifecycle } from '../../services/realtime/steering-log';
 import { newCommandId } from './prompt-draft';
 import { type MessageRoad, sendMessage } from './send-message';
-import { useLatest } from './use-latest';
 
 export interface SendStopInputs extends Omit<MessageRoad, 'onSending'> {
   conversation: Conversation | null;

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLatest } from '../../kit/use-latest';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
@@ -64,11 +65,8 @@ export function useChatWebSocket({
   const key = conversationId ?? sessionKey;
   const [held, setHeld] = useState<{ key: string; transport: ConversationRealtimeTransport }>();
   const transport = held?.key === key ? held.transport : null;
-  const latest = useRef({ handlers, sessionId, transport });
-  useLayoutEffect(() => {
-    latest.current = { handlers, sessionId, transport };
-  });
-  const [readHandlers] = useState(() => () => latest.current.handlers);
+  const latest = useLatest({ handlers, sessionId, transport });
+  const [readHandlers] = useState(() => () => latest().handlers);
   const activated = useRef<{ transport: ConversationRealtimeTransport; end(): void } | null>(null);
   const followed = useRef<FollowedConversation | null>(null);
   const [connection, setConnection] = useState({
@@ -115,16 +113,16 @@ export function useChatWebSocket({
   const [operations] = useState(() => ({
     async sendMessage(id: string, prompt: PromptSubmission) {
       const target = pool.get(id);
-      await target.connect(id, latest.current.sessionId ?? undefined);
+      await target.connect(id, latest().sessionId ?? undefined);
       return target.sendMessage(prompt);
     },
     async cancelGeneration(targetCommandId: string) {
-      const target = activated.current?.transport ?? latest.current.transport;
+      const target = activated.current?.transport ?? latest().transport;
       await target?.cancelGeneration(targetCommandId);
     },
     activateConversation(id: string) {
       const target = pool.get(id);
-      if (target !== latest.current.transport) {
+      if (target !== latest().transport) {
         activated.current?.end();
         pool.retain(id, target);
         const unbind = bindConversationEvents(target, readHandlers);
@@ -134,7 +132,7 @@ export function useChatWebSocket({
         };
         activated.current = { transport: target, end };
       }
-      void target.connect(id, latest.current.sessionId ?? undefined);
+      void target.connect(id, latest().sessionId ?? undefined);
       console.info('[useChatWebSocket] Activated conversation', id);
     },
   }));

@@ -9,8 +9,8 @@ import {
   useSyncExternalStore,
 } from 'react';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
-import { useLatest } from '../../conversation/sending/use-latest';
 import { classNames, observeSize } from '../../kit';
+import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { createRowHeights, ESTIMATED_HEIGHT, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE } from './scroll-rules';

@@ -12,8 +12,8 @@ import {
   useSyncExternalStore,
 } from 'react';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
-import { useLatest } from '../../conversation/sending/use-latest';
 import { classNames, observeSize } from '../../kit';
+import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
 import { createPromptReader, describeAnswer, promptOf } from './conversation-outline';
 import './conversation-minimap.css';

@@ -9,8 +9,8 @@ import {
 } from 'react';
 import { countInRow } from '../../conversation/find/count-in-row';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
-import { useLatest } from '../../conversation/sending/use-latest';
 import { observeSize, prefersReducedMotion, useScrollingClass } from '../../kit';
+import { useLatest } from '../../kit/use-latest';
 import type { FindViewport } from '../../regions';
 import { ChatViewport } from './chat-viewport';
 import { OlderHistory } from './older-history';
