@@ -1,4 +1,5 @@
 import type { TranscriptRow } from '../rows/transcript-row';
+import { placesOf, soughtText } from './sought-text';
 
 /** A row that is not on the page is searched in what it is made of, without its markdown. */
 
@@ -43,20 +44,10 @@ function sourceOf(row: TranscriptRow): Source {
   return source;
 }
 
-function countIn(text: string, sought: string): number {
-  let count = 0;
-  let position = text.indexOf(sought);
-  while (position >= 0) {
-    count += 1;
-    position = text.indexOf(sought, position + sought.length);
-  }
-  return count;
-}
-
 export function countInRow(row: TranscriptRow, query: string): number {
-  const sought = query.trim().replace(BLANKS, ' ').toLowerCase();
+  const sought = soughtText(query);
   if (!sought) return 0;
   const { text, bare } = sourceOf(row);
   const bareSought = withoutMarks(sought);
-  return bareSought.trim() ? countIn(bare, bareSought) : countIn(text, sought);
+  return (bareSought.trim() ? placesOf(bare, bareSought) : placesOf(text, sought)).length;
 }

@@ -1,3 +1,5 @@
+import { placesOf, soughtText } from './sought-text';
+
 /** Text finds its match across the elements that draw it, as its reader sees it. */
 
 /** A word ends where one of these does. */
@@ -83,7 +85,7 @@ function addLetters(words: string, add: (part: string, offset: number) => void):
 
 /** Every place under the element that says the query, in the order of the page. */
 export function findTextRanges(root: Element, query: string): Range[] {
-  const sought = query.trim().replace(/\s+/g, ' ').toLowerCase();
+  const sought = soughtText(query);
   if (!sought) return [];
   const { text, runs } = readText(root);
   let run = 0;
@@ -92,16 +94,12 @@ export function findTextRanges(root: Element, query: string): Range[] {
     const { start, node, offset } = runs[run] as Run;
     return { node, offset: offset + position - start };
   };
-  const ranges: Range[] = [];
-  let position = text.indexOf(sought);
-  while (position >= 0) {
+  return placesOf(text, sought).map((position) => {
     const first = placeOf(position);
     const last = placeOf(position + sought.length - 1);
     const range = document.createRange();
     range.setStart(first.node, first.offset);
     range.setEnd(last.node, last.offset + 1);
-    ranges.push(range);
-    position = text.indexOf(sought, position + sought.length);
-  }
-  return ranges;
+    return range;
+  });
 }
