@@ -30,10 +30,11 @@ export interface LatestUserTurn {
 
 /** The rows of a transcript that has only some of them on the page. */
 export interface FindableRows {
-  /** All rows in their order, with how often each says the text, as far as its source tells. */
-  search(text: string): { key: string; count: number }[];
-  /** Null while the row is not on the page. */
-  elementOf(key: string): Element | null;
+  /**
+   * All rows in their order, with how often each says the text, as far as its source tells. The
+   * element is missing while the row is not on the page.
+   */
+  search(text: string): { key: string; count: number; element?: Element }[];
   /** Brings the row onto the page, and into sight. */
   reveal(key: string): void;
   /** Hears whenever other rows may be on the page. */

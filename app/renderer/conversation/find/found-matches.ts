@@ -45,9 +45,8 @@ export function stepFrom(found: Found, by: 1 | -1): Found {
 /** Searches the rows, each on the page if it is there. What was seen of a row is not forgotten. */
 export function findInRows(rows: FindableRows, text: string, before?: Found): FoundRow[] {
   const known = new Map(before?.rows.map(({ key, count }) => [key, count]));
-  return rows.search(text).flatMap(({ key, count }) => {
-    const element = rows.elementOf(key);
-    const ranges = element && findTextRanges(element, text);
+  return rows.search(text).flatMap(({ key, count, element }) => {
+    const ranges = element ? findTextRanges(element, text) : null;
     const row = { key, ranges, count: ranges?.length ?? known.get(key) ?? count };
     return row.count > 0 || known.has(key) ? [row] : [];
   });

@@ -31,6 +31,15 @@ export interface ChatViewportInputs {
   loadOlder(): void;
 }
 
+/** The rows on the page by their keys: looking for each by itself takes long in a long transcript. */
+const rowElements = (scroller: HTMLElement | null) =>
+  new Map(
+    [...(scroller?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [])].map((element) => [
+      element.dataset.rowKey,
+      element,
+    ]),
+  );
+
 /** Where a chat's transcript stands on screen. A page shows one conversation all its life. */
 export function useChatViewport(inputs: ChatViewportInputs) {
   const { conversationId, messages, isLoadingConversation, hasCachedConversation } = inputs;
@@ -100,11 +109,14 @@ export function useChatViewport(inputs: ChatViewportInputs) {
     (): FindViewport => ({
       revealRange: revealFindRange,
       rows: {
-        search: (text) =>
-          latest().messages.map((row) => ({ key: row.rowId, count: countInRow(row, text) })),
-        elementOf: (key) =>
-          messagesContainerRef.current?.querySelector(`[data-row-key="${CSS.escape(key)}"]`) ??
-          null,
+        search(text) {
+          const elements = rowElements(messagesContainerRef.current);
+          return latest().messages.map((row) => ({
+            key: row.rowId,
+            count: countInRow(row, text),
+            element: elements.get(row.rowId),
+          }));
+        },
         reveal: viewport.navigateToSection,
         subscribe: viewport.drawing.subscribe,
       },
