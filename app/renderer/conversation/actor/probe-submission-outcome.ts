@@ -1,3 +1,4 @@
+import { withDeadline } from '../../../../base/common/deadline';
 import type { ActorCommandRecord, CommandReceipt } from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
@@ -40,18 +41,12 @@ async function probe(
 }
 
 /** Asks the service whether a prompt arrived whose sending was cut off. Never rejects. */
-export async function probeSubmissionOutcome(
+export const probeSubmissionOutcome = (
   conversationId: string,
   commandId: string,
-): Promise<SubmissionProbeOutcome> {
-  const requests = new AbortController();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<SubmissionProbeOutcome>((resolve) => {
-    timer = setTimeout(() => resolve(INCONCLUSIVE), LIMIT_MS);
-  });
-  const answer = probe(conversationId, commandId, requests.signal).catch(() => INCONCLUSIVE);
-  const outcome = await Promise.race([answer, limit]);
-  clearTimeout(timer);
-  requests.abort();
-  return outcome;
-}
+): Promise<SubmissionProbeOutcome> =>
+  withDeadline(
+    (signal) => probe(conversationId, commandId, signal),
+    LIMIT_MS,
+    'Nobody knows yet whether the prompt arrived',
+  ).catch(() => INCONCLUSIVE);

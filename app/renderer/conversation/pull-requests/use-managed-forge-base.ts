@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import type { Project } from '../../services/cloud/projects/project';
-import { ApiResponseError } from '../../services/session/api-error';
+import { isAuthRejection } from '../../services/session/api-error';
 import { apiJson } from '../../services/session/api-fetch';
 
 interface CustodyAnswer {
@@ -24,7 +24,7 @@ async function loadForgeBase(signal: AbortSignal): Promise<string | null> {
     return readForgeBase(await apiJson<CustodyAnswer>('/forge/custody', { signal }));
   } catch (error) {
     // To whom the host is closed, it has no address.
-    if (error instanceof ApiResponseError && [401, 403].includes(error.status)) return null;
+    if (isAuthRejection(error)) return null;
     throw error;
   }
 }
