@@ -1,4 +1,4 @@
-import { isDeferredInterrupt, isUserVisibleCommand } from '../actor/actor-command';
+import { isDeferredInterrupt } from '../actor/actor-command';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
 import { epochOf } from '../rows/epoch-of';
@@ -64,11 +64,9 @@ export function listQueuedMessageViews(
   state: ConversationActorState,
 ): QueuedMessageView[] {
   let position = 0;
-  return entries
-    .filter(({ command }) => isUserVisibleCommand(command))
-    .map((entry) => {
-      const waits = entry.command.kind === 'send' && !isSteered(entry) && entry.state === 'pending';
-      if (waits) position += 1;
-      return buildQueuedMessageView(entry, state, position);
-    });
+  return entries.map((entry) => {
+    const waits = entry.command.kind === 'send' && !isSteered(entry) && entry.state === 'pending';
+    if (waits) position += 1;
+    return buildQueuedMessageView(entry, state, position);
+  });
 }
