@@ -27,7 +27,7 @@ export interface ConversationTitleRecord {
 
 const titleRecords = new WeakMap<Query, ConversationTitleRecord>();
 
-const entryOf = (client: QueryClient, id: string): Query | undefined =>
+export const conversationMetadataEntry = (client: QueryClient, id: string): Query | undefined =>
   client.getQueryCache().find({ queryKey: conversationMetadataKey(id), exact: true });
 
 export const readCachedConversation = (client: QueryClient, id: string | null) =>
@@ -39,7 +39,7 @@ export function conversationWriteToken(
 ): ConversationWriteToken {
   const queryKey = conversationMetadataKey(conversationId);
   const queryIdentity =
-    entryOf(client, conversationId) ??
+    conversationMetadataEntry(client, conversationId) ??
     client.getQueryCache().build(client, client.defaultQueryOptions({ queryKey, gcTime: KEPT_MS }));
   return { conversationId, queryIdentity: queryIdentity as Query };
 }
@@ -49,13 +49,14 @@ export const isWriteTokenCurrent = (
   id: string,
   token?: ConversationWriteToken | null,
 ): boolean =>
-  !token || (token.conversationId === id && entryOf(client, id) === token.queryIdentity);
+  !token ||
+  (token.conversationId === id && conversationMetadataEntry(client, id) === token.queryIdentity);
 
 export function getConversationTitleRecord(
   client: QueryClient,
   id: string,
 ): ConversationTitleRecord | undefined {
-  const entry = entryOf(client, id);
+  const entry = conversationMetadataEntry(client, id);
   return entry && titleRecords.get(entry);
 }
 
@@ -127,13 +128,13 @@ export async function fetchConversationMetadata(
   id: string,
   signal?: AbortSignal,
 ): Promise<Conversation> {
-  const entry = entryOf(client, id);
+  const entry = conversationMetadataEntry(client, id);
   const updates = entry?.state.dataUpdateCount;
   const fetched = await cloudApi.getConversation(id, { signal });
   const isCurrent =
     !signal?.aborted &&
     entry !== undefined &&
-    entryOf(client, id) === entry &&
+    conversationMetadataEntry(client, id) === entry &&
     entry.state.dataUpdateCount === updates;
   if (isCurrent) return reconcileConversationTitle(client, fetched);
   const held = readCachedConversation(client, id);

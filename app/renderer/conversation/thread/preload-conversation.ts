@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { ActorControl } from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
-  conversationMetadataKey,
+  conversationMetadataEntry,
   fetchConversationMetadataQuery,
 } from '../records/conversation-metadata';
 import { mergeBootstrapProjection } from './actor-checkpoint';
@@ -54,11 +54,9 @@ export async function preloadConversation(
   { revalidate = false, getProtectedConversationId }: PreloadOptions = {},
 ): Promise<ConversationBootstrap> {
   const previous = readConversationBootstrap(client, conversationId);
-  const metadataEntry = () =>
-    client.getQueryCache().find({ queryKey: conversationMetadataKey(conversationId), exact: true });
 
   const metadataFetch = fetchConversationMetadataQuery(client, conversationId, { revalidate });
-  const metadata = metadataEntry();
+  const metadata = conversationMetadataEntry(client, conversationId);
   const metadataUpdates = metadata?.state.dataUpdateCount;
   const bootstrapFetch = client.fetchQuery({
     queryKey: bootstrapKey(conversationId),
@@ -70,7 +68,7 @@ export async function preloadConversation(
 
   /** Whoever may not read the record must not keep the turns either. */
   const takeBack = (stored: ConversationBootstrap) => {
-    const current = metadataEntry();
+    const current = conversationMetadataEntry(client, conversationId);
     const isRefreshed =
       current !== undefined &&
       (current !== metadata ||
