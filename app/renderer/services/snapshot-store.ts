@@ -5,14 +5,23 @@ export interface SnapshotStore<Value> {
   publish(next: Value | ((current: Value) => Value)): void;
 }
 
-export function createSnapshotStore<Value>(initial: Value): SnapshotStore<Value> {
+export function createSnapshotStore<Value>(
+  initial: Value,
+  /** Begins with the first listener, and is ended with the last one. */
+  follow?: () => () => void,
+): SnapshotStore<Value> {
   let current = initial;
+  let stopFollowing: (() => void) | undefined;
   const listeners = new Set<() => void>();
   return {
     getSnapshot: () => current,
     subscribe(listener) {
+      const isFirst = listeners.size === 0;
       listeners.add(listener);
-      return () => listeners.delete(listener);
+      if (isFirst) stopFollowing = follow?.();
+      return () => {
+        if (listeners.delete(listener) && listeners.size === 0) stopFollowing?.();
+      };
     },
     publish(next) {
       const value = next instanceof Function ? next(current) : next;

@@ -49,12 +49,15 @@ export function createLocalRuntimeConnection(
   let wasReady = isTrusted && last.wasReady;
   const initial = initialLocalRuntimeStatus(sessionId);
   const known = bridge ? initial : afterRuntimeNews(initial, sessionId, { type: 'no-bridge' });
-  const view = createSnapshotStore<LocalRuntimeView>({
-    status: isTrusted ? last.status : known,
-    isOnline: navigator.onLine,
-    isRetrying: false,
-    isReconnectNoticeDue: false,
-  });
+  const view = createSnapshotStore<LocalRuntimeView>(
+    {
+      status: isTrusted ? last.status : known,
+      isOnline: navigator.onLine,
+      isRetrying: false,
+      isReconnectNoticeDue: false,
+    },
+    bridge && (() => follow(bridge)),
+  );
   /** Counts what was heard: an answer that was asked for before is stale. */
   let heard = 0;
   let isRefreshing = false;
@@ -150,18 +153,9 @@ export function createLocalRuntimeConnection(
     };
   }
 
-  let listeners = 0;
-  let stopFollowing = () => {};
   return {
     getSnapshot: view.getSnapshot,
-    subscribe(listener) {
-      const unsubscribe = view.subscribe(listener);
-      if (listeners++ === 0 && bridge) stopFollowing = follow(bridge);
-      return () => {
-        unsubscribe();
-        if (--listeners === 0) stopFollowing();
-      };
-    },
+    subscribe: view.subscribe,
     async retry() {
       if (!bridge?.sidecar || view.getSnapshot().isRetrying || !navigator.onLine) return;
       const begunIn = following;

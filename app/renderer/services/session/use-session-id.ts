@@ -1,20 +1,15 @@
 import { useSyncExternalStore } from 'react';
-import { createSnapshotStore } from '../snapshot-store';
+import { createSnapshotStore, type SnapshotStore } from '../snapshot-store';
 
 const POLL_MS = 1000;
 
 type Bridge = NonNullable<Window['DesktopBridge']>;
 
-interface SessionIdStore {
-  getSnapshot(): string | null;
-  subscribe(listener: () => void): () => void;
-}
+type SessionIdStore = Pick<SnapshotStore<string | null>, 'getSnapshot' | 'subscribe'>;
 
 /** The id of the agent runtime's present session; asked for only while somebody wants to know. */
 export function createSessionIdStore(bridge: Bridge): SessionIdStore {
-  const id = createSnapshotStore<string | null>(null);
-  const listeners = new Set<() => void>();
-  let stopFollowing = () => {};
+  const id = createSnapshotStore<string | null>(null, follow);
   /** An answer counts only as long as nothing newer has been heard. */
   let generation = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -45,32 +40,21 @@ export function createSessionIdStore(bridge: Bridge): SessionIdStore {
     void poll(generation);
   };
 
-  return {
-    getSnapshot: id.getSnapshot,
-    subscribe(listener) {
-      const unsubscribe = id.subscribe(listener);
-      listeners.add(listener);
-      if (listeners.size === 1) {
-        const subscriptions = [
-          bridge.onDisconnect(lose),
-          bridge.onReconnecting(lose),
-          bridge.onReconnected(fetchId),
-          bridge.onReady(fetchId),
-        ];
-        stopFollowing = () => {
-          for (const stop of subscriptions) stop();
-        };
-        fetchId();
-      }
-      return () => {
-        unsubscribe();
-        listeners.delete(listener);
-        if (listeners.size > 0) return;
-        forgetAnswers();
-        stopFollowing();
-      };
-    },
-  };
+  function follow() {
+    const subscriptions = [
+      bridge.onDisconnect(lose),
+      bridge.onReconnecting(lose),
+      bridge.onReconnected(fetchId),
+      bridge.onReady(fetchId),
+    ];
+    fetchId();
+    return () => {
+      forgetAnswers();
+      for (const stop of subscriptions) stop();
+    };
+  }
+
+  return id;
 }
 
 const NO_RUNTIME: SessionIdStore = { getSnapshot: () => null, subscribe: () => () => {} };
