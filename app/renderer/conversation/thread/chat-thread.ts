@@ -25,7 +25,8 @@ export interface ConversationThreadStore {
   /** The state at this moment, which the page may not have drawn yet. */
   readState(): ConversationActorState;
   localCommandSubmitted(command: ActorCommand): void;
-  restorePendingCommand(command: ActorCommand): void;
+  /** It keeps the place that it was sent at, where that is known. */
+  restorePendingCommand(command: ActorCommand, transcriptAnchorSequence?: number): void;
   submissionFailed(commandId: string, error: string, failure?: SubmissionFailure): void;
   submissionReconciling(commandId: string): void;
   submissionRejected(commandId: string): void;

@@ -1,11 +1,10 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
-import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
+import { createSnapshotStore } from '../../services/snapshot-store';
 import {
   type ActorProjectionEvent,
   actorProjectionReducer,
   createConversationActorState,
 } from '../actor/actor-projection-reducer';
-import type { ConversationActorState } from '../actor/actor-state';
 import type { ConversationThreadStore } from './chat-thread';
 import type { PendingSubmission } from './pending-submissions';
 
@@ -15,36 +14,19 @@ export interface ConversationThread extends ThreadOperations {
   subscribe(listener: () => void): () => void;
 }
 
-const failed = (
-  commandId: string,
-  error: string,
-  failure: SubmissionFailure | null = null,
-): ActorProjectionEvent => ({
-  type: 'submission_failed',
-  commandId,
-  error,
-  failure,
-  failedAt: Date.now(),
-});
-
-function initialState(
-  conversationId: string | null,
-  projection: ActorProjection | null,
+/** Shows what was sent earlier, and has not been seen by the actor yet. */
+export function restorePending(
+  thread: ConversationThread,
   pending: readonly PendingSubmission[],
-): ConversationActorState {
-  const events: ActorProjectionEvent[] = [];
-  if (projection && projection.conversation_id === conversationId) {
-    events.push({ type: 'projection_applied', projection });
-  }
+): void {
   for (const { command, transcriptAnchorSequence, acceptance, error, failure } of pending) {
-    events.push({ type: 'local_submitted', command, transcriptAnchorSequence });
-    if (acceptance) {
-      events.push({ type: 'receipt_applied', acceptance });
-    } else if (error) {
-      events.push(failed(command.command_id, error, failure));
+    thread.restorePendingCommand(command, transcriptAnchorSequence);
+    const held = thread.readState().commandsById.get(command.command_id);
+    if (acceptance) thread.applyReceipt(acceptance);
+    else if (error && held?.state === 'submitting') {
+      thread.submissionFailed(command.command_id, error, failure);
     }
   }
-  return events.reduce(actorProjectionReducer, createConversationActorState(conversationId));
 }
 
 /** Holds the state of one open conversation; every change of it goes through here. */
@@ -54,29 +36,28 @@ export function createConversationThread(
   pending: readonly PendingSubmission[],
   onLocalCommand: (conversationId: string) => void,
 ): ConversationThread {
-  let state = initialState(conversationId, projection, pending);
-  const listeners = new Set<() => void>();
+  const held = createSnapshotStore(createConversationActorState(conversationId));
+  const dispatch = (event: ActorProjectionEvent) =>
+    held.publish((state) => actorProjectionReducer(state, event));
 
-  function dispatch(event: ActorProjectionEvent): void {
-    const next = actorProjectionReducer(state, event);
-    if (next === state) return;
-    state = next;
-    for (const listener of [...listeners]) listener();
-  }
-
-  return {
-    readState: () => state,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+  const thread: ConversationThread = {
+    readState: held.getSnapshot,
+    subscribe: held.subscribe,
     localCommandSubmitted(command) {
       onLocalCommand(command.conversation_id);
       dispatch({ type: 'exit_search_window' });
       dispatch({ type: 'local_submitted', command });
     },
-    restorePendingCommand: (command) => dispatch({ type: 'local_submitted', command }),
-    submissionFailed: (commandId, error, failure) => dispatch(failed(commandId, error, failure)),
+    restorePendingCommand: (command, transcriptAnchorSequence) =>
+      dispatch({ type: 'local_submitted', command, transcriptAnchorSequence }),
+    submissionFailed: (commandId, error, failure) =>
+      dispatch({
+        type: 'submission_failed',
+        commandId,
+        error,
+        failure: failure ?? null,
+        failedAt: Date.now(),
+      }),
     submissionReconciling: (commandId) => dispatch({ type: 'submission_reconciling', commandId }),
     submissionRejected: (commandId) => dispatch({ type: 'submission_rejected', commandId }),
     applyReceipt: (acceptance) => dispatch({ type: 'receipt_applied', acceptance }),
@@ -108,4 +89,9 @@ export function createConversationThread(
     applySearchWindow: (window) => dispatch({ type: 'search_window', window }),
     exitSearchWindow: () => dispatch({ type: 'exit_search_window' }),
   };
+  if (projection && projection.conversation_id === conversationId) {
+    thread.applyProjection(projection);
+  }
+  restorePending(thread, pending);
+  return thread;
 }

@@ -7,8 +7,8 @@ import { useAnswerPreview } from '../rows/use-answer-preview';
 import { useAuthorResolver, type Viewer } from './author-of-prompt';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 import type { ChatThread } from './chat-thread';
-import type { ConversationThread } from './conversation-thread';
-import { type PendingSubmission, usePendingSubmissions } from './pending-submissions';
+import { restorePending } from './conversation-thread';
+import { usePendingSubmissions } from './pending-submissions';
 import { listQueuedMessageViews } from './queued-message';
 import { resolveStoppableCommandId } from './stoppable-command';
 import { extractTodoPlan, planRevisionKeys } from './todo-plan';
@@ -22,18 +22,6 @@ interface ChatThreadInputs {
   /** The conversation that this page has made, until its address follows. */
   locallyCreatedConversationIdRef: RefObject<string | null>;
   viewer: Viewer;
-}
-
-/** Shows what was sent earlier, and has not been seen by the actor yet. */
-function restorePending(thread: ConversationThread, pending: readonly PendingSubmission[]): void {
-  for (const { command, acceptance, error, failure } of pending) {
-    thread.restorePendingCommand(command);
-    const held = thread.readState().commandsById.get(command.command_id);
-    if (acceptance) thread.applyReceipt(acceptance);
-    else if (error && held?.state === 'submitting') {
-      thread.submissionFailed(command.command_id, error, failure);
-    }
-  }
 }
 
 /** Where each revision of a plan was first seen; begins anew with each new chat. */
