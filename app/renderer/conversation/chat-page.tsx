@@ -299,7 +299,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     ),
   });
   const { conversation } = thread;
-  const { uiState, setUIState } = useChatUiState({
+  const { uiState, setUIState, dismissedError, setDismissedError } = useChatUiState({
     conversationId,
     conversation,
     isActorActive: thread.isActorBusy,
@@ -371,7 +371,11 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     { conversationId, chatSessionKey, projectId },
     rows,
   );
-  const error = uiState.error ?? thread.error;
+  const error = uiState.error ?? (thread.error === dismissedError ? null : thread.error);
+  const dismissError = () => {
+    if (uiState.error) setUIState({ error: null });
+    else setDismissedError(thread.error);
+  };
 
   const { findViewportChannel } = props;
   useEffect(() => {
@@ -432,7 +436,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
         </div>
       </section>
       <div className="chat-controls">
-        {error && <ErrorBanner title={error} onDismiss={() => setUIState({ error: null })} />}
+        {error && <ErrorBanner title={error} onDismiss={dismissError} />}
         {chat.connectionStatus === 'reconnecting' && thread.isActorActive && (
           <WorkingIndicator label="Connection interrupted. Reconnecting automatically." />
         )}
