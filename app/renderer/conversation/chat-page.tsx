@@ -15,6 +15,7 @@ import { useLatest } from '../kit/use-latest';
 import type { ChatPageProps } from '../regions';
 import { usableModelSelection } from '../services/cloud/credentials/model-selection';
 import { composerDraftScopeKey } from '../services/navigation/composer-drafts';
+import { refreshProjectCheckout } from '../services/placement/refresh-project-checkout';
 import { useAccountPreferences } from '../services/readiness/account-preferences';
 import { useAuth } from '../services/session/auth-provider';
 import { useSessionId } from '../services/session/use-session-id';
@@ -309,6 +310,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
   const { preferences, isUsingFallback } = useAccountPreferences();
 
   const projectId = conversation ? conversation.project_id : (activeProject?.id ?? null);
+  const projectPath = activeProject?.path;
   // What somebody has begun to write is nothing for the next account.
   const scopeOf = (id: string | null) => `${viewer.id}/${composerDraftScopeKey(projectId, id)}`;
   const scopeKey = scopeOf(conversationId);
@@ -335,7 +337,12 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
         restoreDraft(created ? scopeOf(created) : (key ?? scopeKey), text);
       },
     },
-    checkout: { bindingId: props.checkoutBindingId },
+    checkout: {
+      bindingId: props.checkoutBindingId,
+      ...(projectPath && {
+        refresh: () => refreshProjectCheckout(activeProject.id, projectPath),
+      }),
+    },
     followLatest: () => scroller.current?.scrollTo({ top: 0 }),
   };
   const chat = useChatController({

@@ -12,6 +12,7 @@ export type Fate =
   | 'lost after it arrived'
   | 'refused'
   | 'moved'
+  | 'bound to a former checkout'
   | 'signed out';
 
 const lost = () => Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' });
@@ -28,7 +29,11 @@ export class StandInActor {
     const fate = this.fates[Math.min(this.attempts++, this.fates.length - 1)];
     if (fate === 'lost before it arrived') throw lost();
     if (fate === 'refused') throw Object.assign(new Error('Too long.'), { code: 'context_length' });
-    if (fate === 'moved') throw new RuntimeAdmissionError('This chat now runs elsewhere.', false);
+    const code = 'conversation_actor_host_mismatch';
+    if (fate === 'moved') {
+      throw new RuntimeAdmissionError('This chat now runs elsewhere.', false, code);
+    }
+    if (fate === 'bound to a former checkout') throw Object.assign(new Error('No.'), { code });
     if (fate === 'signed out') throw accountChanged();
     if (!this.held.some(({ command_id }) => command_id === sent.command_id)) this.held.push(sent);
     if (fate === 'lost after it arrived') throw lost();

@@ -64,9 +64,11 @@ export class ConversationOpener {
 
   private async create(promptText: string | undefined, isCancelled: IsCancelled): Promise<string> {
     const { inputs, projectId } = this.page();
-    const { checkout, model } = inputs;
+    const { checkout } = inputs;
     const bindingId = checkout?.refresh ? await checkout.refresh() : checkout?.bindingId;
     this.refuseWhenOver(isCancelled);
+    // The models may have been read meanwhile.
+    const { model } = this.page().inputs;
     const conversation = await cloudApi.createConversation({
       ...(projectId && { project_id: projectId }),
       ...(bindingId && { checkout_binding_id: bindingId }),

@@ -238,7 +238,10 @@ export class PromptSender {
       try {
         return await this.page().sendMessage(conversation_id, prompt);
       } catch (error) {
-        if ((error as { code?: unknown }).code !== HOST_MISMATCH || !mayRecoverHost) throw error;
+        // A chat that is known to have moved away stays where it is: the refusal says so.
+        const isMismatch =
+          (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
+        if (!isMismatch || !mayRecoverHost) throw error;
         mayRecoverHost = false;
         if (!(await this.recoverHost(conversation_id))) throw error;
         return this.page().sendMessage(conversation_id, prompt);

@@ -1,8 +1,10 @@
 import { QueryClient } from '@tanstack/react-query';
 import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { stubService } from '../../services/cloud/service-fixture';
+import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
 import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import { command, type control, projection, record } from '../actor/actor-records-fixture';
 import { bootstrapCacheOf } from '../thread/bootstrap-cache';
@@ -210,6 +212,66 @@ it('a chat that was opened meanwhile keeps its rows and its text', async () => {
   expect(actor.attempts).toBe(1);
   expect(thread.readState().commandsById.size).toBe(0);
   expect(screen).toMatchObject({ error: null, drafts: { 'scope-2': 'Something else' } });
+});
+
+describe('a chat whose checkout has another name by now', () => {
+  const checkout = { device_id: 'd1', local_path: '/shop', origin_runtime_id: 'r1' };
+  const inputs: Partial<SubmissionInputs> = {
+    checkout: { bindingId: 'old', refresh: () => refreshProjectCheckout('p1', '/shop') },
+  };
+  const inspected = { success: true, repository: null, checkout } as never;
+  const REGISTER = 'POST /chat/conversations/project-checkouts/p1';
+
+  beforeEach(() => {
+    service = stubService(({ path }) => {
+      if (path === '/chat/conversations') return conversation({ id: 'new' });
+      return path.includes('/project-checkouts/') ? { id: 'fresh', project_id: 'p1' } : {};
+    });
+    service.bridge.answer(PROJECT_SOURCE_IPC.checkoutRegistration, () => inspected);
+  });
+
+  it('is bound to it again, and the prompt arrives', async () => {
+    const { actor, submit } = openPage({
+      inputs,
+      fates: ['bound to a former checkout', 'accepted'],
+    });
+    expect(await submit()).toBe('sent');
+    expect(actor.held.map(({ content }) => content)).toEqual(['Hello']);
+    expect(service.lines()).toEqual([REGISTER, 'POST /agents/conversation-actors/c1/recover-host']);
+    expect(service.sent.map(({ body }) => body)).toEqual([
+      { checkout, repository: null },
+      { checkout_binding_id: 'fresh' },
+    ]);
+  });
+
+  it('begins with the new name', async () => {
+    const { submit } = openPage({ inputs, opened: null });
+    expect(await submit()).toBe('sent');
+    expect(service.lines()).toEqual([REGISTER, 'POST /chat/conversations']);
+    expect(service.sent[1]?.body).toMatchObject({ checkout_binding_id: 'fresh' });
+  });
+
+  it('is not taken back from where it has moved', async () => {
+    const { actor, submit } = openPage({ inputs, fates: ['moved'] });
+    await submit();
+    expect(actor.attempts).toBe(1);
+    expect(service.lines()).toEqual([]);
+  });
+
+  it('waits for the runtime here, with the text in its field', async () => {
+    service.bridge.answer(
+      PROJECT_SOURCE_IPC.checkoutRegistration,
+      () =>
+        ({ ...(inspected as object), checkout: { ...checkout, origin_runtime_id: null } }) as never,
+    );
+    const { screen, submit } = openPage({ inputs, opened: null });
+    expect(await submit()).toBe('refused');
+    expect(service.lines()).toEqual([]);
+    expect(screen).toMatchObject({
+      error: 'Vostrel is still getting ready. Try again in a moment.',
+      drafts: { 'scope-1': 'Hello' },
+    });
+  });
 });
 
 describe('into a running turn', () => {

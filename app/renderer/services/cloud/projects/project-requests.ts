@@ -1,3 +1,7 @@
+import type {
+  CheckoutBinding,
+  CheckoutRegistration,
+} from '../../../../features/project-source/contract/checkouts';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
 import { readChatApiError } from '../errors/chat-api-error';
 import { apiPath, read, send, withDetails, withMessage, withStatus } from '../request';
@@ -38,8 +42,11 @@ export const projectRequests = {
   },
 
   /** Tells the service about the project's folder on this computer. */
-  registerProjectCheckout: (projectId: string, registration: object) =>
-    read<Answer>(
+  registerProjectCheckout: (
+    projectId: string,
+    registration: Pick<CheckoutRegistration, 'checkout' | 'repository'>,
+  ) =>
+    read<CheckoutBinding & { _id?: string }>(
       apiPath`/chat/conversations/project-checkouts/${projectId}`,
       withDetails('Failed to connect project checkout'),
       jsonRequest('POST', registration),
