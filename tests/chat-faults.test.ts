@@ -7,6 +7,7 @@ import { prepareWindowPage, type WindowPage } from './window-page';
 const DESK = 'desk-runtime';
 const COMMANDS = { method: 'POST', path: '/agents/conversation-actors/*/commands' };
 const REVISION = { path: '/agents/conversation-actors/*/revision' };
+const PROJECTION = { path: '/agents/conversation-actors/*/projection' };
 const UNKNOWN =
   'Vostrel lost its connection while sending. Your message is saved. Try again to check whether it was sent.';
 
@@ -69,6 +70,8 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
   // Longer than the window waits for it.
   await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
+  // A page that is still connecting reads the chat once more.
+  await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
   // Until then no other prompt may overtake it.
   await eventually(async () => {
