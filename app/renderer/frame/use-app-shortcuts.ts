@@ -3,10 +3,14 @@ import { useEffect, useEffectEvent } from 'react';
 /** What the App does with a key that is pressed with Command or Control. */
 export type AppShortcuts = Partial<Record<string, () => void>>;
 
-export function useAppShortcuts(shortcuts: AppShortcuts): void {
+/** With `yieldsToEditor` an editor may take the key for its own: bold text, say. */
+export function useAppShortcuts(
+  shortcuts: AppShortcuts,
+  { yieldsToEditor = false }: { yieldsToEditor?: boolean } = {},
+): void {
   const answer = useEffectEvent((event: KeyboardEvent) => {
-    // An editor may take it for its own: bold text, say.
-    if (event.defaultPrevented || (!event.metaKey && !event.ctrlKey)) return;
+    if (!event.metaKey && !event.ctrlKey) return;
+    if (yieldsToEditor && event.defaultPrevented) return;
     const run = shortcuts[event.key.toLowerCase()];
     if (!run) return;
     event.preventDefault();

@@ -63,7 +63,7 @@ function useCollapsed(): ShellContext {
     }
     losesFocus.current = false;
   }, [collapsed]);
-  useAppShortcuts({ b: toggleCollapsed });
+  useAppShortcuts({ b: toggleCollapsed }, { yieldsToEditor: true });
   return { collapsed, toggleCollapsed };
 }
 
