@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { withDeadline } from '../../../base/common/deadline';
 import { PersonAvatar } from '../identity/person-avatar';
 import { Button, classNames, ErrorBanner, Icon, Skeleton, WorkingIndicator } from '../kit';
 import { useLatest } from '../kit/use-latest';
@@ -33,10 +34,14 @@ import { TurnPreparationCancelledError } from './sending/submission-error';
 import type { SubmissionInputs } from './sending/submission-inputs';
 import type { QueuedMessageView, ResolvedAuthor } from './thread/chat-thread';
 import { useChatThread } from './thread/use-chat-thread';
+import { useArrival } from './use-arrival';
 import { useChatController } from './use-chat-controller';
 import { useChatUiState } from './use-chat-ui-state';
 import { useLatestUserTurn } from './use-latest-user-turn';
 import './chat-page.css';
+
+const MODELS_PATIENCE_MS = 20_000;
+const NO_MODELS = 'Your models could not be loaded. Check your connection and try again.';
 
 type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
@@ -308,6 +313,7 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     onBusyChange: props.onBusyChange,
   });
   const { preferences, isUsingFallback } = useAccountPreferences();
+  const modelsArrival = useArrival(props.providersLoaded && !isUsingFallback);
 
   const projectId = conversation ? conversation.project_id : (activeProject?.id ?? null);
   const projectPath = activeProject?.path;
@@ -342,6 +348,11 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
       ...(projectPath && {
         refresh: () => refreshProjectCheckout(activeProject.id, projectPath),
       }),
+    },
+    // A prompt that comes with the window waits for the model that it is meant for.
+    async beforeSend() {
+      if (conversation?.model_selection) return;
+      await withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
     },
     followLatest: () => scroller.current?.scrollTo({ top: 0 }),
   };
