@@ -24,3 +24,20 @@ export class ForcedSingleFlight<Result> {
     return result;
   }
 }
+
+/** For each key one operation at a time, which all share who ask for it meanwhile. */
+export class SharedFlights<Result> {
+  private readonly flights = new Map<string, Promise<Result>>();
+
+  isUnderWay(key: string): boolean {
+    return this.flights.has(key);
+  }
+
+  run(key: string, start: () => Promise<Result>): Promise<Result> {
+    const underWay = this.flights.get(key);
+    if (underWay) return underWay;
+    const flight = start().finally(() => this.flights.delete(key));
+    this.flights.set(key, flight);
+    return flight;
+  }
+}

@@ -1,3 +1,4 @@
+import { SharedFlights } from '../../../base/common/single-flight';
 import type { LocalProviderCredentialSnapshot } from '../backend/credentials/credential-records';
 
 const CACHE_TTL_MS = 60_000;
@@ -16,7 +17,7 @@ export interface ModelAccessOptions {
  */
 export class OpenRouterModelAccess {
   private cache: { apiKey: string; paid: boolean; checkedAt: number } | null = null;
-  private readonly pending = new Map<string, Promise<unknown>>();
+  private readonly checks = new SharedFlights<unknown>();
   private generation = 0;
   private readonly now: () => number;
 
@@ -40,13 +41,7 @@ export class OpenRouterModelAccess {
   ): Promise<LocalProviderCredentialSnapshot> {
     const apiKey = snapshot.credentials.openrouter?.api_key;
     if (apiKey && !this.isFresh(apiKey)) {
-      const check =
-        this.pending.get(apiKey) ??
-        this.check(apiKey).finally(() => {
-          this.pending.delete(apiKey);
-        });
-      this.pending.set(apiKey, check);
-      await check;
+      await this.checks.run(apiKey, () => this.check(apiKey));
     }
     return this.snapshot(snapshot);
   }

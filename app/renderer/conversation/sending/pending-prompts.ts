@@ -1,3 +1,4 @@
+import { SharedFlights } from '../../../../base/common/single-flight';
 import type { ActorCommand, CommandReceipt } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
@@ -97,8 +98,8 @@ const answerOf = ({ stored }: CommandReceipt): AcceptedCommand => ({
  * are the user's. All that is told of it to the thread and to the cache is told here.
  */
 export class PendingPrompts {
-  private readonly settlements = new Map<string, Promise<Arrival>>();
-  private readonly retries = new Map<string, Promise<void>>();
+  private readonly settlements = new SharedFlights<Arrival>();
+  private readonly retries = new SharedFlights<void>();
 
   constructor(private readonly services: PromptServices) {}
 
@@ -133,30 +134,22 @@ export class PendingPrompts {
    * Finds a failed prompt, or sends it again. It rejects when the prompt could not leave, which then
    * is as failed as it was before.
    */
-  async retry(
+  retry(
     command: ActorCommand,
     origin: PromptOrigin,
     sendAgain: () => Promise<unknown>,
   ): Promise<void> {
-    const key = keyOf(command);
-    const running = this.retries.get(key);
-    if (running) return running;
-    const { conversation_id, command_id } = command;
-    const before = origin.thread.readState().commandsById.get(command_id);
-    if (!this.services.cache.claimUserRetry(conversation_id, command_id)) return;
-
-    const stayFailed = () =>
-      this.tell(command, origin, {
-        error: before?.submissionError ?? '',
-        failure: before?.submissionFailure ?? undefined,
-      });
-    const retry = this.findOrSendAgain(command, origin, sendAgain, stayFailed);
-    this.retries.set(key, retry);
-    try {
-      await retry;
-    } finally {
-      this.retries.delete(key);
-    }
+    return this.retries.run(keyOf(command), async () => {
+      const { conversation_id, command_id } = command;
+      const before = origin.thread.readState().commandsById.get(command_id);
+      if (!this.services.cache.claimUserRetry(conversation_id, command_id)) return;
+      const stayFailed = () =>
+        this.tell(command, origin, {
+          error: before?.submissionError ?? '',
+          failure: before?.submissionFailure ?? undefined,
+        });
+      await this.findOrSendAgain(command, origin, sendAgain, stayFailed);
+    });
   }
 
   private async findOrSendAgain(
@@ -203,14 +196,7 @@ export class PendingPrompts {
 
   private settle(command: ActorCommand, delivery: Delivery, error: unknown): Promise<Arrival> {
     this.reconcile(command, delivery.origin);
-    const key = keyOf(command);
-    const running = this.settlements.get(key);
-    if (running) return running;
-    const settlement = this.findOrReplay(command, delivery, error).finally(() => {
-      this.settlements.delete(key);
-    });
-    this.settlements.set(key, settlement);
-    return settlement;
+    return this.settlements.run(keyOf(command), () => this.findOrReplay(command, delivery, error));
   }
 
   private async findOrReplay(
@@ -224,7 +210,7 @@ export class PendingPrompts {
     if (found === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
     if (!this.services.cache.claimReplay(conversation_id, command_id)) {
       // It was sent again before: unless the user's retry is at it, nobody will do more for it.
-      if (!this.retries.has(keyOf(command))) throw firstError;
+      if (!this.retries.isUnderWay(keyOf(command))) throw firstError;
       const failure = readSubmissionFailure(firstError, true);
       throw new SubmissionError(failure, { resolutionInProgress: true });
     }

@@ -1,4 +1,6 @@
-const running = new Map<string, Promise<void>>();
+import { SharedFlights } from '../../../../base/common/single-flight';
+
+const disconnections = new SharedFlights<void>();
 
 async function disconnect(projectId: string): Promise<void> {
   const answer = await window.DesktopBridge?.disconnectProject?.(projectId);
@@ -8,10 +10,5 @@ async function disconnect(projectId: string): Promise<void> {
 }
 
 /** Ends what this computer still does for a project that the user has left or lost. */
-export function disconnectLocalProject(projectId: string): Promise<void> {
-  const known = running.get(projectId);
-  if (known) return known;
-  const flight = disconnect(projectId).finally(() => running.delete(projectId));
-  running.set(projectId, flight);
-  return flight;
-}
+export const disconnectLocalProject = (projectId: string): Promise<void> =>
+  disconnections.run(projectId, () => disconnect(projectId));

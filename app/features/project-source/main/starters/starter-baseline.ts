@@ -1,5 +1,6 @@
 import { copyFile, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { SharedFlights } from '../../../../../base/common/single-flight';
 import { hasGitEntry } from '../../../../../base/node/git';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, starterGitEnvironment } from './starter-git';
@@ -105,7 +106,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   return baseline;
 }
 
-const baselineJobs = new Map<string, Promise<string | null>>();
+const baselines = new SharedFlights<string | null>();
 
 /**
  * Makes the first commit of a new project where it is still owed, from whatever point an earlier
@@ -113,11 +114,5 @@ const baselineJobs = new Map<string, Promise<string | null>>();
  */
 export async function ensureStarterBaseline(folder: string): Promise<string | null> {
   const path = await realpath(folder);
-  const running =
-    baselineJobs.get(path) ??
-    finishStarterBaseline(path).finally(() => {
-      baselineJobs.delete(path);
-    });
-  baselineJobs.set(path, running);
-  return running;
+  return baselines.run(path, () => finishStarterBaseline(path));
 }
