@@ -46,7 +46,23 @@ const MAY_IMPORT = {
   'app/renderer/services': WINDOW,
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
-  'app/renderer/transcript': [...SCREEN, 'app/renderer/conversation'],
+  'app/renderer/conversation': [...SCREEN, 'app/renderer/account'],
+  'app/renderer/composer': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
+  'app/renderer/transcript': [
+    ...SCREEN,
+    'app/renderer/account',
+    'app/renderer/composer',
+    'app/renderer/conversation',
+  ],
+  // Joins engine, transcript and composer; neither of them knows it.
+  'app/renderer/conversation/page': [
+    ...SCREEN,
+    'app/renderer/account',
+    'app/renderer/composer',
+    'app/renderer/conversation',
+    'app/renderer/transcript',
+  ],
+  'app/renderer/sidebar': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
   'app/renderer/transcript/page': [...SCREEN, 'app/renderer/transcript', 'app/renderer/styles'],
   'app/renderer/transcript/scrolling/page': [
     ...SCREEN,
