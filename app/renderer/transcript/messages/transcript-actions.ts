@@ -32,7 +32,7 @@ export interface TranscriptActions
   onOpenArtifactWith?(path: string, options: ArtifactOpenOptions): Promise<void>;
   onOpenWireframe?(wireframe: WireframeRef): void;
   onOpenSettings?(section: SettingsSectionLink): void;
-  onRetryMessage?(text: string, retryCommandId?: string | null, turnId?: string): void;
+  onRetryMessage?(text: string, retryCommandId?: string | null, turnId?: string): Promise<void>;
   /** Rejects when the edited prompt was not taken. */
   onResubmitMessage?(text: string, editedCommandId: string): Promise<void>;
   onAddSelectedTextPill?(pill: SelectedTextPill): boolean;

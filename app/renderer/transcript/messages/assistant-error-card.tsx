@@ -1,0 +1,139 @@
+import { Check } from 'lucide-react';
+import { useId, useRef, useState } from 'react';
+import {
+  type BannerAction,
+  Button,
+  CopyIcon,
+  ErrorBanner,
+  Icon,
+  useAnimatedIconHover,
+  useCopyToClipboard,
+} from '../../kit';
+import type { SettingsSectionLink } from '../../regions';
+import { MarkdownContent } from '../markdown/markdown-content';
+import type { AssistantErrorInfo } from './assistant-error';
+import {
+  type AssistantErrorAction,
+  assistantErrorCopy,
+  assistantErrorTone,
+} from './assistant-error-copy';
+import './assistant-error-card.css';
+
+const ICON_SIZE = 14;
+
+/** In the order in which they lead. */
+const SETTINGS_ACTIONS: readonly [AssistantErrorAction, string, SettingsSectionLink][] = [
+  ['reconnect_chatgpt', 'Reconnect ChatGPT', 'chatgpt-reconnect'],
+  ['open_billing', 'View billing', 'billing'],
+  ['open_provider_settings', 'Provider settings', 'api-keys'],
+  ['open_settings', 'Add API key', 'api-keys'],
+];
+
+type Retry = () => Promise<unknown>;
+
+/** A double click starts one retry; what becomes of it is told where it is made. */
+function useRetry(onRetry: Retry | undefined) {
+  const [isRetrying, setIsRetrying] = useState(false);
+  const isRunning = useRef(false);
+  async function retry() {
+    if (isRunning.current || !onRetry) return;
+    isRunning.current = true;
+    setIsRetrying(true);
+    try {
+      await onRetry();
+    } catch {
+      // The card still stands there.
+    } finally {
+      isRunning.current = false;
+      setIsRetrying(false);
+    }
+  }
+  return { isRetrying, retry };
+}
+
+interface ErrorDetailsProps {
+  id: string;
+  info: AssistantErrorInfo;
+  isOpen: boolean;
+}
+
+function ErrorDetails({ id, info, isOpen }: ErrorDetailsProps) {
+  const { rawMessage, details } = info;
+  const { copied, copy } = useCopyToClipboard();
+  const { ref, hoverProps } = useAnimatedIconHover();
+  return (
+    <div id={id} className="assistant-error-card__details">
+      {rawMessage && (
+        <div className="assistant-error-card__raw">
+          <MarkdownContent content={rawMessage} size="xs" />
+        </div>
+      )}
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        className="assistant-error-card__copy"
+        aria-label="Copy technical details"
+        tabIndex={isOpen ? undefined : -1}
+        onClick={() => void copy([rawMessage, details].filter(Boolean).join('\n\n'))}
+        {...hoverProps}
+      >
+        {copied ? <Icon icon={Check} size={ICON_SIZE} /> : <CopyIcon ref={ref} size={ICON_SIZE} />}
+      </Button>
+      {details && <pre>{details}</pre>}
+    </div>
+  );
+}
+
+interface AssistantErrorCardProps {
+  parsed: AssistantErrorInfo;
+  onOpenSettings?: (section: SettingsSectionLink) => void;
+  onRetry?: Retry;
+}
+
+/** Says why a turn failed, and offers what helps. */
+export function AssistantErrorCard({ parsed, onOpenSettings, onRetry }: AssistantErrorCardProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const detailsId = useId();
+  const { isRetrying, retry } = useRetry(onRetry);
+  const { title, description, actions } = assistantErrorCopy(parsed);
+
+  const buttons: BannerAction[] = SETTINGS_ACTIONS.filter(
+    ([action]) => onOpenSettings && actions.includes(action),
+  ).map(([, label, section]) => ({ label, onClick: () => onOpenSettings?.(section) }));
+  if (onRetry && actions.includes('retry')) {
+    buttons.push({
+      label: isRetrying ? 'Retrying…' : 'Retry',
+      disabled: isRetrying,
+      onClick: () => void retry(),
+    });
+  }
+  const [primary, secondary] = buttons;
+  // Some messages are the description itself.
+  const hasDetails = Boolean(
+    parsed.details || (parsed.rawMessage && parsed.rawMessage !== description),
+  );
+
+  return (
+    <ErrorBanner
+      className="assistant-error-card"
+      title={title}
+      description={description}
+      tone={assistantErrorTone(parsed)}
+      loading={isRetrying}
+      action={primary && { ...primary, variant: 'primary', size: 'sm' }}
+      secondaryAction={secondary && { ...secondary, variant: 'secondary', size: 'sm' }}
+      disclosureAction={
+        hasDetails
+          ? {
+              label: isOpen ? 'Hide details' : 'Technical details',
+              onClick: () => setIsOpen((open) => !open),
+              expanded: isOpen,
+              controls: detailsId,
+            }
+          : undefined
+      }
+    >
+      {hasDetails && <ErrorDetails id={detailsId} info={parsed} isOpen={isOpen} />}
+    </ErrorBanner>
+  );
+}

@@ -1,0 +1,216 @@
+import type { AssistantErrorCode, AssistantErrorInfo } from './assistant-error';
+
+export type AssistantErrorAction =
+  'open_settings' | 'open_provider_settings' | 'open_billing' | 'reconnect_chatgpt' | 'retry';
+
+export interface AssistantErrorCopy {
+  title: string;
+  description: string;
+  actions: AssistantErrorAction[];
+}
+
+const WARNINGS: ReadonlySet<AssistantErrorCode> = new Set([
+  'rate_limit',
+  'provider_rate_limit',
+  'chatgpt_usage_limit',
+  'provider_overloaded',
+  'context_length',
+  'unsupported_attachment',
+  'missing_api_key',
+  'chatgpt_reconnect',
+  'included_usage_limit',
+  'wallet_balance_limit',
+]);
+
+export const assistantErrorTone = ({ code }: AssistantErrorInfo) =>
+  WARNINGS.has(code) ? 'warning' : 'error';
+
+function resetTimeOf(resetAt: number | undefined): string | null {
+  if (!resetAt || !Number.isSafeInteger(resetAt)) return null;
+  const date = new Date(resetAt * 1000);
+  if (Number.isNaN(date.getTime())) return null;
+  return date.toLocaleString(undefined, {
+    year: 'numeric',
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  });
+}
+
+function chatgptLimit(resetAt: number | undefined): string {
+  const time = resetTimeOf(resetAt);
+  return [
+    'Your ChatGPT account has reached its usage limit.',
+    time && `It resets at ${time} (your local time).`,
+    'Your prompt remains in this chat; retry after the reset, or use a separately connected provider. A new chat will not reset the limit.',
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** What a failure is called, what it means, and what helps. */
+export function assistantErrorCopy(info: AssistantErrorInfo): AssistantErrorCopy {
+  const { code, provider, rawMessage, retryable, suggestedAction, resetAt } = info;
+  const retryWhenSuggested: AssistantErrorAction[] = suggestedAction === 'retry' ? ['retry'] : [];
+  switch (code) {
+    case 'missing_api_key':
+      return {
+        title: `${provider ?? 'Provider'} API key missing`,
+        description: provider
+          ? `This chat is set to a ${provider} model, but no API key is configured for it. Add a key in Settings, or switch the composer to a model you have a key for.`
+          : 'No API key is configured for the model of this chat. Add a key in Settings, or switch the composer to a model you have a key for.',
+        actions: ['open_settings', 'retry'],
+      };
+    case 'invalid_api_key':
+      return {
+        title: `${provider ?? 'Provider'} rejected the API key`,
+        description: `The configured ${provider ? `${provider} ` : ''}key was not accepted. Check that it is current and has access to this model.`,
+        actions: ['open_settings', 'retry'],
+      };
+    case 'rate_limit':
+      return {
+        title: `${provider ?? 'The provider'} rate limit reached`,
+        description:
+          'The provider is temporarily refusing requests for this key. Wait a moment and retry, or switch to a different model.',
+        actions: ['retry'],
+      };
+    case 'context_length':
+      return {
+        title: 'Conversation too long for this model',
+        description:
+          'This conversation exceeds the selected model’s context window. Start a new chat, or switch to a model with a larger context.',
+        actions: [],
+      };
+    case 'network':
+      return {
+        title: `Couldn’t reach ${provider ?? 'the provider'}`,
+        description:
+          'The request never made it to the provider — usually a network hiccup or a provider outage. Retrying often resolves it.',
+        actions: ['retry'],
+      };
+    case 'unsupported_attachment':
+      return {
+        title: 'Attachment not supported by this model',
+        description:
+          'One or more attached files are in a format the selected model can’t read. Convert the file, or switch to a model with broader file support.',
+        actions: ['retry'],
+      };
+    case 'attachment_payload_limit_exceeded':
+      return {
+        title: 'Selected files are too large together',
+        description: rawMessage,
+        actions: [],
+      };
+    case 'chatgpt_reconnect':
+      return {
+        title: 'Reconnect ChatGPT',
+        description:
+          'Your ChatGPT sign-in expired and could not be renewed automatically. Sign in again to keep using ChatGPT models — no API key needed.',
+        actions: ['reconnect_chatgpt', 'retry'],
+      };
+    case 'runtime_connection':
+      return {
+        title: 'Your prompt was not sent',
+        description:
+          'Vostrel could not confirm the connection. Your prompt is preserved here; try again when the connection recovers.',
+        actions: ['retry'],
+      };
+    case 'prompt_stopped':
+      return {
+        title: 'Prompt stopped before sending',
+        description:
+          'Your prompt is preserved here. You can copy it into a new draft when you are ready.',
+        actions: [],
+      };
+    case 'runtime_session_changed':
+      return {
+        title: 'The session changed',
+        description:
+          'Your prompt was not sent. Review it and the selected account before starting a new request.',
+        actions: [],
+      };
+    case 'auto_access_changed':
+      return {
+        title: "Auto's model access changed",
+        description:
+          'Your available models changed before this turn started, so it was not run. Send it again and Auto will choose from your current models.',
+        actions: ['retry'],
+      };
+    case 'included_usage_limit':
+      return {
+        title: 'Included usage cannot cover this request',
+        description:
+          'Open Billing to refresh your allowance and see its reset time. Adding Vostrel credits only helps when credit-funded usage is available for your account.',
+        actions: ['open_billing'],
+      };
+    case 'wallet_balance_limit':
+      return {
+        title: 'Not enough Vostrel credits',
+        description:
+          'Add funds in Billing, or connect your own provider in Settings and choose one of its models. Retrying with the same funding source will not help until its balance changes.',
+        actions: ['open_billing', 'open_provider_settings'],
+      };
+    case 'provider_credit_limit':
+      return {
+        title: 'Provider spending limit reached',
+        description:
+          'The selected provider account has reached its own credit or spending limit. Vostrel credits do not change that provider limit; update the provider account or choose another connected provider.',
+        actions: ['open_provider_settings'],
+      };
+    case 'provider_rate_limit':
+      return {
+        title: 'Provider is temporarily limiting requests',
+        description:
+          'Wait for the provider limit to reset, or choose another available provider or model. Immediate retries with the same route may fail again.',
+        actions: ['open_provider_settings', ...retryWhenSuggested],
+      };
+    case 'chatgpt_usage_limit':
+      return {
+        title: 'ChatGPT usage limit reached',
+        description: chatgptLimit(resetAt),
+        actions: ['open_provider_settings', ...retryWhenSuggested],
+      };
+    case 'managed_provider_rate_limit':
+      return {
+        title: 'Managed provider is temporarily limiting requests',
+        description:
+          'Wait for current requests to finish or for the managed provider limit to reset, then try again. Your own provider settings do not affect this limit.',
+        actions: retryWhenSuggested,
+      };
+    case 'managed_provider_capacity_limit':
+      return {
+        title: 'Managed provider capacity is unavailable',
+        description:
+          'Vostrel’s managed provider has reached its credit or spending limit. Try again later or contact support; changing your API keys will not affect this limit.',
+        actions: [],
+      };
+    case 'provider_overloaded':
+      return {
+        title: 'Provider is temporarily overloaded',
+        description:
+          'The provider could not accept this request. Wait a moment and retry, or choose another available model.',
+        actions: ['retry'],
+      };
+    case 'actor_owner_lost':
+      return {
+        title: 'The assistant stopped unexpectedly',
+        description:
+          'The runtime stopped before this turn finished. Some actions may already have happened, so Vostrel cannot safely continue this turn automatically. Review the partial result and start a new request if needed.',
+        actions: [],
+      };
+    case 'other_failure':
+      return {
+        title: 'Something went wrong',
+        description: rawMessage,
+        actions: retryable ? ['retry'] : [],
+      };
+    case 'unknown':
+      return {
+        title: 'Something went wrong',
+        description:
+          'The assistant hit an unexpected error while responding. Retrying is usually safe; the technical details below may help if it persists.',
+        actions: ['retry'],
+      };
+  }
+}

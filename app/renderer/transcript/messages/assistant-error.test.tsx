@@ -1,0 +1,169 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { platformService } from '../../services/platform/platform-service';
+import { type AssistantErrorCode, assistantErrorFromText } from './assistant-error';
+import { AssistantErrorCard } from './assistant-error-card';
+import { assistantErrorCopy, assistantErrorTone } from './assistant-error-copy';
+
+const SECRET = `sk-proj-${'a1B2'.repeat(8)}`;
+const inAnswer = (told: string) => assistantErrorFromText(`Sorry, I encountered an error: ${told}`);
+
+describe('an error in an answer', () => {
+  it('is told apart from what the answer said before, and from its details', () => {
+    const answer = [
+      'Half of it is done.',
+      '',
+      'Sorry, I encountered an error: Error code: 429 for',
+      '  gpt-5',
+      'Traceback (most recent call last):',
+      '  File "turn.py", line 2',
+    ].join('\n');
+    const info = assistantErrorFromText(answer);
+    expect(info).toEqual({
+      code: 'rate_limit',
+      provider: 'OpenAI',
+      preamble: 'Half of it is done.',
+      rawMessage: 'Error code: 429 for gpt-5',
+      details: 'Traceback (most recent call last):\n  File "turn.py", line 2',
+    });
+    expect(assistantErrorFromText('All is well.')).toBeNull();
+    expect(inAnswer('It broke\nFile "turn.py", line 2')).toMatchObject({
+      rawMessage: 'It broke',
+      details: 'File "turn.py", line 2',
+    });
+  });
+
+  it.each<[string, AssistantErrorCode]>([
+    ['Missing Gemini API key (401)', 'missing_api_key'],
+    ['Please set the ANTHROPIC_API_KEY variable', 'missing_api_key'],
+    ['401 after a timeout', 'invalid_api_key'],
+    ['Quota exceeded', 'rate_limit'],
+    ['The prompt is too long', 'context_length'],
+    ['ECONNREFUSED', 'network'],
+    ['Unsupported kind of image', 'unsupported_attachment'],
+    ['It broke', 'unknown'],
+  ])('is of the first kind that fits: %s', (told, code) => {
+    expect(inAnswer(told)?.code).toBe(code);
+  });
+});
+
+describe('an error that the service tells', () => {
+  it.each<[string, AssistantErrorCode]>([
+    ['codex_oauth_reconnect_required', 'chatgpt_reconnect'],
+    ['runtime_admission_cancelled', 'prompt_stopped'],
+    ['runtime_session_changed', 'runtime_session_changed'],
+    ['origin_runtime_unavailable', 'runtime_connection'],
+    ['managed_concurrency_exceeded', 'managed_provider_rate_limit'],
+    ['constructor', 'other_failure'],
+  ])('goes by its code: %s', (backendCode, code) => {
+    const advice = { retryable: false };
+    expect(assistantErrorFromText(' Broken ', backendCode, advice)).toEqual({
+      code,
+      rawMessage: 'Broken',
+      retryable: false,
+    });
+  });
+
+  it.each([
+    [true, ['retry']],
+    [false, []],
+  ])('speaks for itself where nothing more is known, retryable: %s', (retryable, actions) => {
+    const message = 'This chat now runs in the cloud. Review your prompt before sending again.';
+    const info = assistantErrorFromText(message, 'conversation_active_in_cloud', { retryable });
+    expect(info && assistantErrorCopy(info)).toEqual({
+      title: 'Something went wrong',
+      description: message,
+      actions,
+    });
+  });
+
+  it('says when a limit ends, if that is known', () => {
+    const describeLimit = (resetAt?: number) =>
+      assistantErrorCopy({ code: 'chatgpt_usage_limit', rawMessage: '', resetAt }).description;
+    expect(describeLimit(1_800_000_000)).toContain('It resets at Jan 15, 2027');
+    for (const unknown of [undefined, 0, 1.5, Number.MAX_SAFE_INTEGER]) {
+      expect(describeLimit(unknown)).not.toContain('resets');
+    }
+  });
+});
+
+it('names no provider that it does not know', () => {
+  const copyOf = (told: string) => {
+    const info = inAnswer(told);
+    return info && `${assistantErrorCopy(info).title}, ${assistantErrorTone(info)}`;
+  };
+  expect(copyOf('429')).toBe('The provider rate limit reached, warning');
+  expect(copyOf('401')).toBe('Provider rejected the API key, error');
+  expect(copyOf('Claude: connection lost')).toBe('Couldn’t reach Anthropic, error');
+});
+
+describe('the card', () => {
+  afterEach(cleanup);
+  const show = (
+    backendCode: string,
+    handlers: Pick<Parameters<typeof AssistantErrorCard>[0], 'onOpenSettings' | 'onRetry'>,
+    message = 'It broke',
+  ) => {
+    const parsed = assistantErrorFromText(message, backendCode, { suggestedAction: 'retry' });
+    if (!parsed) throw new Error('No error');
+    render(
+      <PlatformProvider service={platformService}>
+        <AssistantErrorCard parsed={parsed} {...handlers} />
+      </PlatformProvider>,
+    );
+    return screen.getAllByRole('button').map(({ textContent }) => textContent);
+  };
+
+  it.each([
+    ['managed_credits_insufficient', ['View billing', 'Provider settings', 'Technical details']],
+    ['provider_rate_limited', ['Provider settings', 'Retry', 'Technical details']],
+    ['provider_overloaded', ['Retry', 'Technical details']],
+    ['actor_owner_lost', ['Technical details']],
+  ])('offers what helps: %s', (code, buttons) => {
+    expect(show(code, { onOpenSettings: vi.fn(), onRetry: vi.fn() })).toEqual(buttons);
+  });
+
+  it('offers only what the page can do', () => {
+    expect(show('provider_rate_limited', { onRetry: vi.fn() })).toEqual([
+      'Retry',
+      'Technical details',
+    ]);
+  });
+
+  it('starts one retry at a time, and another one when that failed', async () => {
+    let fail = () => {};
+    const onRetry = vi.fn(
+      () =>
+        new Promise((_, reject) => {
+          fail = () => reject(new Error('No'));
+        }),
+    );
+    show('provider_overloaded', { onRetry });
+    await userEvent.dblClick(screen.getByRole('button', { name: 'Retry' }));
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Retrying…' }).disabled).toBe(
+      true,
+    );
+    expect(onRetry).toHaveBeenCalledOnce();
+    fail();
+    const again = await screen.findByRole<HTMLButtonElement>('button', { name: 'Retry' });
+    expect(again.disabled).toBe(false);
+  });
+
+  it('shows and copies no secret', async () => {
+    const user = userEvent.setup();
+    const told = `Sorry, I encountered an error: Incorrect API key ${SECRET}\nFile "a", key ${SECRET}`;
+    show('', {}, told);
+    await user.click(screen.getByRole('button', { name: 'Technical details' }));
+    expect(document.body.textContent).toContain('[redacted]');
+    expect(document.body.textContent).not.toContain(SECRET);
+    await user.click(screen.getByRole('button', { name: 'Copy technical details' }));
+    await waitFor(async () =>
+      expect(await navigator.clipboard.readText()).toBe(
+        'Incorrect API key [redacted]\n\nFile "a", key [redacted]',
+      ),
+    );
+  });
+});

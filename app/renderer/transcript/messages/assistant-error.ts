@@ -1,0 +1,198 @@
+import { redactSecrets } from '../../../shared/redact-secrets';
+
+/** What is known of a turn that failed: told by the service, or found in the answer's own text. */
+
+export type AssistantErrorCode =
+  | 'missing_api_key'
+  | 'invalid_api_key'
+  | 'rate_limit'
+  | 'context_length'
+  | 'network'
+  | 'unsupported_attachment'
+  | 'attachment_payload_limit_exceeded'
+  | 'chatgpt_reconnect'
+  | 'runtime_connection'
+  | 'prompt_stopped'
+  | 'runtime_session_changed'
+  | 'auto_access_changed'
+  | 'included_usage_limit'
+  | 'wallet_balance_limit'
+  | 'provider_credit_limit'
+  | 'provider_rate_limit'
+  | 'chatgpt_usage_limit'
+  | 'managed_provider_rate_limit'
+  | 'managed_provider_capacity_limit'
+  | 'provider_overloaded'
+  | 'actor_owner_lost'
+  /** Nothing is known of it but what its own message says. */
+  | 'other_failure'
+  | 'unknown';
+
+export type ErrorProvider = 'Gemini' | 'Anthropic' | 'OpenAI';
+
+interface ErrorAdvice {
+  retryable?: boolean;
+  suggestedAction?: string;
+  /** Seconds since the epoch. */
+  resetAt?: number;
+}
+
+export interface AssistantErrorInfo extends ErrorAdvice {
+  code: AssistantErrorCode;
+  provider?: ErrorProvider;
+  /** Neither this nor the details hold a secret. */
+  rawMessage: string;
+  details?: string;
+  /** What the answer said before it failed. */
+  preamble?: string;
+}
+
+const MARKER = 'Sorry, I encountered an error:';
+const TRACEBACK = 'Traceback (most recent call last)';
+const UNSUPPORTED_ATTACHMENT =
+  "The selected model doesn't support one or more of the attached file types";
+
+const CODES: Readonly<Record<string, AssistantErrorCode>> = {
+  codex_oauth_reconnect_required: 'chatgpt_reconnect',
+  runtime_admission_cancelled: 'prompt_stopped',
+  runtime_session_changed: 'runtime_session_changed',
+  actor_owner_lost: 'actor_owner_lost',
+  attachment_payload_limit_exceeded: 'attachment_payload_limit_exceeded',
+  routing_funding_changed: 'auto_access_changed',
+  managed_included_usage_insufficient: 'included_usage_limit',
+  managed_credits_insufficient: 'wallet_balance_limit',
+  managed_concurrency_exceeded: 'managed_provider_rate_limit',
+  managed_provider_rate_limited: 'managed_provider_rate_limit',
+  managed_provider_payment_required: 'managed_provider_capacity_limit',
+  provider_credit_limit: 'provider_credit_limit',
+  provider_rate_limited: 'provider_rate_limit',
+  chatgpt_usage_limit_reached: 'chatgpt_usage_limit',
+  provider_overloaded: 'provider_overloaded',
+};
+
+function codeFor(backendCode: string): AssistantErrorCode | undefined {
+  if (Object.hasOwn(CODES, backendCode)) return CODES[backendCode];
+  return /^(?:origin_)?runtime_/.test(backendCode) ? 'runtime_connection' : undefined;
+}
+
+const containsAny = (text: string, words: readonly string[]) =>
+  words.some((word) => text.includes(word));
+
+/** Whether one of the words stands behind the first one, on its line. */
+const isFollowedBy = (text: string, first: string, words: readonly string[]) =>
+  text.split('\n').some((line) => {
+    const start = line.indexOf(first);
+    return start >= 0 && containsAny(line.slice(start + first.length), words);
+  });
+
+/** The first class that fits is the one. */
+const CLASSES: readonly [AssistantErrorCode, (text: string) => boolean][] = [
+  [
+    'missing_api_key',
+    (text) =>
+      isFollowedBy(text, 'missing ', ['api key']) ||
+      /api key not (?:set|found|configured)|set the [a-z_]*api_key/.test(text),
+  ],
+  [
+    'invalid_api_key',
+    (text) =>
+      /invalid (?:api )?key/.test(text) ||
+      containsAny(text, ['authenticationerror', '401', 'unauthorized', 'incorrect api key']),
+  ],
+  [
+    'rate_limit',
+    (text) => containsAny(text, ['ratelimit', 'rate limit', '429', 'quota', 'too many requests']),
+  ],
+  [
+    'context_length',
+    (text) =>
+      containsAny(text, [
+        'context window',
+        'context length',
+        'maximum context',
+        'token limit',
+        'too long',
+      ]),
+  ],
+  [
+    'network',
+    (text) =>
+      containsAny(text, [
+        'connection',
+        'timeout',
+        'timed out',
+        'network',
+        'unreachable',
+        'econnrefused',
+        'dns',
+      ]),
+  ],
+  [
+    'unsupported_attachment',
+    (text) =>
+      containsAny(text, [
+        "doesn't support one or more of the attached file",
+        'media type',
+        'mime',
+      ]) || isFollowedBy(text, 'unsupported', ['file', 'media', 'image']),
+  ],
+];
+
+export function classifyProviderErrorText(text: string): AssistantErrorCode {
+  const lowerCased = text.toLowerCase();
+  return CLASSES.find(([, fits]) => fits(lowerCased))?.[0] ?? 'unknown';
+}
+
+const PROVIDERS: readonly [ErrorProvider, string[]][] = [
+  ['Gemini', ['gemini', 'google', 'vertex']],
+  ['Anthropic', ['anthropic', 'claude']],
+  ['OpenAI', ['openai', 'gpt']],
+];
+
+export function guessProvider(text: string): ErrorProvider | undefined {
+  const lowerCased = text.toLowerCase();
+  return PROVIDERS.find(([, names]) => containsAny(lowerCased, names))?.[0];
+}
+
+/** Where the summary ends and what only a developer reads begins. */
+function detailsStart(text: string): number {
+  const traceback = text.indexOf(TRACEBACK);
+  return traceback >= 0 ? traceback : text.indexOf('\nFile "');
+}
+
+/** An agent can write into its answer that it failed, and how. */
+function errorInAnswer(text: string): AssistantErrorInfo | null {
+  const marker = text.indexOf(MARKER);
+  if (marker < 0) return null;
+  const told = text.slice(marker + MARKER.length).trim();
+  const split = detailsStart(told);
+  const summary = (split < 0 ? told : told.slice(0, split)).trim().replace(/\s+/g, ' ');
+  const details = split < 0 ? '' : told.slice(split).trim();
+  const whole = `${summary}\n${details}`;
+  return {
+    code: classifyProviderErrorText(whole),
+    provider: guessProvider(whole),
+    rawMessage: redactSecrets(summary),
+    details: redactSecrets(details) || undefined,
+    preamble: text.slice(0, marker).trim() || undefined,
+  };
+}
+
+/** Null for a text that tells of no failure. */
+export function assistantErrorFromText(
+  message: string | null | undefined,
+  backendCode?: string | null,
+  advice: ErrorAdvice = {},
+): AssistantErrorInfo | null {
+  if (!message) return null;
+  const rawMessage = redactSecrets(message.trim());
+  const code = backendCode ? codeFor(backendCode) : undefined;
+  if (code) return { code, rawMessage, ...advice };
+  if (message.trimStart().startsWith(UNSUPPORTED_ATTACHMENT)) {
+    return { code: 'unsupported_attachment', rawMessage };
+  }
+  return (
+    errorInAnswer(message) ??
+    (backendCode ? { code: 'other_failure', rawMessage, ...advice } : null)
+  );
+}
