@@ -1,5 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin, runnerImport } from 'vite';
+import { moduleAliases } from './module-aliases.ts';
 
 const root = `${import.meta.dirname}/../..`;
 
@@ -22,6 +23,7 @@ function windowSettings(): Plugin {
 export default defineConfig({
   root: `${import.meta.dirname}/frame`,
   cacheDir: `${root}/node_modules/.vite-window`,
+  resolve: { alias: moduleAliases },
   plugins: [react(), windowSettings()],
   // Where the main process looks for the page unless it is told otherwise.
   server: { host: '127.0.0.1', port: 5174, strictPort: true, fs: { allow: [root] } },

@@ -1,15 +1,34 @@
 import { expect, it, vi } from 'vitest';
 import { createCodeCache } from './code-colours';
+import { wordsBetween } from './code-words';
+import { findWords } from './highlighter';
 
-it('colours again only what was used longest ago', () => {
-  const colour = vi.fn(() => []);
-  const cache = createCodeCache(colour);
-  for (let index = 0; index < 50; index++) cache.highlight(`${index}`, 'ts');
-  cache.highlight('0', 'ts');
-  expect(colour).toHaveBeenCalledTimes(50);
+it('colours again only what was used longest ago', async () => {
+  const findNone = vi.fn(async () => null);
+  const cache = createCodeCache(findNone);
+  for (let index = 0; index < 50; index++) await cache.colour(`${index}`, 'ts');
+  await cache.colour('0', 'ts');
+  expect(findNone).toHaveBeenCalledTimes(50);
 
-  cache.highlight('0', 'js');
-  expect(colour).toHaveBeenCalledTimes(51);
-  expect(cache.find('0', 'ts')).toBeDefined();
+  await cache.colour('0', 'js');
+  expect(findNone).toHaveBeenCalledTimes(51);
+  expect(cache.find('0', 'ts')).toBeNull();
   expect(cache.find('1', 'ts')).toBeUndefined();
+});
+
+it('knows the words of any part of a code, also where it cuts through one', () => {
+  const code = 'const a = `x ${b(1)}`; /* one\ntwo */\nlet c;';
+  const words = findWords(code, 'ts');
+  if (!words) throw new Error('No words');
+  const between = (from: number, to?: number) =>
+    wordsBetween(code, words, from, to ?? code.length).map(({ text, kind }) => `${kind}:${text}`);
+
+  expect(between(0).join('')).toContain(
+    'keyword:constplain: a = string:`x plain:${function:bplain:(',
+  );
+  const line = code.indexOf('\n') + 1;
+  expect(between(line, code.indexOf('\n', line))).toEqual(['comment:two */']);
+  expect(between(code.indexOf('let'))).toEqual(['keyword:let', 'plain: c;']);
+  expect(between(code.length)).toEqual([]);
+  expect(findWords(code, 'klingon')).toBeNull();
 });

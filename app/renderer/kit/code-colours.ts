@@ -1,22 +1,61 @@
-import type { highlight } from './highlighter';
-import { whenIdle } from './idle-moments';
-
-/** A text's words with the classes that colour them; null for a text that stays plain. */
-export type CodeWords = ReturnType<typeof highlight>;
+import type { CodeWords } from './code-words';
+import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 
 const KEPT_TEXTS = 50;
-/** Colouring more would hold up the page. */
-const LONGEST_CODE = 12_000;
 const LONGEST_LINE = 10_000;
+/** Some patterns need for ever for some texts. */
+const PATIENCE_MS = 10_000;
 
 export const hasLongLine = (code: string) =>
   code.length > LONGEST_LINE && code.split('\n').some((line) => line.length > LONGEST_LINE);
 
+let worker: Worker | null = null;
+let lastId = 0;
+const asked = new Map<number, (words: CodeWords | null) => void>();
+
+/** Whoever waits gets the code without colours; it can be read without them, too. */
+function giveUp(reason: string): void {
+  console.warn('Code stays without colours:', reason);
+  worker?.terminate();
+  worker = null;
+  for (const settle of asked.values()) settle(null);
+  asked.clear();
+}
+
+function startWorker(): Worker {
+  const started = new Worker(new URL('./highlight-worker.ts', import.meta.url), { type: 'module' });
+  started.onmessage = ({ data }: MessageEvent<HighlightAnswer>) => {
+    asked.get(data.id)?.(data.words);
+    asked.delete(data.id);
+  };
+  started.onerror = ({ message }) => giveUp(message || 'The highlighter could not be loaded.');
+  return started;
+}
+
+function findWordsInWorker(code: string, language: string): Promise<CodeWords | null> {
+  const id = ++lastId;
+  return new Promise((resolve) => {
+    const timeout = setTimeout(() => giveUp(`${language} took too long.`), PATIENCE_MS);
+    asked.set(id, (words) => {
+      clearTimeout(timeout);
+      resolve(words);
+    });
+    try {
+      worker ??= startWorker();
+      worker.postMessage({ id, code, language } satisfies HighlightRequest);
+    } catch (error) {
+      giveUp(String(error));
+    }
+  });
+}
+
 /** Keeps what was coloured last: a transcript shows the same code again and again. */
-export function createCodeCache(colour: typeof highlight) {
-  const kept = new Map<string, CodeWords>();
+export function createCodeCache(findWords: typeof findWordsInWorker) {
+  const kept = new Map<string, CodeWords | null>();
+  const keyOf = (code: string, language: string) => `${language}\0${code}`;
+  /** Undefined for what was never coloured, or long ago. */
   const find = (code: string, language: string) => {
-    const key = `${language}\0${code}`;
+    const key = keyOf(code, language);
     const words = kept.get(key);
     if (words === undefined) return undefined;
     kept.delete(key);
@@ -24,13 +63,12 @@ export function createCodeCache(colour: typeof highlight) {
     return words;
   };
   return {
-    /** Undefined for what was never coloured, or long ago. */
     find,
-    highlight(code: string, language: string): CodeWords {
+    async colour(code: string, language: string): Promise<CodeWords | null> {
       const known = find(code, language);
       if (known !== undefined) return known;
-      const words = colour(code, language);
-      kept.set(`${language}\0${code}`, words);
+      const words = hasLongLine(code) ? null : await findWords(code, language);
+      kept.set(keyOf(code, language), words);
       const [oldest] = kept.keys();
       if (kept.size > KEPT_TEXTS && oldest !== undefined) kept.delete(oldest);
       return words;
@@ -38,32 +76,4 @@ export function createCodeCache(colour: typeof highlight) {
   };
 }
 
-let cache: ReturnType<typeof createCodeCache> | undefined;
-
-async function loadCache() {
-  const { highlight } = await import('./highlighter');
-  cache ??= createCodeCache(highlight);
-  return cache;
-}
-
-export const findColoured = (code: string, language: string) => cache?.find(code, language);
-
-/** Colours the code in an idle moment, unless it is called off before. */
-export function colourWhenIdle(
-  code: string,
-  language: string,
-  onColoured: (words: CodeWords) => void,
-): () => void {
-  if (code.length > LONGEST_CODE || hasLongLine(code)) return () => {};
-  let isWanted = true;
-  const colour = async () => {
-    const loaded = await loadCache();
-    if (isWanted) callOff = whenIdle(() => onColoured(loaded.highlight(code, language)));
-  };
-  let callOff = () => {
-    isWanted = false;
-  };
-  // Code can be read without colours, too.
-  colour().catch((error) => console.warn('Code stays without colours:', error));
-  return () => callOff();
-}
+export const codeColours = createCodeCache(findWordsInWorker);

@@ -1,11 +1,21 @@
 import { render, waitFor } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 import { HighlightedCode } from './highlighted-code';
-// Loaded before, so that the test need not wait for the disk.
-import './highlighter';
+import { findWords } from './highlighter';
+
+vi.stubGlobal(
+  'Worker',
+  class {
+    onmessage?: (event: { data: HighlightAnswer }) => void;
+    postMessage({ id, code, language }: HighlightRequest) {
+      queueMicrotask(() => this.onmessage?.({ data: { id, words: findWords(code, language) } }));
+    }
+  },
+);
 
 const wordsOf = (container: HTMLElement, kind: string) =>
-  [...container.querySelectorAll(`.token.${kind}`)].map((word) => word.textContent);
+  [...container.querySelectorAll(`.code-word--${kind}`)].map((word) => word.textContent);
 
 it('shows code at once, and its colours when there is time', async () => {
   const { container, rerender } = render(<HighlightedCode code="let a = 1;" language="ts" />);

@@ -31,6 +31,7 @@ import swift from 'refractor/swift';
 import toml from 'refractor/toml';
 import tsx from 'refractor/tsx';
 import yaml from 'refractor/yaml';
+import { type CodeWords, type WordKind, wordKinds } from './code-words';
 
 /** The languages that code is coloured in. Loaded with the first code that has one. */
 
@@ -52,6 +53,44 @@ refractor.alias({
   rust: 'rs',
 });
 
-/** Null for a language that is not known. */
-export const highlight = (code: string, language: string) =>
-  refractor.registered(language) ? refractor.highlight(code, language).children : null;
+const kindsOfNames: Record<WordKind, string> = {
+  plain: 'operator punctuation',
+  comment: 'comment prolog cdata',
+  keyword: 'keyword important',
+  string: 'string attr-value regex',
+  number: 'number boolean constant attr-name property',
+  function: 'function function-variable',
+  class: 'class-name builtin variable',
+  tag: 'tag inserted selector',
+  deleted: 'deleted',
+};
+const placeOfName = new Map(
+  wordKinds.flatMap((kind, place) => kindsOfNames[kind].split(' ').map((name) => [name, place])),
+);
+
+type Tree = ReturnType<typeof refractor.highlight>['children'];
+
+/** The words of the code with their kinds. Null for a language that is not known. */
+export function findWords(code: string, language: string): CodeWords | null {
+  if (!refractor.registered(language)) return null;
+  const ends: number[] = [];
+  const kinds: number[] = [];
+  let end = 0;
+  const read = (tree: Tree, kindAround: number): void => {
+    for (const node of tree) {
+      if (node.type === 'text') {
+        end += node.value.length;
+        if (kinds.at(-1) === kindAround) ends.pop();
+        else kinds.push(kindAround);
+        ends.push(end);
+      } else if (node.type === 'element') {
+        // A word of no known kind keeps the colour around it.
+        const names = [node.properties.className].flat().map(String);
+        const places = names.map((name) => placeOfName.get(name));
+        read(node.children, places.findLast((place) => place !== undefined) ?? kindAround);
+      }
+    }
+  };
+  read(refractor.highlight(code, language).children, 0);
+  return { ends: Uint32Array.from(ends), kinds: Uint8Array.from(kinds) };
+}

@@ -6,6 +6,7 @@ import { platformService } from '../../services/platform/platform-service';
 import '../../styles/index.css';
 import { MarkdownContent } from '../markdown/markdown-content';
 import { answers, hostileAnswer } from './answers';
+import { Files } from './files';
 import './page.css';
 
 /** Shows what a transcript is made of. A hash picks one answer. */
@@ -18,7 +19,16 @@ const opened: string[] = [];
 const note = (kind: string) => (target: string) => void opened.push(`${kind} ${target}`);
 const openDocument = note('document');
 const openFile = note('file');
-const platform = { ...platformService, openExternal: note('outside') };
+const longFile = Array.from(
+  { length: 20_000 },
+  (_, line) => `/* ${line} */ export const value${line} = 'x'.repeat(${line});`,
+).join('\n');
+const platform = {
+  ...platformService,
+  openExternal: note('outside'),
+  readFile: async () => longFile,
+  watchFile: async () => () => {},
+};
 Object.assign(window, { opened });
 
 function ThemeSwitch() {
@@ -54,6 +64,12 @@ function Page() {
             />
           </section>
         ))}
+      {(!chosen || chosen === 'Files') && (
+        <section aria-label="Files">
+          <h2>Files</h2>
+          <Files />
+        </section>
+      )}
     </main>
   );
 }

@@ -1,11 +1,13 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { moduleAliases } from '../../../module-aliases.ts';
 
 const repository = `${import.meta.dirname}/../../../../..`;
 
 export default defineConfig({
   root: import.meta.dirname,
   cacheDir: `${repository}/node_modules/.vite-scrolling`,
+  resolve: { alias: moduleAliases },
   plugins: [react()],
   build: { outDir: `${repository}/dist/scrolling`, emptyOutDir: true },
 });

@@ -1,0 +1,79 @@
+import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { CodePart } from '../../kit/highlighted-code';
+import { useCodeWords } from '../../kit/use-code-words';
+import { diffSides } from './diff-sides';
+import type { DiffLine } from './parse-unified-diff-lines';
+
+/** From here on, lines are drawn as the reader comes near them. */
+const MANY_LINES = 400;
+const FIRST_LINES = 80;
+const MORE_LINES = 120;
+const NEAR_PX = 900;
+
+/** How many of the lines are drawn; the mark at their end asks for more. */
+function useLinesShown(total: number, end: RefObject<HTMLElement | null>): number {
+  const [shown, setShown] = useState(total < MANY_LINES ? total : FIRST_LINES);
+  const isMore = shown < total;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with more lines the end is elsewhere
+  useEffect(() => {
+    if (!isMore || !end.current) return;
+    const near = new IntersectionObserver(
+      ([entry]) => {
+        if (entry?.isIntersecting) setShown((count) => Math.min(count + MORE_LINES, total));
+      },
+      { rootMargin: `${NEAR_PX}px 0px` },
+    );
+    near.observe(end.current);
+    return () => near.disconnect();
+  }, [end, isMore, shown, total]);
+  return shown;
+}
+
+interface DiffLineRowProps {
+  line: DiffLine;
+  code: string;
+  words: Parameters<typeof CodePart>[0]['words'];
+  from: number;
+  to: number;
+}
+
+const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProps) {
+  return (
+    <div className={`diff-viewer__line diff-viewer__line--${line.kind}`}>
+      <span className="diff-viewer__number">
+        {line.kind === 'hunk-break' ? '···' : line.displayLine}
+      </span>
+      <code>{line.kind !== 'hunk-break' && <CodePart {...part} />}</code>
+    </div>
+  );
+});
+
+/** The lines of one file's diff. Another diff is another component. */
+export function DiffLines({ lines, language }: { lines: DiffLine[]; language: string }) {
+  const end = useRef<HTMLParagraphElement>(null);
+  const shown = useLinesShown(lines.length, end);
+  const { before, after, places } = useMemo(() => diffSides(lines), [lines]);
+  const sides = {
+    before: { code: before, words: useCodeWords(before, language) },
+    after: { code: after, words: useCodeWords(after, language) },
+  };
+  const digits = String(
+    Math.max(...lines.map((line) => ('displayLine' in line ? line.displayLine : 0))),
+  ).length;
+  return (
+    <div style={{ '--digits': digits } as React.CSSProperties}>
+      {lines.slice(0, shown).map((line, index) => {
+        const { side, from, to } = places[index] ?? { side: 'after' as const, from: 0, to: 0 };
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a diff stay as they are
+          <DiffLineRow key={index} line={line} {...sides[side]} from={from} to={to} />
+        );
+      })}
+      {shown < lines.length && (
+        <p ref={end} className="diff-viewer__more">
+          Showing {shown.toLocaleString()} of {lines.length.toLocaleString()} diff lines
+        </p>
+      )}
+    </div>
+  );
+}

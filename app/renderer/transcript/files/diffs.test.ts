@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest';
+import { diffSides } from './diff-sides';
+import { languageFromPath } from './language-from-path';
+import { parseUnifiedDiffLines } from './parse-unified-diff-lines';
+
+const shown = (...patch: string[]) =>
+  parseUnifiedDiffLines(patch.join('\n')).map((line) =>
+    line.kind === 'hunk-break' ? '···' : `${line.kind} ${line.displayLine} ${line.content}`,
+  );
+
+it('numbers the lines of each hunk, and takes everything inside one as content', () => {
+  expect(
+    shown(
+      'diff --git a/x.sql b/x.sql',
+      'index 1..2',
+      '--- a/x.sql',
+      '+++ b/x.sql',
+      '@@ -10,4 +12,4 @@ create table',
+      ' a',
+      '--- a comment',
+      '+++ plus',
+      '',
+      ' b',
+      '\\ No newline at end of file',
+      '@@ -30 +40 @@',
+      '-old',
+      '+new',
+      '\\ No newline at end of file',
+      '',
+    ),
+  ).toEqual([
+    'context 12 a',
+    'del 11 -- a comment',
+    'add 13 ++ plus',
+    'context 14 ',
+    'context 15 b',
+    '···',
+    'del 30 old',
+    'add 40 new',
+  ]);
+});
+
+it('shows a patch whose counts are missing or wrong', () => {
+  expect(
+    shown('@@ somewhere @@', '--- a', '-x', 'bare', '@@ -5,90 +5,90 @@', '+y', 'diff z'),
+  ).toEqual(['del 1 x', 'context 1 bare', '···', 'add 5 y']);
+  expect(shown('@@ -5,90 +5,90 @@', '+y', '@@ -9 +9 @@', '-z')).toEqual([
+    'add 5 y',
+    '···',
+    'del 9 z',
+  ]);
+});
+
+it('finds each line in the text of its own side', () => {
+  const lines = parseUnifiedDiffLines('@@ -1,2 +1,2 @@\n a\n-b\n+c\n@@ -9 +9 @@\n+d');
+  const sides = diffSides(lines);
+  expect(sides).toMatchObject({ before: 'a\nb\n', after: 'a\nc\nd\n' });
+  const texts = sides.places.map((place) => place && sides[place.side].slice(place.from, place.to));
+  expect(texts).toEqual(['a', 'b', 'c', null, 'd']);
+});
+
+it('tells the language of a file by its name', () => {
+  const languages = {
+    'docker/Dockerfile.prod': 'docker',
+    '.env': 'env',
+    Makefile: 'text',
+    'notes.TXT': 'text',
+    'src\\App.TSX': 'tsx',
+    'v1.2/run': 'text',
+  };
+  for (const [path, language] of Object.entries(languages)) {
+    expect(languageFromPath(path), path).toBe(language);
+  }
+});

@@ -1,0 +1,60 @@
+import { useEffect, useEffectEvent } from 'react';
+import { usePlatform } from '../../services/platform/platform-provider';
+import type { PlatformService } from '../../services/platform/platform-service';
+
+const RETRY_DELAY_MS = 250;
+
+/** Tells of every change of the file, and when its watch ends. One that ends is begun anew once. */
+export function watchFileAgain(
+  platform: Pick<PlatformService, 'watchFile'>,
+  path: string,
+  onChange: () => void,
+): () => void {
+  let isWanted = true;
+  let mayRetry = true;
+  let stop = () => {};
+  let retry: ReturnType<typeof setTimeout> | undefined;
+
+  const open = async () => {
+    retry = undefined;
+    const stopWatch = await platform.watchFile(path, (event) => {
+      if (!isWanted) return;
+      if (event.kind === 'change') mayRetry = true;
+      else {
+        console.warn(`File watch stopped for ${path}: ${event.error || 'Unknown error'}`);
+        stop();
+        openLater();
+      }
+      onChange();
+    });
+    if (isWanted) stop = stopWatch;
+    else stopWatch();
+  };
+  const tryToOpen = () =>
+    open().catch((error) => {
+      console.warn(`Failed to watch file ${path}:`, error);
+      openLater();
+    });
+  const openLater = () => {
+    if (!isWanted || !mayRetry || retry) return;
+    mayRetry = false;
+    retry = setTimeout(tryToOpen, RETRY_DELAY_MS);
+  };
+
+  void tryToOpen();
+  return () => {
+    isWanted = false;
+    clearTimeout(retry);
+    stop();
+  };
+}
+
+/** Hears of every change of a project's file. Without a path nothing is watched. */
+export function useFileWatch(path: string | null, onChange: () => void): void {
+  const platform = usePlatform();
+  const changed = useEffectEvent(onChange);
+  useEffect(
+    () => (path ? watchFileAgain(platform, path, () => changed()) : undefined),
+    [platform, path],
+  );
+}

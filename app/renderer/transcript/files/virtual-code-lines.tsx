@@ -1,0 +1,103 @@
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { CodePart } from '../../kit/highlighted-code';
+import { useCodeWords } from '../../kit/use-code-words';
+import './virtual-code-lines.css';
+
+const BLOCK_LINES = 100;
+
+interface LineBlock {
+  firstLine: number;
+  lines: number;
+  from: number;
+  to: number;
+}
+
+/** A long text in pieces; the browser lays out only those in sight. */
+function inBlocks(content: string): LineBlock[] {
+  const blocks: LineBlock[] = [];
+  let from = 0;
+  let lines = 0;
+  for (let end = 0; end >= 0; ) {
+    end = content.indexOf('\n', end);
+    lines++;
+    if (end >= 0) end++;
+    if (end < 0 || lines === BLOCK_LINES) {
+      const firstLine = blocks.length * BLOCK_LINES + 1;
+      // The line feed at a block's end is the end of the block.
+      blocks.push({ firstLine, lines, from, to: end < 0 ? content.length : end - 1 });
+      from = end;
+      lines = 0;
+    }
+  }
+  return blocks;
+}
+
+const WIDE = /[^\0-\u02ff]|\t/g;
+
+/** In characters of the code's font, in which letters of many scripts are two wide. */
+function widestLine(content: string): number {
+  const widthOf =
+    content.search(WIDE) >= 0
+      ? (line: string) => line.length + (line.match(WIDE)?.length ?? 0)
+      : (line: string) => line.length;
+  return content.split('\n').reduce((widest, line) => Math.max(widest, widthOf(line)), 0);
+}
+
+const numbersOf = ({ firstLine, lines }: LineBlock) =>
+  Array.from({ length: lines }, (_, index) => firstLine + index).join('\n');
+
+interface CodeBlockLinesProps {
+  block: LineBlock;
+  code: string;
+  words: Parameters<typeof CodePart>[0]['words'];
+}
+
+const CodeBlockLines = memo(function CodeBlockLines({ block, code, words }: CodeBlockLinesProps) {
+  const element = useRef<HTMLDivElement>(null);
+  const [isInSight, setIsInSight] = useState(false);
+  useEffect(() => {
+    const note = (event: Event) => setIsInSight(!(event as Event & { skipped: boolean }).skipped);
+    const current = element.current;
+    current?.addEventListener('contentvisibilityautostatechange', note);
+    return () => current?.removeEventListener('contentvisibilityautostatechange', note);
+  }, []);
+  return (
+    <div
+      ref={element}
+      className="code-lines__block"
+      style={{ '--lines': block.lines } as React.CSSProperties}
+    >
+      <span className="code-lines__numbers" aria-hidden="true">
+        {numbersOf(block)}
+      </span>
+      <code>
+        <CodePart code={code} words={isInSight ? words : null} from={block.from} to={block.to} />
+      </code>
+    </div>
+  );
+});
+
+interface VirtualCodeLinesProps {
+  content: string;
+  /** "text" stays without colours. */
+  language?: string;
+}
+
+/** All lines of a file with their numbers, however many there are. */
+export function VirtualCodeLines({ content, language = 'text' }: VirtualCodeLinesProps) {
+  const blocks = useMemo(() => inBlocks(content), [content]);
+  const width = useMemo(() => widestLine(content), [content]);
+  const words = useCodeWords(content, language === 'text' ? null : language);
+  const { firstLine = 1, lines = 1 } = blocks.at(-1) ?? {};
+  const digits = String(firstLine + lines - 1).length;
+  return (
+    <div
+      className="code-lines"
+      style={{ '--digits': digits, '--characters': width } as React.CSSProperties}
+    >
+      {blocks.map((block) => (
+        <CodeBlockLines key={block.firstLine} block={block} code={content} words={words} />
+      ))}
+    </div>
+  );
+}

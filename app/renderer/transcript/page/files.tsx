@@ -1,0 +1,45 @@
+import { useState } from 'react';
+import { CodeFilePanel } from '../files/code-file-panel';
+import { DiffViewer } from '../files/diff-viewer';
+
+const patch = `@@ -31,4 +31,5 @@ export class DraftQueue {
+   enqueue(draft: Draft) {
+-    this.waiting.push(draft);
++    this.waiting.set(draft.id, draft); // one of each
++    this.store.save([...this.waiting.values()]);
+   }
+@@ -88,3 +89,3 @@
+   /* What an earlier run
+-   * left behind comes first.
++   * could not send comes first.
+    */`;
+
+const longPatch = `@@ -1,0 +1,900 @@\n${Array.from({ length: 900 }, (_, line) => `+const line${line} = ${line};`).join('\n')}`;
+
+export const fileDiffs = [
+  { path: 'src/sync/draft-queue.ts', additions: 3, deletions: 2, patch },
+  { path: 'src/sync/generated/all-of-them.ts', additions: 900, deletions: 0, patch: longPatch },
+  { path: 'data/big.sql', additions: 90_000, deletions: 4, patch_omitted: true },
+];
+
+/** What changed, and a whole file. */
+export function Files() {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <DiffViewer
+        fileDiffs={fileDiffs}
+        undoManifest={[{ path: 'data/big.sql', baseline: 'unknown' }]}
+        selectionBlockIdPrefix="sample"
+      />
+      <button type="button" onClick={() => setIsOpen(true)}>
+        Open a file
+      </button>
+      {isOpen && (
+        <div style={{ height: 400 }}>
+          <CodeFilePanel path="src/long.ts" projectPath="/home/me/notes" />
+        </div>
+      )}
+    </>
+  );
+}
