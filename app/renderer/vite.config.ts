@@ -1,6 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin, runnerImport } from 'vite';
-import { moduleAliases } from './module-aliases.ts';
+import { moduleAliases } from '../../build/module-aliases.ts';
 
 const root = `${import.meta.dirname}/../..`;
 

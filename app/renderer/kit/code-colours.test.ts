@@ -17,7 +17,7 @@ it('colours again only what was used longest ago', async () => {
 });
 
 it('knows the words of any part of a code, also where it cuts through one', () => {
-  const code = 'const a = `x ${b(1)}`; /* one\ntwo */\nlet c;';
+  const code = 'const a = `x $' + '{b(1)}`; /* one\ntwo */\nlet c;';
   const words = findWords(code, 'ts');
   if (!words) throw new Error('No words');
   const between = (from: number, to?: number) =>
