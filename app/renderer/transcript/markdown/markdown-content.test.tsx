@@ -61,10 +61,29 @@ describe('a text', () => {
     expect(container.querySelector('br')).toBeNull();
   });
 
-  it('holds code where it goes on from an earlier piece', () => {
+  it('holds code in a fence as long as more can follow', () => {
     const text = '```\n# a\n```';
     expect(draw(text).querySelector('h1')).not.toBeNull();
-    expect(draw(text, { isContinued: true }).querySelector('h1')).toBeNull();
+    expect(draw(text, { isGrowing: true }).querySelector('h1')).toBeNull();
+  });
+
+  it('keeps what it has drawn while it grows, and at its end', () => {
+    const paragraphs = Array.from(
+      { length: 90 },
+      (_, index) => `Paragraph ${index} of some words.`,
+    );
+    const text = `# Title\n\n${paragraphs.join('\n\n')}\n\nLast:\n\n- a`;
+    const part = (end: number, isGrowing: boolean) =>
+      content({ content: text.slice(0, end), isGrowing });
+    const { container, rerender } = render(part(2000, true));
+    const first = container.querySelector('h1');
+    const markup = () => container.querySelector('.markdown-content')?.innerHTML;
+    for (let end = 2000; end < text.length; end += 7) rerender(part(end, true));
+    rerender(part(text.length, false));
+    expect(container.querySelector('h1')).toBe(first);
+    const whole = markup();
+    cleanup();
+    expect(draw(text).querySelector('.markdown-content')?.innerHTML).toBe(whole);
   });
 
   it('shows the source of diagrams while it grows', () => {

@@ -11,10 +11,11 @@ import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
 import { markdownElements } from './markdown-elements';
 import { type MarkdownOptions, MarkdownOptionsProvider } from './markdown-options';
-import { normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
+import { hasStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
 import { parsedPlugin, parseMarkdown } from './parse-markdown';
 import { pictureLinksPlugin } from './picture-links';
 import { smartLinkLabelsPlugin } from './smart-link-labels';
+import { splitMarkdown } from './split-markdown';
 import { useExistingFilePaths } from './use-existing-file-paths';
 import './markdown-content.css';
 
@@ -23,8 +24,8 @@ const CHIP_ICON_SIZE = 14;
 interface MarkdownContentProps extends Partial<MarkdownOptions> {
   content: string;
   size?: 'sm' | 'xs';
-  /** The text goes on from an earlier piece, so that a fence at its start is no wrapping. */
-  isContinued?: boolean;
+  /** Diagrams and colours wait for the end of the text. */
+  isGrowing?: boolean;
   /** Asked in place of the project's folder on this computer. */
   fileExists?: FileExistence;
 }
@@ -50,40 +51,27 @@ function CloudPreviewChip({ content }: { content: string }) {
   );
 }
 
-/** Text as agents and people write it, with its code, diagrams, tables and links. */
-export const MarkdownContent = memo(function MarkdownContent({
-  content,
-  size = 'sm',
-  isContinued = false,
+interface MarkdownPieceProps {
+  text: string;
+  isStructured: boolean;
+  options: MarkdownOptions;
+  fileExists: FileExistence | undefined;
+}
+
+const MarkdownPiece = memo(function MarkdownPiece({
+  text,
+  isStructured,
+  options,
   fileExists,
-  variant = 'chat',
-  enableHeadingIds = false,
-  allowHashLinks = false,
-  renderMermaid = true,
-  highlightCode = true,
-  onOpenDocument,
-  onOpenFile,
-  documentBasePath,
-  projectPath,
-}: MarkdownContentProps) {
-  const options = {
-    variant,
-    enableHeadingIds,
-    allowHashLinks,
-    renderMermaid,
-    highlightCode,
-    onOpenDocument,
-    onOpenFile,
-    documentBasePath,
-    projectPath,
-  };
+}: MarkdownPieceProps) {
+  const { variant, projectPath } = options;
   const tree = useMemo(
-    () => parseMarkdown(normalizeMarkdown(isContinued ? content : unwrapMarkdownFence(content))),
-    [content, isContinued],
+    () => parseMarkdown(normalizeMarkdown(text, isStructured)),
+    [text, isStructured],
   );
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
 
-  const drawn = useMemo(() => {
+  return useMemo(() => {
     const chatPlugins = [
       lineBreaksPlugin,
       filePathLinksPlugin(projectPath, existingPaths),
@@ -103,6 +91,56 @@ export const MarkdownContent = memo(function MarkdownContent({
       />
     );
   }, [tree, variant, projectPath, existingPaths]);
+});
+
+/** Text as agents and people write it, with its code, diagrams, tables and links. */
+export const MarkdownContent = memo(function MarkdownContent({
+  content,
+  size = 'sm',
+  isGrowing = false,
+  fileExists,
+  variant = 'chat',
+  enableHeadingIds = false,
+  allowHashLinks = false,
+  renderMermaid = !isGrowing,
+  highlightCode = !isGrowing,
+  onOpenDocument,
+  onOpenFile,
+  documentBasePath,
+  projectPath,
+}: MarkdownContentProps) {
+  // What hasn't changed isn't drawn again, however the text grows.
+  const options = useMemo(
+    () => ({
+      variant,
+      enableHeadingIds,
+      allowHashLinks,
+      renderMermaid,
+      highlightCode,
+      onOpenDocument,
+      onOpenFile,
+      documentBasePath,
+      projectPath,
+    }),
+    [
+      variant,
+      enableHeadingIds,
+      allowHashLinks,
+      renderMermaid,
+      highlightCode,
+      onOpenDocument,
+      onOpenFile,
+      documentBasePath,
+      projectPath,
+    ],
+  );
+  const { pieces, isStructured } = useMemo(() => {
+    const text = unwrapMarkdownFence(content, isGrowing);
+    return {
+      pieces: splitMarkdown(text, isGrowing),
+      isStructured: isGrowing || hasStructure(text),
+    };
+  }, [content, isGrowing]);
 
   return (
     <MarkdownOptionsProvider value={options}>
@@ -113,7 +151,16 @@ export const MarkdownContent = memo(function MarkdownContent({
           variant === 'chat' && size === 'xs' && 'markdown-content--compact',
         )}
       >
-        {drawn}
+        {pieces.map((piece, index) => (
+          <MarkdownPiece
+            // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only ever added
+            key={index}
+            text={piece}
+            isStructured={isStructured}
+            options={options}
+            fileExists={fileExists}
+          />
+        ))}
         {variant === 'chat' && <CloudPreviewChip content={content} />}
       </div>
     </MarkdownOptionsProvider>

@@ -2,6 +2,8 @@
 
 const FENCE = /^\s*(`{3,})/;
 const FENCE_END = /^\s*(`{3,})\s*$/;
+const ANY_FENCE = /^\s*(`{3,}(?=[^`]*$)|~{3,})/;
+const ANY_FENCE_END = /^\s*(`{3,}|~{3,})\s*$/;
 const WHOLE_FENCE = /^```(markdown|md)?\r?\n/;
 
 const HEADING = /^#{1,6} /;
@@ -24,16 +26,15 @@ interface FenceFinder {
 }
 
 /** To be asked about one line after the other. */
-function fenceFinder(): FenceFinder {
-  let openLength = 0;
+export function fenceFinder(): FenceFinder {
+  let open = '';
   return {
     isFenced(line) {
-      if (openLength === 0) {
-        openLength = FENCE.exec(line)?.[1]?.length ?? 0;
-        return openLength > 0;
+      if (!open) {
+        open = ANY_FENCE.exec(line)?.[1] ?? '';
+        return open !== '';
       }
-      const end = FENCE_END.exec(line)?.[1]?.length ?? 0;
-      if (end >= openLength) openLength = 0;
+      if (ANY_FENCE_END.exec(line)?.[1]?.startsWith(open)) open = '';
       return true;
     },
   };
@@ -52,9 +53,10 @@ function firstFenceEnd(lines: readonly string[]): number {
 }
 
 /** An answer that stands in one fence as a whole is meant as markdown, not as code. */
-export function unwrapMarkdownFence(text: string): string {
+export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
-  if (!opening) return text;
+  // More may follow a closed fence: then it held code.
+  if (!opening || (isGrowing && !opening[1])) return text;
   const lines = text.trimEnd().split('\n');
   const end = firstFenceEnd(lines);
   if (end === lines.length - 1) return lines.slice(1, -1).join('\n');
@@ -115,9 +117,12 @@ function separateBlocks(lines: readonly string[]): string[] {
   return separated;
 }
 
-export function normalizeMarkdown(text: string): string {
+/** Whether a text has headings, lists or code that are marked as such. */
+export const hasStructure = (text: string): boolean =>
+  text.split('\n').some((line) => STRUCTURE.test(line));
+
+export function normalizeMarkdown(text: string, isStructured = hasStructure(text)): string {
   const lines = text.split('\n');
-  const isStructured = lines.some((line) => STRUCTURE.test(line));
   const fences = fenceFinder();
   const mended: string[] = [];
   let loose: string[] = [];

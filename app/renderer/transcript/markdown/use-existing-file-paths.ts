@@ -65,7 +65,13 @@ export function useExistingFilePaths(
       const asked = wanted.split('\n');
       const existing = await Promise.all(asked.map(ask));
       const paths = new Set(asked.filter((_, index) => existing[index]));
-      if (isCurrent) setFound({ place, paths });
+      if (!isCurrent) return;
+      // The same files are no reason to draw the text again.
+      setFound((known) =>
+        known?.place === place && [...known.paths].join() === [...paths].join()
+          ? known
+          : { place, paths },
+      );
     };
     void askAll();
     return () => {

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { splitMarkdown } from './split-markdown';
+
+const long = (text: string) => `${text} ${'and so on '.repeat(110)}`;
+
+it.each<[string, string[]]>([
+  ['paragraphs', [`${long('A')}\n\n`, `${long('B')}\n\n`, 'C']],
+  ['a short one', ['A\n\nB']],
+  ['blank lines in code', [`${long('A')}\n\n`, `~~~\n${long('B')}\n\`\`\`\n\nC\n~~~\n\n`, 'D']],
+  ['code on one line', [`\`\`\`a\`\`\` ${long('A')}\n\n`, 'B']],
+  ['a list with blank lines', [`- ${long('A')}\n\n  B\n\n- C\n\n1. D\n\n`, 'E']],
+  ['a note', [`${long('A [b]')}\n\nC\n\n[b]: https://example.com`]],
+])('cuts between the blocks of a text: %s', (_, pieces) => {
+  expect(splitMarkdown(pieces.join(''), false)).toEqual(pieces);
+});
+
+it('waits for a line to be whole', () => {
+  const before = `- ${long('A')}\n\n`;
+  expect(splitMarkdown(`${before}B`, true)).toHaveLength(1);
+  expect(splitMarkdown(`${before}B\n`, true)).toHaveLength(2);
+});
