@@ -48,6 +48,12 @@ const MAY_IMPORT = {
   'app/renderer/*': SCREEN,
   'app/renderer/conversation': [...SCREEN, 'app/renderer/account'],
   'app/renderer/composer': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
+  'app/renderer/composer/page': [
+    ...SCREEN,
+    'app/renderer/composer',
+    'app/renderer/conversation',
+    'app/renderer/styles',
+  ],
   'app/renderer/transcript': [
     ...SCREEN,
     'app/renderer/account',

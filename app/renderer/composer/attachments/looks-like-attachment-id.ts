@@ -1,0 +1,9 @@
+const ID_FORMS = [
+  /^(att|attachment)[_-][a-z0-9_-]{4,}$/i,
+  /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i,
+  /^[0-9a-f]{24,64}$/i,
+];
+
+/** Whether a message's reference to a file tells its reader nothing; older ones are file names. */
+export const looksLikeAttachmentId = (reference: string): boolean =>
+  ID_FORMS.some((form) => form.test(reference));

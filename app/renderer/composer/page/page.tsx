@@ -1,0 +1,51 @@
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { Button, ThemeRoot, useTheme } from '../../kit';
+import '../../styles/index.css';
+import { Attachments } from './attachments';
+import './page.css';
+
+/** Shows what the composer is made of. A hash picks one part. */
+
+const parts = { Attachments };
+
+function ThemeSwitch() {
+  const { resolvedTheme, setThemeMode } = useTheme();
+  const other = resolvedTheme === 'dark' ? 'light' : 'dark';
+  return (
+    <Button variant="ghost" size="sm" onClick={() => setThemeMode(other)}>
+      Switch to {other}
+    </Button>
+  );
+}
+
+function Page() {
+  const chosen = decodeURIComponent(location.hash.slice(1));
+  return (
+    <main className="composer-page">
+      <header>
+        <h1>Composer</h1>
+        <ThemeSwitch />
+      </header>
+      {Object.entries(parts)
+        .filter(([name]) => !chosen || name === chosen)
+        .map(([name, Part]) => (
+          <section key={name} aria-label={name}>
+            <h2>{name}</h2>
+            <Part />
+          </section>
+        ))}
+    </main>
+  );
+}
+
+const root = document.getElementById('root');
+if (root) {
+  createRoot(root).render(
+    <StrictMode>
+      <ThemeRoot>
+        <Page />
+      </ThemeRoot>
+    </StrictMode>,
+  );
+}
