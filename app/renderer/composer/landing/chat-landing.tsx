@@ -1,0 +1,12 @@
+import './landing.css';
+
+/** What an empty chat begins with. */
+export function ChatLanding({ projectName }: { projectName?: string | null }) {
+  const name = projectName?.trim();
+  return (
+    <header className="chat-landing">
+      <h1>{name ? `What you want to build on ${name}` : 'What do you want to build?'}</h1>
+      <p>What can I help you with today?</p>
+    </header>
+  );
+}

@@ -1,0 +1,39 @@
+import { Button, EmptyState } from '../../kit';
+
+interface NoProviderNoticeProps {
+  /** Absent while there are no settings. */
+  onNavigateToSettings?(): void;
+  /** Of the plan's included usage, where that is the reason. */
+  usageNotice?: { title: string; message: string } | null;
+  onRefreshUsage?(): void;
+  refreshing?: boolean;
+}
+
+/** Stands in an empty chat when there is no model that could answer. */
+export function NoProviderNotice({
+  onNavigateToSettings,
+  usageNotice,
+  onRefreshUsage,
+  refreshing = false,
+}: NoProviderNoticeProps) {
+  return (
+    <EmptyState
+      kind="generic-error"
+      tone="warning"
+      title={usageNotice?.title ?? 'No reasoning provider connected'}
+      description={usageNotice?.message ?? 'Sign in with ChatGPT or add an API key.'}
+      actions={
+        <>
+          {usageNotice && (
+            <Button variant="outline" disabled={refreshing} onClick={onRefreshUsage}>
+              {refreshing ? 'Refreshing usage…' : 'Refresh usage'}
+            </Button>
+          )}
+          {onNavigateToSettings && (
+            <Button onClick={() => onNavigateToSettings()}>Open Settings</Button>
+          )}
+        </>
+      }
+    />
+  );
+}

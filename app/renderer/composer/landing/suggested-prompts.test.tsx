@@ -1,0 +1,29 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { SuggestedPrompts } from './suggested-prompts';
+
+it('asks what a website is for before it suggests the prompt', () => {
+  const onSelect = vi.fn();
+  render(<SuggestedPrompts mode="new" onSelect={onSelect} />);
+  const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
+  press('Build a website for my idea');
+  press('Cancel');
+  press('Build a website for my idea');
+  for (const [answer, next] of [
+    [' coaches ', 'Continue'],
+    ['book', 'Continue'],
+    ['prices', 'Start building'],
+  ] as const) {
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: next }).disabled).toBe(true);
+    fireEvent.change(screen.getByRole('textbox'), { target: { value: answer } });
+    press(next);
+  }
+  const [[prompt]] = onSelect.mock.calls as [[string]];
+  expect(prompt.split('\n').slice(0, 4)).toEqual([
+    'Build a working first version of this website using the following brief:',
+    '- Audience: coaches',
+    '- Primary goal: book',
+    '- Required content: prices',
+  ]);
+  expect(prompt.split('\n')).toHaveLength(5);
+});

@@ -1,0 +1,38 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { EnvVarRequestCard } from './env-var-request-card';
+
+it('saves what was typed as it stands, without what was skipped or can be no secret', () => {
+  const onSubmit = vi.fn();
+  const vars = [
+    { name: 'API_KEY', required: true },
+    { name: 'REGION', secret: false },
+    { name: 'OLD_KEY', required: true },
+  ];
+  const request = { requestId: 'r1', envFilePath: '.env.local', vars };
+  render(<EnvVarRequestCard request={request} onSubmit={onSubmit} onDismiss={vi.fn()} />);
+  const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save Values' });
+  const type = (name: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(name), { target: { value } });
+
+  type('API_KEY', ' key ');
+  type('REGION', 'x'.repeat(9000));
+  type('OLD_KEY', 'half');
+  expect(save.disabled).toBe(false);
+  type('API_KEY', '');
+  expect(save.disabled).toBe(true);
+  type('API_KEY', `${'é'.repeat(4096)}`);
+  expect(save.disabled).toBe(false);
+  type('API_KEY', `${'é'.repeat(4096)}a`);
+  expect(save.disabled).toBe(true);
+  expect(screen.getByRole('alert').textContent).toMatch(/bytes or less/);
+
+  type('API_KEY', ' key ');
+  fireEvent.click(screen.getByLabelText('Skip OLD_KEY'));
+  fireEvent.click(save);
+  expect(onSubmit).toHaveBeenCalledExactlyOnceWith({
+    requestId: 'r1',
+    values: { API_KEY: ' key ', REGION: 'x'.repeat(9000) },
+    skipped: ['OLD_KEY'],
+  });
+});

@@ -1,0 +1,168 @@
+import { KeyRound, Lock } from 'lucide-react';
+import { type FormEvent, useId, useState } from 'react';
+import { Badge, Button, Icon, Input } from '../../kit';
+import { envSecretError } from './env-secret-error';
+import './env-var-request-card.css';
+
+export interface EnvVar {
+  name: string;
+  required?: boolean;
+  /** Unless it says false. */
+  secret?: boolean;
+  description?: string;
+  example?: string;
+}
+
+/** Values that the agent needs in an environment file and may not see. */
+export interface EnvVarRequest {
+  requestId: string;
+  envFilePath: string;
+  vars: EnvVar[];
+}
+
+export interface EnvVarAnswer {
+  requestId: string;
+  values: Record<string, string>;
+  skipped: string[];
+}
+
+interface EnvVarFieldProps {
+  variable: EnvVar;
+  value: string;
+  isSkipped: boolean;
+  busy: boolean;
+  onChange(value: string): void;
+  onSkip(isSkipped: boolean): void;
+}
+
+const isSecret = ({ secret }: EnvVar) => secret !== false;
+const errorOf = (variable: EnvVar, value: string) =>
+  isSecret(variable) ? envSecretError(value) : null;
+
+function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: EnvVarFieldProps) {
+  const { name, required, description, example } = variable;
+  const id = useId();
+  const error = isSkipped ? null : errorOf(variable, value);
+  const notes = [description && `${id}-description`, error && `${id}-error`].filter(Boolean);
+  return (
+    <div className="env-var-request-card__field">
+      <div className="env-var-request-card__name">
+        <label htmlFor={id}>
+          <code>{name}</code>
+          {isSecret(variable) && <Icon icon={Lock} size={12} />}
+        </label>
+        {required && <Badge variant="outline">Required</Badge>}
+        <label className="env-var-request-card__skip">
+          <input
+            type="checkbox"
+            checked={isSkipped}
+            disabled={busy}
+            aria-label={`Skip ${name}`}
+            onChange={(event) => onSkip(event.target.checked)}
+          />
+          Skip
+        </label>
+      </div>
+      {description && <p id={`${id}-description`}>{description}</p>}
+      <Input
+        id={id}
+        type={isSecret(variable) ? 'password' : 'text'}
+        value={value}
+        placeholder={example || name}
+        autoComplete="off"
+        spellCheck={false}
+        disabled={busy || isSkipped}
+        aria-invalid={error ? true : undefined}
+        aria-describedby={notes.join(' ') || undefined}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {error && (
+        <p id={`${id}-error`} className="env-var-request-card__error" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface EnvVarRequestCardProps {
+  request: EnvVarRequest;
+  busy?: boolean;
+  /** Why the last answer was not saved. */
+  error?: string | null;
+  onSubmit(answer: EnvVarAnswer): void;
+  onDismiss(): void;
+}
+
+/** Asks the user for values of an environment file. Another request is another card. */
+export function EnvVarRequestCard({
+  request: { requestId, envFilePath, vars },
+  busy = false,
+  error,
+  onSubmit,
+  onDismiss,
+}: EnvVarRequestCardProps) {
+  const [values, setValues] = useState<Record<string, string>>({});
+  const [skipped, setSkipped] = useState<ReadonlySet<string>>(new Set());
+  const asked = vars.filter(({ name }) => !skipped.has(name));
+  const typedFor = (name: string) => values[name] ?? '';
+  const canSave =
+    !busy &&
+    asked.every(
+      (variable) =>
+        !errorOf(variable, typedFor(variable.name)) &&
+        (!variable.required || typedFor(variable.name).trim() !== ''),
+    );
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!canSave) return;
+    onSubmit({
+      requestId,
+      values: Object.fromEntries(asked.map(({ name }) => [name, typedFor(name)])),
+      skipped: [...skipped],
+    });
+  };
+  const skip = (name: string, isSkipped: boolean) => {
+    const others = [...skipped].filter((other) => other !== name);
+    setSkipped(new Set(isSkipped ? [...others, name] : others));
+  };
+
+  return (
+    <section className="permission-request-card env-var-request-card" aria-live="polite">
+      <h2 className="permission-request-card__eyebrow">
+        <Icon icon={KeyRound} />
+        Environment Values
+      </h2>
+      <p className="permission-request-card__label">
+        Write to: <code>{envFilePath}</code>
+      </p>
+      <form onSubmit={submit}>
+        {vars.map((variable) => (
+          <EnvVarField
+            key={variable.name}
+            variable={variable}
+            value={typedFor(variable.name)}
+            isSkipped={skipped.has(variable.name)}
+            busy={busy}
+            onChange={(value) => setValues({ ...values, [variable.name]: value })}
+            onSkip={(isSkipped) => skip(variable.name, isSkipped)}
+          />
+        ))}
+        {error && (
+          <p className="env-var-request-card__error" role="alert">
+            {error}
+          </p>
+        )}
+        <div className="permission-request-card__actions">
+          <Button type="submit" size="sm" disabled={!canSave}>
+            Save Values
+          </Button>
+          <Button variant="ghost" size="sm" disabled={busy} onClick={onDismiss}>
+            Dismiss
+          </Button>
+        </div>
+      </form>
+    </section>
+  );
+}

@@ -1,0 +1,115 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import type { ComponentProps } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { QueuedMessageView, TodoPlan } from '../../conversation/thread/chat-thread';
+import { ComposerTray } from './composer-tray';
+import { queuedAttachmentSummary } from './queued-attachment-summary';
+import { steerTitle } from './queued-message-row';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const queued = (id: string, changes: Partial<QueuedMessageView> = {}): QueuedMessageView => ({
+  inputId: id,
+  conversationId: 'c',
+  targetTurnId: null,
+  authorId: 'me',
+  content: `Do ${id}`,
+  attachmentFilenames: [],
+  submittedContextPills: [],
+  contextPills: [],
+  clientMessageId: id,
+  createdAt: 0,
+  status: 'queued',
+  requestMode: 'queue',
+  queueLabel: '',
+  ...changes,
+});
+const plan = (completedCount: number, changes: Partial<TodoPlan> = {}): TodoPlan => ({
+  revisionKey: 'r',
+  intentSummary: '',
+  items: [{ content: 'One', status: 'completed' }, { content: 'Two' }],
+  completedCount,
+  totalCount: 2,
+  fromEarlierPrompt: false,
+  ...changes,
+});
+
+type Props = ComponentProps<typeof ComposerTray>;
+const tray = (changes: Partial<Props>) => (
+  <ComposerTray
+    queuedMessages={[]}
+    plan={null}
+    chatSessionKey="s"
+    isTurnRunning
+    isSteerReady
+    activeSteerTargetId="t"
+    onSteerQueuedMessage={vi.fn()}
+    {...changes}
+  />
+);
+const isShown = () => document.querySelector('.u-chat-tray') !== null;
+
+it('shows the queue and the plan, each behind its tab', () => {
+  const onSteerQueuedMessage = vi.fn();
+  render(tray({ queuedMessages: [queued('a')], plan: plan(1), onSteerQueuedMessage }));
+  expect(screen.getAllByRole('tab').map(({ textContent }) => textContent)).toEqual([
+    'Queued (1)',
+    'Plan (1/2)',
+  ]);
+  fireEvent.click(screen.getByRole('button', { name: 'Steer this queued message now' }));
+  expect(onSteerQueuedMessage).toHaveBeenCalledWith(expect.objectContaining({ inputId: 'a' }));
+  fireEvent.keyDown(screen.getByRole('tab', { name: /Queued/ }), { key: 'ArrowRight' });
+  fireEvent.click(screen.getByRole('button', { name: /1 out of 2 Completed/ }));
+  expect(screen.getAllByTestId('plan-step-row')[1]?.textContent).toBe('Pending: Two');
+});
+
+it('takes a finished plan away after a moment, and never shows an old one', () => {
+  const view = render(tray({ plan: plan(2), planProvenance: 'live' }));
+  act(() => vi.advanceTimersByTime(5000));
+  expect(document.querySelector('[data-plan-exit="down"]')).not.toBeNull();
+  act(() => vi.advanceTimersByTime(180));
+  expect(isShown()).toBe(false);
+
+  // Another plan begins from the start.
+  view.rerender(tray({ plan: plan(2, { revisionKey: 'r2' }), planProvenance: 'live' }));
+  expect(isShown()).toBe(true);
+  view.rerender(
+    tray({
+      plan: plan(2, { revisionKey: 'r2' }),
+      planProvenance: 'live',
+      queuedMessages: [queued('a')],
+    }),
+  );
+  act(() => vi.advanceTimersByTime(5000));
+  expect(screen.queryByRole('tab')).toBeNull();
+  expect(screen.getByText('1 Queued message')).toBeTruthy();
+
+  view.rerender(tray({ plan: plan(2, { revisionKey: 'r3' }), planProvenance: 'history' }));
+  expect(isShown()).toBe(false);
+});
+
+it('says in few words what a message takes along', () => {
+  expect(queuedAttachmentSummary([]).summary).toBe('');
+  expect(queuedAttachmentSummary(['a.PNG', 'b.heic']).summary).toBe('2 images attached');
+  expect(queuedAttachmentSummary(['a.png', 'b.pdf']).summary).toBe('2 files attached');
+  expect(queuedAttachmentSummary(['notes']).summary).toBe('1 file attached');
+});
+
+it.each([
+  ['submitting', true, false, /as soon as it is accepted/],
+  ['steering', true, false, /Submitting/],
+  ['queued', true, true, /with attachments/],
+  ['queued', false, true, /browser annotations/],
+  ['queued', false, false, /next available step/],
+] as const)(
+  'explains the steering of a message that is %s',
+  (status, hasAttachments, hasAnnotations, title) => {
+    expect(steerTitle({ status, hasAttachments, hasAnnotations, canSteerNow: false })).toMatch(
+      title,
+    );
+  },
+);

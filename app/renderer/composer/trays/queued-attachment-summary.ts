@@ -1,0 +1,32 @@
+import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
+import type { AttachmentSource } from '../attachments/composer-attachment';
+
+const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|heic|heif)$/i;
+
+interface AttachmentSummary {
+  /** Empty without attachments. */
+  summary: string;
+  firstImage: AttachmentRecord | null;
+}
+
+/** What a queued message takes along, in few words. */
+export function queuedAttachmentSummary(
+  names: readonly string[],
+  resolveAttachment?: AttachmentSource['resolveAttachment'],
+): AttachmentSummary {
+  const files = names.map(
+    (name) => resolveAttachment?.(name) ?? { status: 'loading' as const, displayName: name },
+  );
+  const images = files.filter(
+    (file) =>
+      (file.status === 'resolved' && file.attachment.mime_type.startsWith('image/')) ||
+      PICTURE_NAME.test(file.displayName),
+  );
+  const noun = images.length === files.length ? 'image' : 'file';
+  const first = images.find((file) => file.status === 'resolved');
+  return {
+    summary:
+      (files.length && `${files.length} ${noun}${files.length === 1 ? '' : 's'} attached`) || '',
+    firstImage: first?.status === 'resolved' ? first.attachment : null,
+  };
+}

@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react';
+import { useLatest } from '../../kit/use-latest';
+
+const FINISHED_MS = 5000;
+const EXIT_MS = 180;
+
+interface ShownPlan {
+  /** Null without a plan. */
+  planKey: string | null;
+  isFinished: boolean;
+  provenance: 'live' | 'history';
+  hasQueued: boolean;
+}
+
+/** A plan that was finished before one's eyes stays a moment; one that had been before never shows. */
+export function usePlanExit({ planKey, isFinished, provenance, hasQueued }: ShownPlan) {
+  const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);
+  const latestHasQueued = useLatest(hasQueued);
+  useEffect(() => {
+    if (!planKey || !isFinished || provenance !== 'live') return;
+    let timer = setTimeout(() => {
+      if (latestHasQueued()) return setExit('hidden');
+      setExit('exiting');
+      timer = setTimeout(() => setExit('hidden'), EXIT_MS);
+    }, FINISHED_MS);
+    return () => {
+      clearTimeout(timer);
+      setExit(null);
+    };
+  }, [planKey, isFinished, provenance, latestHasQueued]);
+  if (!planKey || (isFinished && provenance === 'history')) return 'hidden';
+  return exit ?? 'shown';
+}
