@@ -17,6 +17,11 @@ export interface CatalogModel {
   default_enabled?: boolean;
   codex_subscription_supported?: boolean;
   capabilities?: string[];
+  help?: string | null;
+  unavailable_reason?: string | null;
+  /** From the least to the most. */
+  reasoning_efforts?: string[];
+  default_effort?: string | null;
   [field: string]: unknown;
 }
 
@@ -50,15 +55,17 @@ export function isModelSelection(value: unknown): value is ModelSelection {
 export const modelSelectionKey = ({ provider, model_id }: ModelSelection): string =>
   `${provider}:${model_id}`;
 
-/** The effort does not make it another model. */
-export const isSameModelSelection = (one: ModelSelection, other: ModelSelection): boolean =>
+export const isSameModel = (one: ModelSelection, other: ModelSelection): boolean =>
   one.provider === other.provider && one.model_id === other.model_id;
+
+export const isSameModelAndEffort = (one: ModelSelection, other: ModelSelection): boolean =>
+  isSameModel(one, other) && (one.effort ?? null) === (other.effort ?? null);
 
 export const findCatalogModel = (
   selection: ModelSelection,
   { model_catalog }: ProviderAvailability,
 ): CatalogModel | undefined =>
-  model_catalog.find((entry) => isSameModelSelection(entry.model_selection, selection));
+  model_catalog.find((entry) => isSameModel(entry.model_selection, selection));
 
 export const modelLabel = (selection: ModelSelection, availability: ProviderAvailability): string =>
   findCatalogModel(selection, availability)?.label ?? modelSelectionKey(selection);
@@ -127,4 +134,23 @@ export function usableModelSelection(
   return !isModelUsable(selection, availability) && isModelUsable(replacement, availability)
     ? replacement
     : selection;
+}
+
+/** The model that a stored or chosen selection stands for, with an effort that the model has. */
+export function resolveModelSelection(
+  stored: unknown,
+  availability: ProviderAvailability,
+  ignoreSelectability = false,
+): ModelSelection {
+  const selection = isModelSelection(stored) ? stored : null;
+  if (!selection) return effectiveDefaultModel(availability);
+  if (availability.model_catalog.length === 0) return selection;
+  if (!isModelUsable(selection, availability, ignoreSelectability)) {
+    return usableModelSelection(selection, availability);
+  }
+  const { reasoning_efforts = [], default_effort = null } =
+    findCatalogModel(selection, availability) ?? {};
+  const { effort } = selection;
+  const isOffered = !effort || reasoning_efforts.length === 0 || reasoning_efforts.includes(effort);
+  return isOffered ? selection : { ...selection, effort: default_effort };
 }

@@ -1,0 +1,140 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { useState } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sidecarChannels } from '../../../shared/channels/backend';
+import { createAccountQueryClient } from '../../services/cloud/account-query-client';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { useModelSelection } from './use-model-selection';
+import { usePermissionMode } from './use-permission-mode';
+
+const GPT = { provider: 'openai', model_id: 'gpt', effort: 'low' };
+const CLAUDE = { provider: 'anthropic', model_id: 'claude' };
+const CHAT = {
+  id: 'c1',
+  permission_mode: 'full_access',
+  model_selection: GPT,
+} as unknown as Conversation;
+const PROVIDERS = {
+  anthropic: true,
+  openai: true,
+  google: false as const,
+  default_model_selection: GPT,
+  model_catalog: [],
+};
+
+/** A service that refuses what the test names, and keeps the rest. */
+function openPage(
+  initial: Conversation | null,
+  refuses: (request: SentRequest) => boolean = () => false,
+) {
+  const service = stubService((request) => {
+    if (refuses(request)) return reply({ detail: 'Not now.' }, 500);
+    if (request.path.startsWith('/auth/me'))
+      return { preferences: request.body ?? {}, is_persisted: true };
+    return { ...CHAT, ...(request.body as object) };
+  });
+  const live: unknown[] = [];
+  service.bridge.answer(sidecarChannels.updatePermissionMode, ({ permissionMode }) => {
+    live.push(permissionMode);
+    return { success: true as const };
+  });
+  const client = createAccountQueryClient('ada');
+  const showError = vi.fn();
+  const page = renderHook(
+    ({ id }) => {
+      const [conversation, setConversation] = useState(initial);
+      const settings = {
+        conversationId: id,
+        conversation,
+        setConversation: setConversation as never,
+        showError,
+        availableProviders: PROVIDERS,
+      };
+      return { ...usePermissionMode(settings), ...useModelSelection(settings) };
+    },
+    {
+      initialProps: { id: initial?.id ?? null },
+      wrapper: ({ children }) => (
+        <QueryClientProvider client={client}>{children}</QueryClientProvider>
+      ),
+    },
+  );
+  return { ...service, page, live, showError, shown: () => page.result.current };
+}
+
+beforeEach(() => vi.spyOn(console, 'error').mockImplementation(() => {}));
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  localStorage.clear();
+});
+
+it('changes the permissions of the running agent first, and those of new chats last', async () => {
+  const { shown, live, lines } = openPage(CHAT);
+  let change: Promise<void> | undefined;
+  act(() => {
+    change = shown().handlePermissionModeChange('ask_first');
+  });
+  expect(shown()).toMatchObject({ permissionMode: 'ask_first', isPermissionModeSaving: true });
+  await act(() => change);
+  expect(shown()).toMatchObject({ permissionMode: 'ask_first', isPermissionModeSaving: false });
+  expect(live).toEqual(['ask_first']);
+  expect(lines()).toContain('PATCH /chat/conversations/c1');
+  expect(openPage(null).shown().permissionMode).toBe('ask_first');
+});
+
+it('gives the running agent its permissions back when they could not be saved', async () => {
+  const { shown, live, showError } = openPage(CHAT, ({ method }) => method === 'PATCH');
+  await act(() => shown().handlePermissionModeChange('project_access'));
+  expect(shown().permissionMode).toBe('full_access');
+  expect(live).toEqual(['project_access', 'full_access']);
+  expect(showError.mock.calls).toEqual([[null], ['Not now.']]);
+  expect(openPage(null).shown().permissionMode).toBe('full_access');
+});
+
+it('saves nothing when the running agent refuses its new permissions', async () => {
+  const { shown, bridge, lines, showError } = openPage(CHAT);
+  bridge.answer(sidecarChannels.updatePermissionMode, () => ({ success: false, error: 'Gone.' }));
+  await act(() => shown().handlePermissionModeChange('ask_first'));
+  expect(shown().permissionMode).toBe('full_access');
+  expect(lines()).not.toContain('PATCH /chat/conversations/c1');
+  expect(showError).toHaveBeenLastCalledWith('Gone.');
+});
+
+it('makes the model of a chat that of new chats, once the chat has it', async () => {
+  const { shown, sent } = openPage(CHAT);
+  await act(() => shown().handleModelChange({ ...GPT }));
+  expect(sent.some(({ method }) => method === 'PATCH')).toBe(false);
+  await act(() => shown().handleModelChange(CLAUDE));
+  expect(shown().modelSelection).toEqual(CLAUDE);
+  await waitFor(() =>
+    expect(sent.filter(({ method }) => method !== 'GET').map(({ body }) => body)).toEqual([
+      { model_selection: CLAUDE },
+      { default_model_selection: CLAUDE },
+    ]),
+  );
+});
+
+it('says when a model could not become that of new chats', async () => {
+  const { shown, showError } = openPage(CHAT, ({ method }) => method === 'PUT');
+  await act(() => shown().handleModelChange(CLAUDE));
+  await waitFor(() =>
+    expect(showError).toHaveBeenLastCalledWith(
+      expect.stringContaining('Model selected, but saving it as your default failed: '),
+    ),
+  );
+  expect(shown().modelSelection).toEqual(CLAUDE);
+});
+
+it('keeps quiet about a chat that the user has left', async () => {
+  const { shown, page, showError } = openPage(CHAT, ({ method }) => method === 'PATCH');
+  await act(async () => {
+    const change = shown().handleModelChange(CLAUDE);
+    page.rerender({ id: 'c2' });
+    await change;
+  });
+  expect(showError.mock.calls).toEqual([[null]]);
+  expect(shown().modelSelection).toEqual(GPT);
+});

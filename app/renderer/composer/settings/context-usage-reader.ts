@@ -1,0 +1,76 @@
+import { cloudApi } from '../../services/cloud/cloud-api';
+import {
+  type ModelSelection,
+  modelSelectionKey,
+} from '../../services/cloud/credentials/model-selection';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { type ContextUsageNews, UNKNOWN_USAGE, withUsageNews } from './context-usage';
+
+interface Reading {
+  modelKey: string;
+  hasBegun: boolean;
+  isAskedAgain: boolean;
+  result: Promise<void>;
+}
+
+/** Follows how full the context window of one conversation is. */
+export class ContextUsageReader {
+  private readonly usage = createSnapshotStore(UNKNOWN_USAGE);
+  private reading: Reading | null = null;
+
+  readonly subscribe = this.usage.subscribe;
+  readonly getSnapshot = this.usage.getSnapshot;
+
+  constructor(private readonly conversationId: string | null) {}
+
+  hear(news: ContextUsageNews): void {
+    this.usage.publish((held) => withUsageNews(held, news));
+  }
+
+  /** Those who ask while the service is being asked share one more question. */
+  refresh(selection: ModelSelection): Promise<void> {
+    const { conversationId } = this;
+    if (!conversationId) return Promise.resolve();
+    const modelKey = modelSelectionKey(selection);
+    if (this.reading?.modelKey === modelKey) {
+      this.reading.isAskedAgain = this.reading.hasBegun;
+      return this.reading.result;
+    }
+    const reading: Reading = {
+      modelKey,
+      hasBegun: false,
+      isAskedAgain: false,
+      result: Promise.resolve().then(() => this.read(conversationId, selection, reading)),
+    };
+    this.reading = reading;
+    return reading.result;
+  }
+
+  private async read(
+    conversationId: string,
+    model_selection: ModelSelection,
+    reading: Reading,
+  ): Promise<void> {
+    let answer: Awaited<ReturnType<typeof cloudApi.getContextUsage>> | null;
+    let turnRevision: number | null;
+    reading.hasBegun = true;
+    do {
+      reading.isAskedAgain = false;
+      turnRevision = this.getSnapshot().turnRevision;
+      answer = await cloudApi
+        .getContextUsage(conversationId, { model_selection })
+        .catch((error) => {
+          console.error('Failed to refresh context usage', error);
+          return null;
+        });
+      if (this.reading !== reading) return;
+    } while (reading.isAskedAgain);
+    this.reading = null;
+    if (!answer) return;
+    const { estimate, compacted } = answer;
+    this.usage.publish((held) =>
+      // The running turn may have told something newer meanwhile.
+      held.turnRevision === turnRevision ? { ...held, estimate, compacted } : held,
+    );
+  }
+}

@@ -1,0 +1,76 @@
+import { useState, useSyncExternalStore } from 'react';
+import { messageOf } from '../../../../base/common/message-of';
+import type { ConversationChange } from '../../conversation/records/conversation-metadata';
+import { useLatest } from '../../kit/use-latest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { SettingChoice } from './setting-choice';
+
+/** The chat page that a setting stands on. */
+export interface ChatSettingPage {
+  /** Null for a chat whose conversation will be made with the setting. */
+  conversationId: string | null;
+  /** Null until it is loaded. */
+  conversation: Conversation | null;
+  setConversation(change: ConversationChange): void;
+  /** Null takes back what was shown before. */
+  showError(message: string | null): void;
+}
+
+interface ChatSettingInputs<Value> extends ChatSettingPage {
+  /** What the conversation's record says, or new chats begin with. */
+  stored: Value;
+  isSame?(one: Value, other: Value): boolean;
+  /** Remembers it for other new chats. */
+  keep?(value: Value): void;
+  /** Once it has ended, the record holds the value. */
+  save(conversationId: string, value: Value, before: Value): Promise<void>;
+  /** For the user, when a failure has no words of its own. */
+  failure: string;
+}
+
+/** A setting of one chat: shown at once, saved, and as it was before when it could not be saved. */
+export function useChatSetting<Value>({
+  conversationId: addressedId,
+  conversation,
+  stored,
+  isSame = Object.is,
+  keep,
+  save,
+  showError,
+  failure,
+}: ChatSettingInputs<Value>) {
+  // The address of a new chat's page comes after its conversation.
+  const conversationId = addressedId ?? conversation?.id ?? null;
+  const [held, setHeld] = useState(() => ({
+    conversationId,
+    choice: new SettingChoice<Value>(),
+  }));
+  if (held.conversationId !== conversationId) {
+    setHeld({ conversationId, choice: new SettingChoice() });
+  }
+  const { choice } = held;
+  const shown = useLatest(conversationId);
+  const { chosen = stored, isSaving } = useSyncExternalStore(choice.subscribe, choice.getSnapshot);
+
+  return {
+    value: chosen,
+    isSaving,
+    async choose(value: Value): Promise<void> {
+      const { chosen: before = stored, isSaving } = choice.getSnapshot();
+      if (isSaving || isSame(value, before)) return;
+      showError(null);
+      if (!conversationId) {
+        choice.keep(value);
+        keep?.(value);
+        return;
+      }
+      try {
+        await choice.save(value, () => save(conversationId, value, before));
+      } catch (error) {
+        console.error(failure, error);
+        // The user may have gone on to another chat.
+        if (shown() === conversationId) showError(messageOf(error) || failure);
+      }
+    },
+  };
+}

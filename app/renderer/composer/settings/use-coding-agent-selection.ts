@@ -1,0 +1,31 @@
+import { useState } from 'react';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
+
+/** Which coding agent works for a chat. */
+export function useCodingAgentSelection(
+  page: Omit<ChatSettingPage, 'showError'>,
+  ofNewChats: string | null,
+) {
+  const [codingAgentError, showError] = useState<string | null>(null);
+  const { conversationId, conversation, setConversation } = page;
+  const { value, choose } = useChatSetting<string | null>({
+    ...page,
+    stored: conversation ? (conversation.default_coding_executor ?? null) : ofNewChats,
+    async save(conversationId, agent) {
+      const { default_coding_executor } = await cloudApi.updateConversation(conversationId, {
+        default_coding_executor: agent,
+      });
+      setConversation((held) => held && { ...held, default_coding_executor });
+    },
+    showError,
+    failure: 'Failed to save coding agent. The previous value was restored.',
+  });
+  return {
+    codingAgent: value,
+    codingAgentError,
+    /** Whose agent it is; null until the conversation is loaded. */
+    codingAgentConversationId: conversation?.id === conversationId ? conversationId : null,
+    handleCodingAgentChange: choose,
+  };
+}

@@ -1,0 +1,59 @@
+import { type RefObject, useEffect, useState, useSyncExternalStore } from 'react';
+import { composerDraftScopeKey } from '../../services/navigation/composer-drafts';
+import { OpenDrafts } from './open-drafts';
+
+const openDrafts = new OpenDrafts();
+window.addEventListener('pagehide', () => openDrafts.saveAll());
+
+interface ComposerDraftInputs {
+  /** What somebody has begun to write is nothing for the next account. */
+  accountId: string;
+  projectId: string | null;
+  conversationId: string | null;
+  /** The conversation on screen, which the page's address may not name yet. */
+  activeConversationIdRef: RefObject<string | null>;
+}
+
+export interface ComposerDraft {
+  composerScopeKey: string;
+  currentComposerDraft: string;
+  /** For the editor, which shows the text already: the page is not drawn anew. */
+  onDraftChange(text: string): void;
+  setDraftForCurrentScope(text: string): void;
+  /** Gives the text of a failed send back to the chat that it came from. */
+  restoreDraft(scopeKey: string | null, text: string): void;
+}
+
+/** The text that was begun in a chat. */
+export function useComposerDraft({
+  accountId,
+  projectId,
+  conversationId,
+  activeConversationIdRef,
+}: ComposerDraftInputs): ComposerDraft {
+  const scopeOf = (id: string | null) => `${accountId}/${composerDraftScopeKey(projectId, id)}`;
+  const scopeKey = scopeOf(conversationId);
+
+  const [shown, setShown] = useState({ scopeKey, conversationId });
+  if (shown.scopeKey !== scopeKey) {
+    setShown({ scopeKey, conversationId });
+    // A new chat that has received its conversation takes along what was written meanwhile.
+    const isSameChat =
+      conversationId !== null && [null, conversationId].includes(shown.conversationId);
+    if (isSameChat) openDrafts.move(shown.scopeKey, scopeKey);
+  }
+  useEffect(() => () => openDrafts.save(scopeKey), [scopeKey]);
+
+  return {
+    composerScopeKey: scopeKey,
+    currentComposerDraft: useSyncExternalStore(openDrafts.subscribe, () =>
+      openDrafts.textOf(scopeKey),
+    ),
+    onDraftChange: (text) => openDrafts.note(scopeKey, text),
+    setDraftForCurrentScope: (text) => openDrafts.put(scopeKey, text),
+    restoreDraft(key, text) {
+      const created = conversationId ? null : activeConversationIdRef.current;
+      openDrafts.putBack(created ? scopeOf(created) : (key ?? scopeKey), text);
+    },
+  };
+}

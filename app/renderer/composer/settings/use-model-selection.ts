@@ -1,0 +1,53 @@
+import { InTurn } from '../../../../base/common/in-turn';
+import { messageOf } from '../../../../base/common/message-of';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import {
+  isSameModelAndEffort,
+  type ModelSelection,
+  type ProviderAvailability,
+  resolveModelSelection,
+} from '../../services/cloud/credentials/model-selection';
+import { useAccountPreferences } from '../../services/readiness/account-preferences';
+import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
+
+const NOT_DEFAULT = 'Model selected, but saving it as your default failed';
+
+const defaultSaves = new InTurn();
+
+/** The model of a chat; the one that was chosen last is also that of new chats. */
+export function useModelSelection(
+  page: ChatSettingPage & { availableProviders: ProviderAvailability },
+) {
+  const { conversation, setConversation, showError, availableProviders } = page;
+  const { preferences, savePreferences } = useAccountPreferences();
+
+  const saveAsDefault = (default_model_selection: ModelSelection) =>
+    defaultSaves
+      .run('default', () => savePreferences({ default_model_selection }))
+      .catch((error) => {
+        const reason = messageOf(error);
+        showError(reason ? `${NOT_DEFAULT}: ${reason}` : `${NOT_DEFAULT}.`);
+      });
+
+  const ofConversation = conversation?.model_selection;
+  const { value, isSaving, choose } = useChatSetting<ModelSelection>({
+    ...page,
+    // The conversation's own model stays, also when it is no longer offered.
+    stored: resolveModelSelection(
+      ofConversation ?? preferences.default_model_selection,
+      availableProviders,
+      Boolean(ofConversation),
+    ),
+    isSame: isSameModelAndEffort,
+    keep: saveAsDefault,
+    async save(conversationId, selection) {
+      const { model_selection } = await cloudApi.updateConversation(conversationId, {
+        model_selection: selection,
+      });
+      setConversation((held) => held && { ...held, model_selection });
+      void saveAsDefault(resolveModelSelection(model_selection, availableProviders, true));
+    },
+    failure: 'Failed to save model. The previous value was restored.',
+  });
+  return { modelSelection: value, isModelSaving: isSaving, handleModelChange: choose };
+}

@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import type { PermissionMode } from '../../../shared/permission-mode';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import {
+  knownPermissionMode,
+  readStoredPermissionMode,
+  storePermissionMode,
+} from './stored-permission-mode';
+import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
+
+async function updateLivePermissionMode(conversationId: string, permissionMode: PermissionMode) {
+  const answer = await window.DesktopBridge?.sidecar.updatePermissionMode?.({
+    conversationId,
+    permissionMode,
+  });
+  if (answer?.success === false) {
+    throw new Error(answer.error || 'Failed to update live permission mode');
+  }
+}
+
+/** How much the agent of a chat may do without asking. */
+export function usePermissionMode(page: ChatSettingPage) {
+  const [ofNewChats] = useState(readStoredPermissionMode);
+  const { conversation, setConversation } = page;
+  const { value, isSaving, choose } = useChatSetting<PermissionMode>({
+    ...page,
+    stored: conversation ? knownPermissionMode(conversation.permission_mode) : ofNewChats,
+    keep: storePermissionMode,
+    async save(conversationId, mode, before) {
+      // The running agent first: what is stored must not promise more than holds.
+      await updateLivePermissionMode(conversationId, mode);
+      try {
+        const { permission_mode } = await cloudApi.updateConversation(conversationId, {
+          permission_mode: mode,
+        });
+        setConversation((held) => held && { ...held, permission_mode });
+        storePermissionMode(knownPermissionMode(permission_mode));
+      } catch (error) {
+        updateLivePermissionMode(conversationId, before).catch((failure) =>
+          console.error('Failed to roll back live permission mode', failure),
+        );
+        throw error;
+      }
+    },
+    failure: 'Failed to save permissions mode. The previous value was restored.',
+  });
+  return {
+    permissionMode: value,
+    isPermissionModeSaving: isSaving,
+    handlePermissionModeChange: choose,
+  };
+}
