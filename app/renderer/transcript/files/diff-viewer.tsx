@@ -12,21 +12,12 @@ import {
   ShortcutTooltip,
 } from '../../kit';
 import { DiffLines } from './diff-lines';
+import { FilePath } from './file-path';
 import { languageFromPath } from './language-from-path';
 import { parseUnifiedDiffLines } from './parse-unified-diff-lines';
 import './diff-viewer.css';
 
 const SCROLLBAR_HIDE_MS = 400;
-
-function FilePath({ path }: { path: string }) {
-  const nameStart = path.lastIndexOf('/') + 1;
-  return (
-    <>
-      <span className="diff-viewer__folder">{path.slice(0, nameStart)}</span>
-      {path.slice(nameStart)}
-    </>
-  );
-}
 
 function DiffBody({ diff }: { diff: FileDiff }) {
   const { patch = '', patch_omitted: isOmitted } = diff;

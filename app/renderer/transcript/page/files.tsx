@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { CodeFilePanel } from '../files/code-file-panel';
 import { DiffViewer } from '../files/diff-viewer';
+import { InlineFileCard } from '../files/inline-file-card';
 
 const patch = `@@ -31,4 +31,5 @@ export class DraftQueue {
    enqueue(draft: Draft) {
@@ -32,9 +33,20 @@ export function Files() {
         undoManifest={[{ path: 'data/big.sql', baseline: 'unknown' }]}
         selectionBlockIdPrefix="sample"
       />
-      <button type="button" onClick={() => setIsOpen(true)}>
-        Open a file
-      </button>
+      <InlineFileCard
+        artifactType="doc"
+        path="src/long.ts"
+        size={1_400_000}
+        onOpen={() => setIsOpen(true)}
+      />
+      <InlineFileCard
+        artifactType="doc"
+        path="samples/notebook.zip"
+        size={1536}
+        onOpenWith={async () => {
+          throw new Error('No application for it.');
+        }}
+      />
       {isOpen && (
         <div style={{ height: 400 }}>
           <CodeFilePanel path="src/long.ts" projectPath="/home/me/notes" />

@@ -1,0 +1,12 @@
+import './file-path.css';
+
+/** A path whose file stands out from its folders. */
+export function FilePath({ path }: { path: string }) {
+  const nameStart = path.lastIndexOf('/') + 1;
+  return (
+    <>
+      <span className="file-path__folders">{path.slice(0, nameStart)}</span>
+      {path.slice(nameStart)}
+    </>
+  );
+}

@@ -1,0 +1,31 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { InlineFileCard } from './inline-file-card';
+
+it('opens what it can show, and hands the rest to another application', async () => {
+  const onOpen = vi.fn();
+  const onOpenWith = vi.fn().mockRejectedValue(new Error(' No such program '));
+  render(
+    <>
+      <InlineFileCard
+        artifactType="td"
+        path="docs/plan.docx"
+        size={1536}
+        {...{ onOpen, onOpenWith }}
+      />
+      <InlineFileCard artifactType="x" path="a/sample.zip" {...{ onOpen, onOpenWith }} />
+      <InlineFileCard artifactType="prd" title="Drafts" />
+    </>,
+  );
+  expect(screen.getByText('DOCX ∙ 1.5 KB')).toBeTruthy();
+  expect(screen.getByText('PRD — Drafts')).toBeTruthy();
+  fireEvent.click(screen.getByRole('button', { name: 'Preview docs/plan.docx' }));
+  expect(onOpen).toHaveBeenCalledOnce();
+
+  expect(screen.getAllByText('Open with')).toHaveLength(1);
+  fireEvent.click(screen.getByText('Open with'));
+  expect((await screen.findByRole('alert')).textContent).toMatch(
+    /^Couldn’t open a\/sample.zip .* Details: No such program$/,
+  );
+  expect(onOpen).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,113 @@
+import { ArrowUpRight, Code, FileText, ScrollText } from 'lucide-react';
+import { useState } from 'react';
+import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { fileKindFromPath, fileKindIcons } from '../../identity/file-kind';
+import { previewKindFor } from '../../identity/preview-kind';
+import { Button, Icon } from '../../kit';
+import { formatFileSize } from '../../kit/file-size';
+import { FilePath } from './file-path';
+import './inline-file-card.css';
+
+const document = { label: 'DOC', icon: FileText };
+const artifactBadges: Partial<Record<string, typeof document>> = {
+  prd: { label: 'PRD', icon: ScrollText },
+  td: { label: 'TD', icon: Code },
+};
+
+export interface InlineFileCardProps {
+  artifactType: string;
+  path?: string;
+  title?: string;
+  titlePrefix?: string;
+  mimeType?: string;
+  size?: number;
+  selectionBlockId?: string;
+  onOpen?(): void;
+  /** In another application. */
+  onOpenWith?(): Promise<void>;
+}
+
+const failureOf = (name: string, error: unknown) => {
+  const message = error instanceof Error ? error.message.trim() : '';
+  return (
+    `Couldn’t open ${name} in another application. The file is still saved. ` +
+    'Open it in Preview and save a copy, or install an application that supports this file type.' +
+    (message && ` Details: ${message}`)
+  );
+};
+
+/** A file that an answer made, as one row. */
+export function InlineFileCard({
+  artifactType,
+  path = '',
+  title,
+  titlePrefix,
+  mimeType,
+  size,
+  selectionBlockId,
+  onOpen,
+  onOpenWith,
+}: InlineFileCardProps) {
+  const [error, setError] = useState<string | null>(null);
+  const badge = artifactBadges[artifactType] ?? document;
+  const kind = path
+    ? previewKindFor({ filename: path, mimeType, mimeTypeIsVerified: true })
+    : 'unknown';
+  const name = path || `${titlePrefix || badge.label} — ${title || 'Document'}`;
+  const meta = [
+    kind !== 'unknown' && kind.toUpperCase(),
+    typeof size === 'number' && formatFileSize(size),
+  ];
+  const openWith =
+    kind === 'unknown' && path && onOpenWith
+      ? () => {
+          setError(null);
+          onOpenWith().catch((cause) => setError(failureOf(name, cause)));
+        }
+      : null;
+
+  return (
+    <div className="file-card">
+      <span className="trace-row__node">
+        <Icon icon={path ? fileKindIcons[fileKindFromPath(path)] : badge.icon} size={16} />
+      </span>
+      <div className="file-card__text">
+        <span
+          className="file-card__name"
+          {...(selectionBlockId && selectableRegion(selectionBlockId, 'assistant_artifact'))}
+        >
+          {path ? <FilePath path={path} /> : name}
+        </span>
+        <span className="file-card__meta">{meta.filter(Boolean).join(' ∙ ')}</span>
+      </div>
+      {openWith && (
+        <Button
+          variant="outline"
+          size="sm"
+          aria-label={`Open ${name} with another application`}
+          onClick={openWith}
+        >
+          Open with
+        </Button>
+      )}
+      {onOpen ? (
+        <Button
+          variant="outline"
+          size="sm"
+          className="file-card__open"
+          aria-label={`Preview ${name}`}
+          onClick={onOpen}
+        >
+          Open
+        </Button>
+      ) : (
+        !openWith && <Icon icon={ArrowUpRight} size={16} />
+      )}
+      {error && (
+        <p className="file-card__error" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
