@@ -1,3 +1,5 @@
+import { currentAccountUserId } from './session/offline-read-cache';
+
 /** A short message at the edge of the window, with a button that takes back what it tells of. */
 
 export const ACTION_SNACKBAR_EVENT = 'vostrel:action-snackbar';
@@ -36,7 +38,7 @@ export function showActionSnackbar(
 
 /**
  * Runs the action once its message has closed, unless the user took it back before. If the window
- * goes first, it never runs. The returned function takes it back as the button does.
+ * goes first, or the account, it never runs. The returned function takes it back as the button does.
  */
 export function scheduleUndoableAction(
   message: string,
@@ -44,6 +46,7 @@ export function scheduleUndoableAction(
   onUndo?: Action,
   duration?: number,
 ): Action {
+  const account = currentAccountUserId();
   let isPending = true;
   const settle = () => {
     const wasPending = isPending;
@@ -52,7 +55,7 @@ export function scheduleUndoableAction(
   };
   const undo = () => (settle() ? onUndo?.() : undefined);
   const complete = async () => {
-    if (!settle()) return;
+    if (!settle() || currentAccountUserId() !== account) return;
     try {
       await action();
     } catch (error) {

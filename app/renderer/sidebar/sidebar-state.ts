@@ -46,6 +46,7 @@ export interface SidebarState {
   removeProjectFromSidebar(projectId: string): void;
   listAllProjectConversations(
     projectId: string,
-    status: ConversationStatus,
+    /** Without one, chats of any status. */
+    status?: ConversationStatus,
   ): Promise<Conversation[]>;
 }

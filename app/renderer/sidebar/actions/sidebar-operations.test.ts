@@ -1,0 +1,113 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
+import { runtimeHandoffClient } from '../../services/cloud/handoff/runtime-handoff-client';
+import { waitingAlerts } from '../../services/show-alert';
+import { createSidebarOperations } from './sidebar-operations';
+
+const chats = [
+  { id: 'c1', title: 'One', project_id: 'p' },
+  { id: 'c2', title: 'Two', project_id: 'p' },
+] as never[];
+const project = { id: 'p', name: 'Shop', access_role: 'owner' } as never;
+const shared = { id: 's', name: 'Theirs', access_role: 'member' } as never;
+const sidebar = {
+  expandedProjectIds: ['p', 'q'],
+  loadedConversations: [],
+  listAllProjectConversations: vi.fn(async () => chats),
+  removeConversationFromSidebar: vi.fn(),
+  removeProjectFromSidebar: vi.fn(),
+  refreshConversationGroup: vi.fn(async () => {}),
+  refreshSidebar: vi.fn(async () => {}),
+};
+const inputs = {
+  sidebar: () => sidebar as never,
+  confirm: vi.fn(async (_message: string, _label: string) => true),
+  activeConversationId: () => 'c1',
+  activeProjectId: () => 'p',
+  onDeleteConversation: vi.fn(),
+  onSelectProject: vi.fn(),
+};
+const operations = createSidebarOperations(inputs);
+const notFound = () => new ChatApiError('Not found', { status: 404 });
+
+let snackbar: ActionSnackbarDetail | null = null;
+window.addEventListener(ACTION_SNACKBAR_EVENT, ({ detail }) => {
+  snackbar = detail;
+});
+const letItClose = async () => {
+  snackbar?.onAutoClose?.();
+  await vi.waitFor(() => {});
+  await new Promise((resolve) => setTimeout(resolve));
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  snackbar = null;
+  waitingAlerts.publish([]);
+  vi.spyOn(runtimeHandoffClient, 'getStatus').mockResolvedValue(null);
+  vi.spyOn(cloudApi, 'deleteConversation').mockResolvedValue(undefined as never);
+  vi.spyOn(cloudApi, 'updateConversation').mockResolvedValue(undefined as never);
+  vi.spyOn(cloudApi, 'deleteProject').mockResolvedValue(undefined as never);
+  vi.spyOn(cloudApi, 'leaveProject').mockResolvedValue(undefined as never);
+  vi.spyOn(cloudApi, 'listProjects').mockResolvedValue([]);
+});
+
+it('touches nothing before the moment for taking it back is over', async () => {
+  await operations.removeChat(chats[0] as never);
+  expect(snackbar?.message).toBe('Removing chat “One”…');
+  void snackbar?.onUndo();
+  await letItClose();
+  expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
+
+  await operations.removeChat(chats[0] as never);
+  await letItClose();
+  expect(cloudApi.deleteConversation).toHaveBeenCalledWith('c1');
+  expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c1');
+});
+
+it('removes a project that is gone in part, and lists what is left when it can’t', async () => {
+  vi.mocked(cloudApi.deleteConversation).mockRejectedValue(notFound());
+  vi.mocked(cloudApi.deleteProject).mockRejectedValue(notFound());
+  await operations.removeProject(project);
+  expect(inputs.confirm.mock.calls[0]?.[0]).toMatch(
+    /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. .* cannot be recovered\.$/,
+  );
+  await letItClose();
+  expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('p');
+  expect(sidebar.refreshSidebar).toHaveBeenCalledWith(['q']);
+  expect(inputs.onSelectProject).toHaveBeenCalledWith(null);
+
+  sidebar.removeProjectFromSidebar.mockClear();
+  vi.mocked(cloudApi.listProjects).mockResolvedValue([project]);
+  await operations.removeProject(project);
+  await letItClose();
+  expect(sidebar.removeProjectFromSidebar).not.toHaveBeenCalled();
+  expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p');
+  expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
+});
+
+it('leaves a project once, however often it is asked', async () => {
+  await operations.leaveProject(project);
+  expect(inputs.confirm).not.toHaveBeenCalled();
+  await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
+  expect(inputs.confirm).toHaveBeenCalledTimes(1);
+  void snackbar?.onUndo();
+  await operations.leaveProject(shared);
+  vi.stubGlobal('DesktopBridge', {
+    disconnectProject: async () => ({ success: false, error: 'Busy' }),
+  });
+  await letItClose();
+  expect(cloudApi.leaveProject).toHaveBeenCalledExactlyOnceWith('s');
+  expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('s');
+  expect(waitingAlerts.getSnapshot()[0]).toMatch(/Local cleanup is pending/);
+});
+
+it('removes no chat whose machine in the cloud is not known of', async () => {
+  vi.mocked(runtimeHandoffClient.getStatus).mockRejectedValue(new Error('No answer.'));
+  await operations.removeChat(chats[0] as never);
+  expect(waitingAlerts.getSnapshot()).toEqual(['No answer.']);
+  expect(snackbar).toBeNull();
+});

@@ -1,0 +1,195 @@
+import { scheduleUndoableAction } from '../../services/action-snackbar';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import {
+  hasActiveRuntimeHandoff,
+  removeChatConfirmText,
+  SANDBOX_WARNING,
+} from '../../services/cloud/handoff/remove-chat-confirm-text';
+import type { Project } from '../../services/cloud/projects/project';
+import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
+import { announceProjectLeft } from '../../services/placement/project-left';
+import { showAlert } from '../../services/show-alert';
+import type { SidebarState } from '../sidebar-state';
+
+/** What the operations need of the sidebar and the frame at the moment in which they run. */
+export interface SidebarOperationInputs {
+  sidebar(): SidebarState;
+  confirm(message: string, confirmLabel: string): Promise<boolean>;
+  activeConversationId(): string | null;
+  activeProjectId(): string | null;
+  /** The chat is gone: whoever shows it leaves. */
+  onDeleteConversation(conversationId: string): void;
+  onSelectProject(project: Project | null): void;
+}
+
+const CHAT_NOT_REMOVED = 'Failed to remove this chat. Please try again.';
+const CHATS_NOT_ARCHIVED = 'Some chats could not be archived. Please try again.';
+const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
+
+const groupOf = ({ project_id }: Conversation) => project_id ?? 'none';
+const titleOf = ({ title }: Conversation) => title || 'New chat';
+const counted = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
+const isNotFound = (error: unknown) => error instanceof ChatApiError && error.status === 404;
+
+async function deleteGoneOrNot(conversation: Conversation): Promise<void> {
+  try {
+    await cloudApi.deleteConversation(conversation.id);
+  } catch (error) {
+    if (!isNotFound(error)) throw error;
+  }
+}
+
+async function deleteProject({ id }: Project): Promise<void> {
+  try {
+    await cloudApi.deleteProject(id);
+  } catch (error) {
+    // It may be gone, or only hidden from this account.
+    if (!isNotFound(error)) throw error;
+    if ((await cloudApi.listProjects()).some((project) => project.id === id)) throw error;
+  }
+}
+
+async function removeProjectText(project: Project, chats: readonly Conversation[]) {
+  const sandboxes = await Promise.all(chats.map(({ id }) => hasActiveRuntimeHandoff(id)));
+  const left = 'Your local project folder and any remote Git repository will remain.';
+  const heading = `Remove project "${project.name}"?`;
+  if (chats.length === 0) {
+    return `${heading}\nThis will remove the project from Vostrel. ${left}`;
+  }
+  const deleted = `This will remove the project from Vostrel and permanently delete ${counted(chats.length)} in it.`;
+  const end = sandboxes.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.';
+  return `${heading}\n${deleted} ${left} ${end}`;
+}
+
+/**
+ * What takes a chat or a project away: first a question, then a moment in which the user can take
+ * it back, then the work.
+ */
+export function createSidebarOperations(inputs: SidebarOperationInputs) {
+  const { confirm } = inputs;
+  const leaving = new Set<string>();
+
+  const alertOf = (error: unknown, fallback: string) => {
+    console.error(fallback, error);
+    showAlert(failureText(error, fallback));
+  };
+  const attempt = (fallback: string, work: () => Promise<void>) => async () => {
+    try {
+      await work();
+    } catch (error) {
+      alertOf(error, fallback);
+    }
+  };
+
+  const takeOut = async (conversation: Conversation) => {
+    const sidebar = inputs.sidebar();
+    sidebar.removeConversationFromSidebar(conversation);
+    if (inputs.activeConversationId() === conversation.id) {
+      inputs.onDeleteConversation(conversation.id);
+    }
+    await sidebar.refreshConversationGroup(groupOf(conversation));
+  };
+
+  async function archiveChat(conversation: Conversation): Promise<void> {
+    const question =
+      'Archive 1 chat?\nThis will archive this chat. You can find it later in your archived chats.';
+    if (!(await confirm(question, 'Archive'))) return;
+    const archive = attempt('Failed to archive this chat. Please try again.', async () => {
+      await cloudApi.updateConversation(conversation.id, { status: 'archived' });
+      await takeOut(conversation);
+    });
+    scheduleUndoableAction(`Archiving chat “${titleOf(conversation)}”…`, archive);
+  }
+
+  async function askToRemoveChat(conversation: Conversation): Promise<void> {
+    if (!(await confirm(await removeChatConfirmText(conversation.id), 'Remove'))) return;
+    const remove = attempt(CHAT_NOT_REMOVED, async () => {
+      await cloudApi.deleteConversation(conversation.id);
+      await takeOut(conversation);
+    });
+    scheduleUndoableAction(`Removing chat “${titleOf(conversation)}”…`, remove);
+  }
+
+  async function askToArchiveChats(project: Project): Promise<void> {
+    const chats = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
+    const count = chats.length;
+    if (count === 0) return;
+    const [noun, them] = count === 1 ? ['chat', 'it'] : ['chats', 'them'];
+    const question = `Archive ${counted(count)}?\nThis will archive the ${noun} in ${project.name}. You can find ${them} later in your archived chats.`;
+    if (!(await confirm(question, count === 1 ? 'Archive' : 'Archive all'))) return;
+    scheduleUndoableAction(`Archiving ${counted(count)}…`, async () => {
+      const outcomes = await Promise.allSettled(
+        chats.map(({ id }) => cloudApi.updateConversation(id, { status: 'archived' })),
+      );
+      const isArchived = (index: number) => outcomes[index]?.status === 'fulfilled';
+      if (!chats.every((_chat, index) => isArchived(index))) showAlert(CHATS_NOT_ARCHIVED);
+      const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
+      if (chats[open] && isArchived(open)) inputs.onDeleteConversation(chats[open].id);
+      await inputs.sidebar().refreshConversationGroup(project.id);
+    });
+  }
+
+  async function removeListedProject(project: Project, chats: readonly Conversation[]) {
+    await Promise.all(chats.map(deleteGoneOrNot));
+    await deleteProject(project);
+    const sidebar = inputs.sidebar();
+    sidebar.removeProjectFromSidebar(project.id);
+    const open = chats.find(({ id }) => id === inputs.activeConversationId());
+    if (open) inputs.onDeleteConversation(open.id);
+    if (inputs.activeProjectId() === project.id) inputs.onSelectProject(null);
+    await sidebar.refreshSidebar(sidebar.expandedProjectIds.filter((id) => id !== project.id));
+  }
+
+  async function askToRemoveProject(project: Project): Promise<void> {
+    const chats = await inputs.sidebar().listAllProjectConversations(project.id);
+    if (!(await confirm(await removeProjectText(project, chats), 'Remove'))) return;
+    scheduleUndoableAction(`Removing project “${project.name}”…`, async () => {
+      try {
+        await removeListedProject(project, chats);
+      } catch (error) {
+        alertOf(error, PROJECT_NOT_REMOVED);
+        // What is left is listed, so that trying again can end it.
+        await inputs.sidebar().refreshConversationGroup(project.id);
+      }
+    });
+  }
+
+  async function endMembership(project: Project): Promise<void> {
+    try {
+      await cloudApi.leaveProject(project.id);
+    } catch (error) {
+      alertOf(error, 'Failed to leave project.');
+      return;
+    }
+    inputs.sidebar().removeProjectFromSidebar(project.id);
+    announceProjectLeft(project.id);
+    await disconnectLocalProject(project.id).catch((error) => {
+      console.error('Failed to clean up after leaving a project:', error);
+      showAlert('You left the project. Local cleanup is pending and will be retried.');
+    });
+  }
+
+  async function leaveProject(project: Project): Promise<void> {
+    const { id, name, access_role } = project;
+    if (access_role === 'owner' || leaving.has(id)) return;
+    leaving.add(id);
+    const stay = () => void leaving.delete(id);
+    const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.`;
+    if (!(await confirm(question, 'Leave project'))) return stay();
+    const leave = () => endMembership(project).finally(stay);
+    scheduleUndoableAction(`Leaving project “${name}”…`, leave, stay);
+  }
+
+  return {
+    archiveChat,
+    removeChat: (chat: Conversation) => attempt(CHAT_NOT_REMOVED, () => askToRemoveChat(chat))(),
+    archiveProjectChats: (project: Project) =>
+      attempt(CHATS_NOT_ARCHIVED, () => askToArchiveChats(project))(),
+    removeProject: (project: Project) =>
+      attempt(PROJECT_NOT_REMOVED, () => askToRemoveProject(project))(),
+    leaveProject,
+  };
+}
