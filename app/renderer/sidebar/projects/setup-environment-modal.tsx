@@ -59,11 +59,11 @@ export function SetupEnvironmentModal({
         className="modal-close"
         onClick={onClose}
       />
-      <header className="project-modal__header">
+      <header className="modal-header">
         <h2 id={`${id}-title`}>{title}</h2>
         <p id={`${id}-text`}>{introduction}</p>
       </header>
-      <footer className="project-modal__footer">
+      <footer className="modal-footer">
         <Button variant="outline" onClick={onCancel}>
           {cancel}
         </Button>

@@ -67,7 +67,7 @@ function NewProjectForm({
 
   return (
     <form aria-busy={isSubmitting} onSubmit={(event) => void submit(event)}>
-      <header className="project-modal__header">
+      <header className="modal-header">
         <h2 id={titleId}>Start a new project</h2>
         <p>Vostrel creates a local folder to keep your project organized.</p>
       </header>
@@ -99,7 +99,7 @@ function NewProjectForm({
         <PathPreview path={`${PROJECTS_FOLDER}/${folder}`} />
       </div>
       {isSubmitting && <ProgressBar aria-label="Creating the project" />}
-      <footer className="project-modal__footer">
+      <footer className="modal-footer">
         <Button variant="outline" disabled={isSubmitting} onClick={onCancel}>
           Cancel
         </Button>

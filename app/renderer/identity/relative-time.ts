@@ -1,0 +1,18 @@
+import { parseServiceTimestamp } from './short-age';
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+
+const words = new Intl.RelativeTimeFormat(undefined, { numeric: 'auto' });
+
+/** "2 hours ago"; empty where the time can't be read. */
+export function formatRelativeTime(time: string | null | undefined, now = Date.now()): string {
+  const since = parseServiceTimestamp(time);
+  if (since === null) return '';
+  const elapsed = now - since;
+  if (elapsed < MINUTE_MS) return 'Just now';
+  if (elapsed < HOUR_MS) return words.format(-Math.floor(elapsed / MINUTE_MS), 'minute');
+  if (elapsed < DAY_MS) return words.format(-Math.floor(elapsed / HOUR_MS), 'hour');
+  return words.format(-Math.floor(elapsed / DAY_MS), 'day');
+}

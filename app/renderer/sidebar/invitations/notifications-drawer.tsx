@@ -1,0 +1,128 @@
+import { RefreshCw, X } from 'lucide-react';
+import { type RefObject, useEffect, useEffectEvent, useId } from 'react';
+import { createPortal } from 'react-dom';
+import {
+  BellIcon,
+  Button,
+  EmptyState,
+  ErrorBanner,
+  Icon,
+  IconButton,
+  Skeleton,
+  useAnimatedIconHover,
+  useMotionPresence,
+} from '../../kit';
+import { ProjectInvitationCard } from './project-invitation-card';
+import { isPending, type ProjectInvitations } from './use-project-invitations';
+import './notifications-drawer.css';
+
+interface NotificationsDrawerProps {
+  invitations: ProjectInvitations;
+  accountEmail: string | null;
+  open: boolean;
+  onOpenChange(open: boolean): void;
+}
+
+function Drawer({
+  invitations: state,
+  accountEmail,
+  open,
+  onOpenChange,
+  panel,
+}: NotificationsDrawerProps & { panel: RefObject<HTMLElement | null> }) {
+  const titleId = useId();
+  const refresh = useEffectEvent(() => void state.refresh());
+  useEffect(() => {
+    if (!open) return;
+    refresh();
+    panel.current?.focus();
+  }, [open, panel]);
+  return (
+    <aside
+      ref={panel}
+      className="notifications-drawer"
+      data-state={open ? 'open' : 'closed'}
+      aria-labelledby={titleId}
+      tabIndex={-1}
+      inert={!open}
+      onKeyDown={({ key }) => key === 'Escape' && onOpenChange(false)}
+    >
+      <header>
+        <h2 id={titleId}>Notifications</h2>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          className="icon-button"
+          title="Refresh invitations"
+          aria-label="Refresh invitations"
+          disabled={state.loading}
+          onClick={() => void state.refresh()}
+        >
+          <Icon icon={RefreshCw} className={state.loading ? 'is-spinning' : undefined} />
+        </Button>
+        <IconButton
+          icon={X}
+          size={16}
+          title="Close invitations"
+          onClick={() => onOpenChange(false)}
+        />
+      </header>
+      <div className="notifications-drawer__body" aria-busy={state.loading}>
+        {accountEmail && <p className="visually-hidden">Signed in as {accountEmail}</p>}
+        {state.error && <ErrorBanner title={state.error} />}
+        {state.loading && state.invitations.length === 0 && (
+          <div role="status" aria-label="Loading invitations">
+            {[0, 1, 2].map((row) => (
+              <Skeleton key={row} className="notifications-drawer__skeleton" />
+            ))}
+          </div>
+        )}
+        {!state.loading && !state.error && state.invitations.length === 0 && (
+          <EmptyState
+            kind="notifications"
+            title="No notifications yet"
+            description="Project invitations and updates will appear here."
+          />
+        )}
+        {state.invitations.map((invitation) => (
+          <ProjectInvitationCard
+            key={invitation.invitation_id}
+            invitation={invitation}
+            state={state}
+          />
+        ))}
+      </div>
+    </aside>
+  );
+}
+
+/** A bell, and beside the page all that others have invited the user to. */
+export function NotificationsDrawer(props: NotificationsDrawerProps) {
+  const { invitations, open, onOpenChange } = props;
+  const { ref, hoverProps } = useAnimatedIconHover();
+  const pending = invitations.invitations.filter(isPending).length;
+  const label = `Project invitations (${pending} pending)`;
+  const { ref: panel, present } = useMotionPresence<HTMLElement>(open);
+  return (
+    <span className="project-notifications">
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        className="icon-button"
+        title={label}
+        aria-label={label}
+        aria-expanded={open}
+        onClick={() => onOpenChange(!open)}
+        {...hoverProps}
+      >
+        <BellIcon ref={ref} size={16} duration={0.6} />
+      </Button>
+      {pending > 0 && <span className="project-notifications__dot" />}
+      {present &&
+        createPortal(
+          <Drawer {...props} panel={panel} />,
+          document.querySelector('.app-main') ?? document.body,
+        )}
+    </span>
+  );
+}

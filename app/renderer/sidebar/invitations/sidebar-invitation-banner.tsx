@@ -1,0 +1,78 @@
+import { X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button, classNames, ErrorBanner, IconButton, prefersReducedMotion } from '../../kit';
+import { ProjectInvitationCard } from './project-invitation-card';
+import { isPending, type ProjectInvitations } from './use-project-invitations';
+
+const EXIT_MS = 180;
+
+interface SidebarInvitationBannerProps {
+  state: ProjectInvitations;
+  onVisibilityChange(hasPending: boolean): void;
+}
+
+/** Shows what waits for an answer, one at a time. What is put away stays among the notifications. */
+export function SidebarInvitationBanner({
+  state,
+  onVisibilityChange,
+}: SidebarInvitationBannerProps) {
+  const [dismissed, setDismissed] = useState<readonly string[]>([]);
+  const [leaving, setLeaving] = useState<string | null>(null);
+  const [position, setPosition] = useState(0);
+  const pending = state.invitations.filter(
+    (invitation) => isPending(invitation) && !dismissed.includes(invitation.invitation_id),
+  );
+  const count = pending.length;
+  useEffect(() => onVisibilityChange(count > 0), [onVisibilityChange, count]);
+  useEffect(() => {
+    if (!leaving) return;
+    const timer = setTimeout(
+      () => {
+        setDismissed((ids) => [...ids, leaving]);
+        setLeaving(null);
+      },
+      prefersReducedMotion() ? 0 : EXIT_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [leaving]);
+
+  const index = position % count;
+  const shown = pending[index];
+  if (!shown) return null;
+  const id = shown.invitation_id;
+  return (
+    <section
+      key={id}
+      className={classNames(
+        'sidebar-nudge-card sidebar-project-invitation',
+        leaving === id && 'is-dismissing',
+      )}
+    >
+      <IconButton
+        icon={X}
+        title="Dismiss invitation banner"
+        disabled={leaving !== null}
+        onClick={() => setLeaving(id)}
+      />
+      {state.error && <ErrorBanner title={state.error} />}
+      <ProjectInvitationCard
+        invitation={shown}
+        state={state}
+        compact
+        navigation={
+          count > 1 && (
+            <Button
+              variant="ghost"
+              size="sm"
+              className="project-invitation-card__next"
+              aria-label={`Next invitation, ${index + 1} of ${count}`}
+              onClick={() => setPosition(index + 1)}
+            >
+              {index + 1}/{count}
+            </Button>
+          )
+        }
+      />
+    </section>
+  );
+}

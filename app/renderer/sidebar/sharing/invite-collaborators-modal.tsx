@@ -1,0 +1,35 @@
+import { X } from 'lucide-react';
+import { useId } from 'react';
+import { AppModal, IconButton } from '../../kit';
+import { ShareDetails } from './share-details';
+import type { SharedThing } from './shared-thing';
+
+interface InviteCollaboratorsModalProps {
+  open: boolean;
+  thing: SharedThing;
+  onClose(): void;
+  onMutated(): void;
+}
+
+/** Shares a project or a chat. Another one is another modal. */
+export function InviteCollaboratorsModal({
+  open,
+  thing,
+  onClose,
+  onMutated,
+}: InviteCollaboratorsModalProps) {
+  const headingId = useId();
+  return (
+    <AppModal
+      open={open}
+      size="md"
+      className="app-modal--invite"
+      labelledBy={headingId}
+      onClose={onClose}
+      closeOnOverlayClick
+    >
+      <IconButton icon={X} size={16} title="Close" className="modal-close" onClick={onClose} />
+      <ShareDetails thing={thing} headingId={headingId} onMutated={onMutated} />
+    </AppModal>
+  );
+}

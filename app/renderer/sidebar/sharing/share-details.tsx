@@ -1,0 +1,135 @@
+import { Check, LoaderCircle } from 'lucide-react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import {
+  Button,
+  CopyIcon,
+  ErrorBanner,
+  Icon,
+  Skeleton,
+  useAnimatedIconHover,
+  useCopyToClipboard,
+} from '../../kit';
+import { InviteRosterRow } from './invite-roster-row';
+import { RecipientField, type Recipients } from './recipient-field';
+import { addRecipients, splitEmailList } from './recipients';
+import type { InviteRosterEntry, SharedThing } from './shared-thing';
+import { SharingSession } from './sharing-session';
+import './share-details.css';
+
+/** The time, as far as it matters for when an invitation can be sent again. */
+function useResendTime(roster: readonly InviteRosterEntry[]): number {
+  const [now, setNow] = useState(Date.now);
+  const next = Math.min(
+    ...roster.map(({ resendAvailableAt }) => resendAvailableAt ?? 0).filter((time) => time > now),
+  );
+  useEffect(() => {
+    if (!Number.isFinite(next)) return;
+    const timer = setTimeout(() => setNow(Date.now()), Math.max(1, next - Date.now() + 1));
+    return () => clearTimeout(timer);
+  }, [next]);
+  return now;
+}
+
+function CopyLinkButton({ link }: { link: string | null }) {
+  const { copied, copy } = useCopyToClipboard();
+  const { ref, hoverProps } = useAnimatedIconHover();
+  return (
+    <Button
+      variant="outline"
+      size="sm"
+      disabled={!link}
+      onClick={() => void (link && copy(link))}
+      {...hoverProps}
+    >
+      {copied ? <Icon icon={Check} size={14} /> : <CopyIcon ref={ref} size={14} />}
+      {copied ? 'Copied' : 'Copy link'}
+    </Button>
+  );
+}
+
+interface ShareDetailsProps {
+  thing: SharedThing;
+  headingId: string;
+  /** After every change of access. */
+  onMutated(): void;
+}
+
+/** Who has access, and how others get it. Another thing is another component. */
+export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps) {
+  const [session] = useState(() => new SharingSession(thing, onMutated));
+  const { sharing, isBusy, error } = useSyncExternalStore(
+    session.state.subscribe,
+    session.state.getSnapshot,
+  );
+  useEffect(() => void session.load(), [session]);
+  const [recipients, setRecipients] = useState<Recipients>({ emails: [], typed: '' });
+  const roster = sharing?.roster ?? [];
+  const now = useResendTime(roster);
+
+  const share = async () => {
+    const emails = addRecipients(recipients.emails, splitEmailList(recipients.typed));
+    if (await session.share(emails)) setRecipients({ emails: [], typed: '' });
+  };
+
+  return (
+    <>
+      <header className="modal-header">
+        <h2 id={headingId}>{thing.heading}</h2>
+      </header>
+      <form
+        className="app-invite-modal__form"
+        aria-label="Share by email"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void share();
+        }}
+      >
+        <RecipientField value={recipients} onChange={setRecipients} />
+        <Button
+          type="submit"
+          disabled={isBusy || (!recipients.typed.trim() && recipients.emails.length === 0)}
+        >
+          {isBusy && <Icon icon={LoaderCircle} className="is-spinning" />}
+          Share
+        </Button>
+      </form>
+      <p className="app-invite-modal__hint">{thing.hint}</p>
+      {error && <ErrorBanner title={error} className="app-invite-modal__error" />}
+      <section className="app-invite-modal__roster">
+        {roster.length > 0 && (
+          <>
+            <h3>Shared with</h3>
+            <ul>
+              {roster.map((entry) => (
+                <InviteRosterRow
+                  key={entry.key}
+                  entry={entry}
+                  isBusy={isBusy}
+                  isCoolingDown={(entry.resendAvailableAt ?? 0) > now}
+                  onResend={(chosen) => void session.resend(chosen)}
+                  onRemove={(chosen) => void session.remove(chosen)}
+                />
+              ))}
+            </ul>
+          </>
+        )}
+        {!sharing && !error && (
+          <div role="status" aria-label="Loading sharing details">
+            <Skeleton className="app-invite-modal__skeleton" />
+            <Skeleton className="app-invite-modal__skeleton" />
+          </div>
+        )}
+        {sharing && roster.length === 0 && (
+          <>
+            <h3>Not shared yet</h3>
+            <p>{thing.emptyHint}</p>
+          </>
+        )}
+      </section>
+      <footer className="app-invite-modal__link">
+        <p>{thing.linkHint}</p>
+        <CopyLinkButton link={sharing?.link ?? null} />
+      </footer>
+    </>
+  );
+}

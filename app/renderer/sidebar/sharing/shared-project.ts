@@ -1,0 +1,69 @@
+import { isLoopbackUrl } from '../../../shared/loopback-url';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { ProjectMembershipState } from '../../services/cloud/projects/membership-requests';
+import type { Project } from '../../services/cloud/projects/project';
+import { inviteErrorText } from './invite-error-text';
+import type { InviteRosterEntry, SharedThing } from './shared-thing';
+
+const invitationStatus: Record<string, string> = {
+  failed: 'Invited · email failed',
+  sent: 'Invited · awaiting acceptance',
+};
+
+/** An address on this computer would lead an invitee nowhere. */
+export function projectLink(projectId: string, address: string = location.href): string | null {
+  const link = new URL(address);
+  if (!/^https?:$/.test(link.protocol) || isLoopbackUrl(address)) return null;
+  link.searchParams.set('project', projectId);
+  return link.href;
+}
+
+function projectRoster(
+  projectId: string,
+  { members, invitations }: ProjectMembershipState,
+): InviteRosterEntry[] {
+  return [
+    ...members.map(({ user_id, email, display_name, role }) => ({
+      key: `project-member:${user_id}`,
+      email: email || display_name || user_id,
+      isPending: false,
+      status: role === 'owner' ? 'Host' : 'Project member',
+      ...(role !== 'owner' && {
+        remove: () => cloudApi.revokeProjectMember(projectId, user_id),
+      }),
+    })),
+    ...invitations.map(({ invitation_id, email, email_status }) => ({
+      key: `project-invitation:${invitation_id}`,
+      email,
+      isPending: true,
+      status: invitationStatus[email_status] ?? 'Invited · sending email',
+      isFailed: email_status === 'failed',
+      async resend() {
+        await cloudApi.addProjectMember(projectId, email);
+      },
+      remove: () => cloudApi.revokeProjectInvitation(projectId, invitation_id),
+    })),
+  ];
+}
+
+export const sharedProject = ({ id }: Project): SharedThing => ({
+  heading: 'Share project',
+  hint: 'Invitees receive an email and must accept the invitation in Vostrel after verifying that email. Members can access all existing and future conversations in this project.',
+  linkHint: 'Or share this project link manually — it still requires sign-in with a shared email.',
+  emptyHint: 'Share by email above, or copy the project link below.',
+  async read() {
+    const state = await cloudApi.getProjectMembershipState(id);
+    return { roster: projectRoster(id, state), link: projectLink(id) };
+  },
+  async invite(emails) {
+    const failures = await Promise.all(
+      emails.map((email) =>
+        cloudApi.addProjectMember(id, email).then(
+          () => null,
+          (error) => `${email}: ${inviteErrorText(error, 'Failed to send invite')}`,
+        ),
+      ),
+    );
+    return failures.filter(Boolean).join(' ') || null;
+  },
+});

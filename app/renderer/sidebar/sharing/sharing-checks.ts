@@ -1,0 +1,69 @@
+import { SharedFlights } from '../../../../base/common/single-flight';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import type { Project } from '../../services/cloud/projects/project';
+import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
+import { createSnapshotStore } from '../../services/snapshot-store';
+
+const KEPT_MS = 30_000;
+
+export type SharingAvailability =
+  | { status: 'available'; project: Project }
+  | { status: 'blocked' | 'check_failed'; reason: string };
+
+/** Why a project can't be shared as it stands; null where nothing speaks against it. */
+export function sharingBlockedReason(project: Project): string | null {
+  if (project.access_role === 'member') return 'Only the project owner can share this project.';
+  return project.shareable || project.path
+    ? null
+    : 'Set up a local checkout on this device to check sharing availability.';
+}
+
+/** The service may not know yet that this computer has the project's folder. */
+export const needsSharingCheck = ({ shareable, access_role, path }: Project): boolean =>
+  !shareable && access_role !== 'member' && Boolean(path);
+
+/** Finds out for one account which of its projects can be shared. */
+export class SharingChecks {
+  private readonly flights = new SharedFlights<SharingAvailability>();
+  private readonly results = new Map<string, { until: number; result: SharingAvailability }>();
+  /** The projects that are being asked about. */
+  readonly running = createSnapshotStore<ReadonlySet<string>>(new Set());
+
+  /** What the last check of this project said. */
+  find(projectId: string): SharingAvailability | null {
+    const known = this.results.get(projectId);
+    return known && known.until > Date.now() ? known.result : null;
+  }
+
+  /** Never rejects. A forced check asks again, unless one is under way. */
+  async check(project: Project, { force = false } = {}): Promise<SharingAvailability> {
+    const reason = sharingBlockedReason(project);
+    if (reason) return { status: 'blocked', reason };
+    if (project.shareable) return { status: 'available', project };
+    const known = force ? null : this.find(project.id);
+    return known ?? this.flights.run(project.id, () => this.ask(project));
+  }
+
+  private async ask(project: Project): Promise<SharingAvailability> {
+    const { id, path } = project;
+    this.running.publish((ids) => new Set([...ids, id]));
+    const result = await askService(id, path ?? '').catch(
+      (error): SharingAvailability => ({
+        status: 'check_failed',
+        reason: failureText(error, 'Could not check sharing availability. Please try again.'),
+      }),
+    );
+    this.results.set(id, { until: Date.now() + KEPT_MS, result });
+    this.running.publish((ids) => new Set([...ids].filter((other) => other !== id)));
+    return result;
+  }
+}
+
+async function askService(id: string, path: string): Promise<SharingAvailability> {
+  await refreshProjectCheckout(id, path);
+  const project = await cloudApi.getProject(id, { fresh: true });
+  return project.shareable
+    ? { status: 'available', project }
+    : { status: 'blocked', reason: 'Sharing is not available for this project.' };
+}

@@ -1,0 +1,75 @@
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { inviteErrorText } from './invite-error-text';
+import { isValidInviteEmail } from './recipients';
+import type { InviteRosterEntry, SharedThing, Sharing } from './shared-thing';
+
+interface SharingState {
+  /** Null until it is known. */
+  sharing: Sharing | null;
+  /** One change of access at a time. */
+  isBusy: boolean;
+  error: string | null;
+}
+
+/** One opening of the share dialog: who has access, and each change of it. */
+export class SharingSession {
+  readonly state = createSnapshotStore<SharingState>({ sharing: null, isBusy: false, error: null });
+
+  constructor(
+    private readonly thing: SharedThing,
+    private readonly onMutated: () => void,
+  ) {}
+
+  load = async (): Promise<void> => {
+    try {
+      this.change({ sharing: await this.thing.read() });
+    } catch (error) {
+      this.change({ error: failureText(error, 'Failed to load sharing details') });
+    }
+  };
+
+  /** False leaves the addresses in their field. */
+  async share(emails: readonly string[]): Promise<boolean> {
+    if (emails.length === 0) return false;
+    if (!emails.every(isValidInviteEmail)) {
+      this.change({ error: 'Enter a valid email address for each recipient.' });
+      return false;
+    }
+    return this.mutate('Failed to send invite', async () => {
+      const error = await this.thing.invite(emails);
+      if (error) this.change({ error });
+    });
+  }
+
+  resend = ({ resend }: InviteRosterEntry) =>
+    this.mutate('Failed to send email', async () => resend?.());
+
+  remove = ({ remove }: InviteRosterEntry) =>
+    this.mutate('Failed to remove access', async () => remove?.());
+
+  private change(changes: Partial<SharingState>): void {
+    this.state.publish((state) => ({ ...state, ...changes }));
+  }
+
+  private async mutate(fallback: string, work: () => Promise<void>): Promise<boolean> {
+    if (this.state.getSnapshot().isBusy) return false;
+    this.change({ isBusy: true, error: null });
+    try {
+      await work();
+      this.onMutated();
+      return true;
+    } catch (error) {
+      console.error('Failed to change access:', error);
+      this.change({ error: inviteErrorText(error, fallback) });
+      return false;
+    } finally {
+      this.change({ isBusy: false });
+      // What is shown stays when it can't be read again.
+      this.thing.read().then(
+        (sharing) => this.change({ sharing }),
+        (error) => console.error('Failed to read again who has access:', error),
+      );
+    }
+  }
+}

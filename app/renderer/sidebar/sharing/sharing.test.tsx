@@ -1,0 +1,147 @@
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import {
+  addRecipients,
+  joinRecipientList,
+  splitEmailList,
+  takeTypedRecipients,
+} from './recipients';
+import { ShareDetails } from './share-details';
+import {
+  allowlistDeliveryLabel,
+  inviteSendFailureText,
+  sharedConversation,
+} from './shared-conversation';
+import { projectLink, sharedProject } from './shared-project';
+import { SharingChecks } from './sharing-checks';
+
+const project = {
+  id: 'p',
+  name: 'Shop',
+  shareable: false,
+  path: '/shop',
+  access_role: 'owner',
+} as never;
+
+beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
+
+it('reads addresses as they are typed and pasted', () => {
+  expect(splitEmailList(' a@b.c, d@e.f;;\ng@h.i ')).toEqual(['a@b.c', 'd@e.f', 'g@h.i']);
+  expect(takeTypedRecipients('a@b.c,d@e')).toEqual({ complete: ['a@b.c'], typed: 'd@e' });
+  expect(takeTypedRecipients('a@b.c,d@e.f,')).toEqual({ complete: ['a@b.c', 'd@e.f'], typed: '' });
+  expect(addRecipients(['A@b.c'], ['a@B.c', 'd@e.f'])).toEqual(['A@b.c', 'd@e.f']);
+  expect([['a'], ['a', 'b'], ['a', 'b', 'c']].map(joinRecipientList)).toEqual([
+    'a',
+    'a and b',
+    '3 recipients',
+  ]);
+});
+
+it('makes a link only of an address that leads somebody else here', () => {
+  expect(projectLink('p', 'https://app.example.com/chat/1?x=1')).toBe(
+    'https://app.example.com/chat/1?x=1&project=p',
+  );
+  expect(projectLink('p', 'http://127.0.0.1:5174/')).toBeNull();
+  expect(projectLink('p', 'file:///opt/index.html')).toBeNull();
+});
+
+it('says whom an email did not reach', () => {
+  const email = (to: string, changes = {}) =>
+    ({ recipient_email_normalized: to, status: 'failed', ...changes }) as never;
+  expect(inviteSendFailureText([email('a'), email('b', { error_message: 'Full.' })])).toBe(
+    'Email was not sent to a and b. Full.',
+  );
+  expect(allowlistDeliveryLabel(undefined)).toBe('Shared · not emailed');
+  expect(allowlistDeliveryLabel(email('a', { status: 'retrying' }))).toBe('Shared · sending...');
+  expect(allowlistDeliveryLabel(email('a', { status: 'sent', delivery_status: 'failed' }))).toMatch(
+    /failed/,
+  );
+});
+
+it('asks once whether a project can be shared, and again when it must', async () => {
+  const register = vi
+    .spyOn(cloudApi, 'registerProjectCheckout')
+    .mockResolvedValue({ id: 'b', project_id: 'p' } as never);
+  vi.spyOn(cloudApi, 'getProject').mockRejectedValueOnce(new Error('Away.'));
+  vi.stubGlobal('DesktopBridge', {
+    getProjectCheckoutRegistration: async () => ({
+      success: true,
+      checkout: { origin_runtime_id: 'r' },
+    }),
+  });
+  const checks = new SharingChecks();
+  const failed = { status: 'check_failed', reason: 'Away.' };
+  expect(await Promise.all([checks.check(project), checks.check(project)])).toEqual([
+    failed,
+    failed,
+  ]);
+  expect(await checks.check(project)).toEqual(failed);
+  expect(register).toHaveBeenCalledTimes(1);
+
+  const shareable = { id: 'p', shareable: true } as never;
+  vi.mocked(cloudApi.getProject).mockResolvedValue(shareable);
+  expect(await checks.check(project, { force: true })).toEqual({
+    status: 'available',
+    project: shareable,
+  });
+  const member = { ...(project as object), access_role: 'member' } as never;
+  expect(await checks.check(member)).toMatchObject({ status: 'blocked' });
+});
+
+it('invites by email, keeps what was typed when nobody was reached, and tells of each refusal', async () => {
+  const onMutated = vi.fn();
+  vi.spyOn(cloudApi, 'getProjectMembershipState').mockResolvedValue({
+    members: [{ user_id: 'u', email: 'host@x.y', display_name: null, role: 'owner' }],
+    invitations: [{ invitation_id: 'i', email: 'new@x.y', email_status: 'failed' }],
+  });
+  const add = vi.spyOn(cloudApi, 'addProjectMember').mockImplementation(async (_id, email) => {
+    if (email === 'bad@x.y') throw new Error('Unknown.');
+    return {};
+  });
+  render(<ShareDetails thing={sharedProject(project)} headingId="h" onMutated={onMutated} />);
+  expect(await screen.findByText('Invited · email failed')).toBeTruthy();
+  expect(screen.queryByRole('button', { name: 'Actions for host@x.y' })).toBeNull();
+
+  const field = screen.getByLabelText<HTMLInputElement>('Email addresses');
+  const share = () => fireEvent.click(screen.getByRole('button', { name: 'Share' }));
+  fireEvent.change(field, { target: { value: 'nonsense' } });
+  share();
+  expect(await screen.findByText(/Enter a valid email/)).toBeTruthy();
+  expect(add).not.toHaveBeenCalled();
+
+  fireEvent.change(field, { target: { value: 'a@x.y, bad@x.y' } });
+  share();
+  expect(await screen.findByText('bad@x.y: Unknown.')).toBeTruthy();
+  expect(onMutated).toHaveBeenCalledTimes(1);
+  await waitFor(() => expect(field.value).toBe(''));
+  expect(screen.queryByText('a@x.y')).toBeNull();
+});
+
+it('lists each person of a chat once, and lets them in and out by the right list', async () => {
+  vi.spyOn(cloudApi, 'createOrGetShareLink').mockResolvedValue({ invite_url: 'https://x/i' });
+  const active = { status: 'active' };
+  vi.spyOn(cloudApi, 'getCollaborationState').mockResolvedValue({
+    collaborators: [{ id: 'c', user_id: 'u', email_normalized: 'a@x.y', ...active }],
+    allowlist: [
+      { id: 'l1', email_normalized: 'a@x.y', ...active },
+      { id: 'l2', email_normalized: 'b@x.y', ...active },
+      { id: 'l3', email_normalized: 'c@x.y', status: 'revoked' },
+    ],
+    share_link: null,
+  });
+  vi.spyOn(cloudApi, 'listInvitationNotifications').mockResolvedValue([]);
+  const revoke = vi.spyOn(cloudApi, 'revokeAllowedEmail').mockResolvedValue({});
+  const { roster, link } = await sharedConversation({ id: 'x' } as never).read();
+  expect(link).toBe('https://x/i');
+  expect(roster.map(({ email, status }) => `${email} ${status}`)).toEqual([
+    'a@x.y Access granted',
+    'b@x.y Shared · not emailed',
+  ]);
+  await roster[0]?.remove?.();
+  expect(revoke).toHaveBeenCalledWith('x', 'l1');
+});
