@@ -135,12 +135,12 @@ it('keeps what is typed before the editor is there', async () => {
 
 async function paste(page: Page, text: string): Promise<void> {
   await fieldOf(page).click();
-  await page.evaluate((pasted) => {
+  await page.evaluate(`{
     const clipboardData = new DataTransfer();
-    clipboardData.setData('text/plain', pasted);
+    clipboardData.setData('text/plain', ${JSON.stringify(text)});
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement?.dispatchEvent(event);
-  }, text);
+    document.activeElement.dispatchEvent(event);
+  }`);
 }
 
 it('makes a file of a long text, and chips of links', async () => {
