@@ -1,21 +1,14 @@
-import { Check } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import {
-  Button,
-  CopyIcon,
   HighlightedCode,
-  Icon,
   ScrollArea,
   ScrollAreaCorner,
   ScrollAreaScrollbar,
   ScrollAreaViewport,
-  useAnimatedIconHover,
-  useCopyToClipboard,
 } from '../../kit';
+import { CopyButton } from '../copy-button';
 import './code-block.css';
 
-const ICON_SIZE = 14;
-const ICON_SECONDS = 0.6;
 const SCROLLBAR_HIDE_MS = 400;
 
 /** The style sheet fades the edges beyond which there is more. */
@@ -49,29 +42,6 @@ function useHiddenEdges() {
   return ref;
 }
 
-function CopyCodeButton({ code }: { code: string }) {
-  const { copied, copy } = useCopyToClipboard();
-  const { ref, hoverProps } = useAnimatedIconHover();
-  const label = copied ? 'Copied code' : 'Copy code';
-  return (
-    <Button
-      variant="ghost"
-      size="icon-sm"
-      className="markdown-code-block__copy-button"
-      title={label}
-      aria-label={label}
-      onClick={() => void copy(code)}
-      {...hoverProps}
-    >
-      {copied ? (
-        <Icon icon={Check} size={ICON_SIZE} />
-      ) : (
-        <CopyIcon ref={ref} size={ICON_SIZE} duration={ICON_SECONDS} />
-      )}
-    </Button>
-  );
-}
-
 interface CodeBlockProps {
   code: string;
   lang: string | null;
@@ -100,7 +70,12 @@ export function CodeBlock({ code, lang, variant, highlight }: CodeBlockProps) {
         <ScrollAreaScrollbar orientation="vertical" />
         <ScrollAreaCorner />
       </ScrollArea>
-      <CopyCodeButton code={code} />
+      <CopyButton
+        text={code}
+        label="Copy code"
+        copiedLabel="Copied code"
+        className="markdown-code-block__copy-button"
+      />
     </div>
   );
 }

@@ -1,0 +1,62 @@
+import { Check } from 'lucide-react';
+import {
+  Button,
+  CopyIcon,
+  Icon,
+  ShortcutTooltip,
+  useAnimatedIconHover,
+  useCopyToClipboard,
+} from '../kit';
+
+const ICON_SIZE = 14;
+const ICON_SECONDS = 0.6;
+
+interface CopyButtonProps {
+  text: string;
+  label: string;
+  copiedLabel: string;
+  /** A tooltip of the kit, which goes on to say that the text was copied. */
+  hasTooltip?: boolean;
+  resetDelayMs?: number;
+  disabled?: boolean;
+  className?: string;
+}
+
+/** Its check mark shows only after a copy that worked. */
+export function CopyButton({
+  text,
+  label,
+  copiedLabel,
+  hasTooltip = false,
+  resetDelayMs,
+  disabled,
+  className,
+}: CopyButtonProps) {
+  const { copied, copy } = useCopyToClipboard({ resetDelayMs });
+  const { ref, hoverProps } = useAnimatedIconHover();
+  const words = copied ? copiedLabel : label;
+  const button = (
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      className={className}
+      title={hasTooltip ? undefined : words}
+      aria-label={words}
+      disabled={disabled}
+      // Else a tooltip closes with the press.
+      onPointerDown={(event) => hasTooltip && event.preventDefault()}
+      onClick={(event) => {
+        event.preventDefault();
+        void copy(text);
+      }}
+      {...hoverProps}
+    >
+      {copied ? (
+        <Icon icon={Check} size={ICON_SIZE} />
+      ) : (
+        <CopyIcon ref={ref} size={ICON_SIZE} duration={ICON_SECONDS} />
+      )}
+    </Button>
+  );
+  return hasTooltip ? <ShortcutTooltip label={words}>{button}</ShortcutTooltip> : button;
+}
