@@ -69,7 +69,12 @@ const MAY_IMPORT = {
     'app/renderer/transcript',
   ],
   'app/renderer/sidebar': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
-  'app/renderer/transcript/page': [...SCREEN, 'app/renderer/transcript', 'app/renderer/styles'],
+  'app/renderer/transcript/page': [
+    ...SCREEN,
+    'app/renderer/conversation',
+    'app/renderer/styles',
+    'app/renderer/transcript',
+  ],
   'app/renderer/transcript/scrolling/page': [
     ...SCREEN,
     'app/renderer/conversation',

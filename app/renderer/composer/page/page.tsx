@@ -1,14 +1,13 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { Button, ThemeRoot, Toaster, TooltipProvider, useTheme } from '../../kit';
+import { Button, ThemeRoot, useTheme } from '../../kit';
 import '../../styles/index.css';
 import { Attachments } from './attachments';
-import { chatInputs } from './chat-inputs';
 import './page.css';
 
 /** Shows what the composer is made of. A hash picks one part. */
 
-const parts = { Attachments, ...chatInputs };
+const parts = { Attachments };
 
 function ThemeSwitch() {
   const { resolvedTheme, setThemeMode } = useTheme();
@@ -45,10 +44,7 @@ if (root) {
   createRoot(root).render(
     <StrictMode>
       <ThemeRoot>
-        <TooltipProvider>
-          <Page />
-          <Toaster />
-        </TooltipProvider>
+        <Page />
       </ThemeRoot>
     </StrictMode>,
   );

@@ -1,4 +1,4 @@
-import { StrictMode } from 'react';
+import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { ThemeRoot, useTheme } from '../../kit';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -7,9 +7,10 @@ import '../../styles/index.css';
 import { MarkdownContent } from '../markdown/markdown-content';
 import { answers, hostileAnswer } from './answers';
 import { Files } from './files';
+import { turnSections } from './turns';
 import './page.css';
 
-/** Shows what a transcript is made of. A hash picks one answer. */
+/** Shows what a transcript is made of. A hash picks one section. */
 
 const projectFiles = ['src/sync/draft-store.ts', 'docs/format.md'];
 const fileExists = async (path: string) => projectFiles.includes(path);
@@ -41,35 +42,48 @@ function ThemeSwitch() {
   );
 }
 
+const links = {
+  projectPath: '/home/me/notes',
+  fileExists,
+  onOpenDocument: openDocument,
+  onOpenFile: openFile,
+};
+const actions = {
+  ...links,
+  onOpenArtifact: note('artifact'),
+  onOpenWireframe: () => note('wireframe')(''),
+  onOpenSettings: note('settings'),
+};
+
+const sections: Record<string, ReactNode> = {
+  ...Object.fromEntries(
+    Object.entries({ ...answers, Hostile: hostileAnswer }).map(([name, content]) => [
+      name,
+      <MarkdownContent key={name} content={content} {...links} />,
+    ]),
+  ),
+  Files: <Files />,
+  ...turnSections(actions),
+};
+/** These show only by themselves. */
+const apart = ['Hostile', 'Long turn'];
+
 function Page() {
   const chosen = decodeURIComponent(location.hash.slice(1));
-  const shown = chosen === 'Hostile' ? { Hostile: hostileAnswer } : answers;
   return (
     <main className="transcript-page">
       <header>
         <h1>Transcript</h1>
         <ThemeSwitch />
       </header>
-      {Object.entries(shown)
-        .filter(([name]) => !chosen || name === chosen)
+      {Object.entries(sections)
+        .filter(([name]) => (chosen ? name === chosen : !apart.includes(name)))
         .map(([name, content]) => (
           <section key={name} aria-label={name}>
             <h2>{name}</h2>
-            <MarkdownContent
-              content={content}
-              projectPath="/home/me/notes"
-              fileExists={fileExists}
-              onOpenDocument={openDocument}
-              onOpenFile={openFile}
-            />
+            {content}
           </section>
         ))}
-      {(!chosen || chosen === 'Files') && (
-        <section aria-label="Files">
-          <h2>Files</h2>
-          <Files />
-        </section>
-      )}
     </main>
   );
 }

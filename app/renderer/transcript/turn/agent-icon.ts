@@ -1,0 +1,16 @@
+import { Bot, Bug, FlaskConical, Gauge, PenLine, Scan, ScanSearch, Search } from 'lucide-react';
+import type { IconGlyph } from '../../kit';
+
+const ICONS: readonly (readonly [RegExp, IconGlyph])[] = [
+  [/research|investigat|explor/i, Search],
+  [/review|audit|inspect/i, ScanSearch],
+  [/test/i, FlaskConical],
+  [/debug|fix/i, Bug],
+  [/writ|doc|draft|copy/i, PenLine],
+  [/analy|scan/i, Scan],
+  [/perf|bench/i, Gauge],
+];
+
+/** What a background agent is there for, as a picture. */
+export const agentIcon = (role: string, title: string): IconGlyph =>
+  ICONS.find(([words]) => words.test(`${role} ${title}`))?.[1] ?? Bot;

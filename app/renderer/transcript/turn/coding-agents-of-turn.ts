@@ -1,0 +1,33 @@
+import type {
+  CodingAgentKind,
+  TimelineBlock,
+  ToolCall,
+} from '../../conversation/rows/timeline-block';
+import { isInnerToolCall } from './tool-call-kind';
+
+export type CredentialProvenance = NonNullable<ToolCall['credential_provenance']>;
+
+export interface CodingAgentUse {
+  agent: CodingAgentKind;
+  /** Whose credentials paid for it, where that is known. */
+  provenance: CredentialProvenance | null;
+}
+
+const isCodingAgent = (kind: unknown): kind is CodingAgentKind =>
+  kind === 'claude' || kind === 'codex';
+
+/** The coding agents that worked for a turn, in the order in which they came. */
+export function codingAgentsOfTurn(blocks: readonly TimelineBlock[]): CodingAgentUse[] {
+  const uses = new Map<CodingAgentKind, CodingAgentUse>();
+  const calls = blocks
+    .filter(({ kind }) => kind === 'assistant_trace')
+    .sort((a, b) => a.order - b.order)
+    .flatMap(({ groups = [] }) => groups.flatMap(({ tool_calls = [] }) => tool_calls));
+  for (const call of calls) {
+    const { icon_kind, credential_provenance: provenance } = call;
+    const agent = icon_kind ?? provenance?.executor;
+    if (isInnerToolCall(call) || !isCodingAgent(agent)) continue;
+    uses.set(agent, { agent, provenance: provenance ?? uses.get(agent)?.provenance ?? null });
+  }
+  return [...uses.values()];
+}

@@ -1,0 +1,18 @@
+import { type ReactNode, useState } from 'react';
+import './collapse-region.css';
+
+interface CollapseRegionProps {
+  open: boolean;
+  children: ReactNode;
+}
+
+/** Draws its content when it first opens, and keeps it then, with all that was opened in it. */
+export function CollapseRegion({ open, children }: CollapseRegionProps) {
+  const [wasOpened, setWasOpened] = useState(open);
+  if (open && !wasOpened) setWasOpened(true);
+  return (
+    <div className="collapse-region" data-open={open} inert={!open} aria-hidden={!open}>
+      <div className="collapse-region__content">{wasOpened && children}</div>
+    </div>
+  );
+}

@@ -1,0 +1,23 @@
+import type { TimelineBlock, TraceGroup } from '../../conversation/rows/timeline-block';
+import { isCodingAgentToolCall, isRunningToolCall, isVisibleToolCall } from './tool-call-kind';
+import { toolCallLiveLabel } from './tool-call-live-label';
+
+function wordsOf({ narration, tool_calls: calls = [] }: TraceGroup): string | undefined {
+  const isAgentsWork = calls.length > 0 && !calls.some(isVisibleToolCall);
+  return (isAgentsWork ? calls.find(isCodingAgentToolCall)?.display_verb : narration)?.trim();
+}
+
+/** What a running turn does now, in a few words; empty when nothing tells. */
+export function currentActivityLabel(blocks: readonly TimelineBlock[], running: boolean): string {
+  if (!running) return '';
+  const groups = blocks
+    .filter(({ kind }) => kind === 'assistant_trace')
+    .sort((a, b) => a.order - b.order)
+    .flatMap((block) => block.groups ?? [])
+    .reverse();
+  for (const { tool_calls = [] } of groups) {
+    const call = tool_calls.findLast((one) => isVisibleToolCall(one) && isRunningToolCall(one));
+    if (call) return toolCallLiveLabel(call);
+  }
+  return groups.map(wordsOf).find(Boolean) ?? '';
+}

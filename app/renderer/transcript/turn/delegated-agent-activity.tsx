@@ -1,0 +1,26 @@
+import { Fragment } from 'react';
+import { Icon } from '../../kit';
+import { agentIcon } from './agent-icon';
+import { type DelegatedTaskActivity, separatorBefore } from './delegated-task-activity';
+
+const ICON_SIZE = 14;
+
+/** Which agents were started, and what for. */
+export function DelegatedAgentActivity({ activity }: { activity: DelegatedTaskActivity }) {
+  const { agents, reason } = activity;
+  return (
+    <>
+      {'Started '}
+      {agents.map(({ name, role, title }, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two agents can have the same name, and none moves
+        <Fragment key={place}>
+          {separatorBefore(place, agents.length)}
+          <Icon icon={agentIcon(role, title)} size={ICON_SIZE} className="trace__agent-icon" />
+          <b>{name}</b>
+        </Fragment>
+      ))}
+      {' — for '}
+      <b>{reason}</b>
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import { useMemo } from 'react';
+import { finalAnswerText } from '../../conversation/rows/final-answer';
+import type { TimelineBlock } from '../../conversation/rows/timeline-block';
+import { CopyButton } from '../copy-button';
+import './response-footer.css';
+
+const COPIED_MS = 2000;
+
+interface MessageQuickActionsProps {
+  timelineBlocks: readonly TimelineBlock[];
+  /** Milliseconds since the epoch. */
+  createdAt?: number | null;
+}
+
+export function MessageQuickActions({ timelineBlocks, createdAt }: MessageQuickActionsProps) {
+  const text = useMemo(() => finalAnswerText(timelineBlocks)?.text ?? '', [timelineBlocks]);
+  const time = createdAt ? new Date(createdAt) : null;
+  return (
+    <div className="message-quick-actions">
+      <CopyButton
+        text={text}
+        label="Copy response"
+        copiedLabel="Copied"
+        hasTooltip
+        resetDelayMs={COPIED_MS}
+        disabled={!text}
+      />
+      {time && (
+        <time dateTime={time.toISOString()}>
+          {time.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}
+        </time>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,119 @@
+import type { ToolCall, TraceGroup } from '../../conversation/rows/timeline-block';
+import { isCodingAgentToolCall, isInnerToolCall, isVisibleToolCall } from './tool-call-kind';
+import { toolCallLiveLabel } from './tool-call-live-label';
+
+/** A row with the rows and groups that fold away under it. */
+export interface ToolCallRowNode {
+  snapshot: ToolCall;
+  children: ToolCallRowNode[];
+  groups: TraceGroupNode[];
+}
+
+/** The groups of a call that has no row, or only one that says how it failed. */
+export interface OwnerNode {
+  id: string;
+  groups: TraceGroupNode[];
+  failedRow: ToolCallRowNode | null;
+}
+
+export interface TraceGroupNode {
+  id: string;
+  isOwned: boolean;
+  narration: string;
+  rows: ToolCallRowNode[];
+  owners: OwnerNode[];
+}
+
+type GroupsOf = (call: ToolCall) => TraceGroupNode[];
+
+const isTopLevel = (call: ToolCall) => !isInnerToolCall(call) && !call.inner_tool_call_id;
+
+export const rowIdOf = ({ inner_tool_call_id, tool_call_id }: ToolCall): string =>
+  inner_tool_call_id || tool_call_id;
+
+export function nestToolCalls(
+  calls: readonly ToolCall[],
+  groupsOf: GroupsOf = () => [],
+): ToolCallRowNode[] {
+  const visible = calls.filter(isVisibleToolCall);
+  const childrenOf = new Map<string, ToolCallRowNode[]>(
+    visible
+      .filter(({ inner_tool_call_id }) => !inner_tool_call_id)
+      .map(({ tool_call_id }) => [tool_call_id, []]),
+  );
+  const roots: ToolCallRowNode[] = [];
+  for (const snapshot of visible) {
+    const isInner = Boolean(snapshot.inner_tool_call_id);
+    const siblings = isInner && isInnerToolCall(snapshot) && childrenOf.get(snapshot.tool_call_id);
+    const children = (!isInner && childrenOf.get(snapshot.tool_call_id)) || [];
+    (siblings || roots).push({ snapshot, children, groups: groupsOf(snapshot) });
+  }
+  return roots;
+}
+
+const FAILED: readonly unknown[] = ['failed', 'canceled', 'interrupted'];
+
+function ownersOf(calls: readonly ToolCall[], groupsOf: GroupsOf): OwnerNode[] {
+  return calls
+    .filter((call) => isTopLevel(call) && !isVisibleToolCall(call))
+    .map((snapshot) => ({
+      id: snapshot.tool_call_id,
+      groups: groupsOf(snapshot),
+      failedRow:
+        isCodingAgentToolCall(snapshot) && FAILED.includes(snapshot.status)
+          ? { snapshot, children: [], groups: [] }
+          : null,
+    }))
+    .filter(({ groups, failedRow }) => groups.length > 0 || failedRow);
+}
+
+const folded = (text = '') => text.trim().replace(/\s+/g, ' ').toLowerCase();
+
+/** What the agent wrote before it acted, unless the first row says the same. */
+function narrationOf({ narration, tool_calls: [first] = [] }: TraceGroup): string {
+  const text = narration?.trim() ?? '';
+  const isRepeated =
+    first && [toolCallLiveLabel(first), first.display_verb].some((b) => folded(b) === folded(text));
+  return isRepeated ? '' : text;
+}
+
+/**
+ * The groups of a trace, each with what belongs to its calls. Every group stands in one place at most,
+ * so that one which owns itself stands nowhere.
+ */
+export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[] {
+  const calls = groups.flatMap(({ tool_calls = [] }) => tool_calls);
+  const callIds = new Set(calls.filter(isTopLevel).map(({ tool_call_id }) => tool_call_id));
+  const ownedBy = new Map<string, TraceGroup[]>();
+  const roots: { isOwned: boolean; members: TraceGroup[] }[] = [];
+  for (const group of groups) {
+    const owner = group.parent_tool_call_id?.trim();
+    const siblings = owner && ownedBy.get(owner);
+    if (siblings) {
+      siblings.push(group);
+      continue;
+    }
+    const members = [group];
+    if (owner) ownedBy.set(owner, members);
+    if (!owner || !callIds.has(owner)) roots.push({ isOwned: Boolean(owner), members });
+  }
+
+  const groupsOf: GroupsOf = (call) => {
+    const owned = isTopLevel(call) && ownedBy.get(call.tool_call_id);
+    if (!owned) return [];
+    ownedBy.delete(call.tool_call_id);
+    return owned.flatMap((group) => nest(group, true));
+  };
+  const nest = (group: TraceGroup, isOwned: boolean): TraceGroupNode[] => {
+    const { tool_calls = [], group_id } = group;
+    const node = {
+      id: group_id ?? String(groups.indexOf(group)),
+      isOwned,
+      narration: narrationOf(group),
+      rows: nestToolCalls(tool_calls, groupsOf),
+      owners: ownersOf(tool_calls, groupsOf),
+    };
+    return node.narration || node.rows.length > 0 || node.owners.length > 0 ? [node] : [];
+  };
+  return roots.flatMap(({ members, isOwned }) => members.flatMap((group) => nest(group, isOwned)));
+}

@@ -1,0 +1,77 @@
+import type { ReactNode } from 'react';
+import {
+  ClaudeLogo,
+  iconSizes,
+  OpenAILogo,
+  ProviderLogo,
+  Tooltip,
+  TooltipContent,
+  TooltipProvider,
+  TooltipTrigger,
+} from '../../kit';
+import type { CodingAgentUse } from './coding-agents-of-turn';
+import {
+  type AutoModel,
+  autoModelExplanation,
+  codingAgentExplanation,
+  codingAgentName,
+  credentialSourceLabel,
+} from './model-explanations';
+import './response-footer.css';
+
+const TOOLTIP_DELAY_MS = 250;
+
+interface ModelBadgeProps {
+  label: string;
+  explanation: string;
+  children: ReactNode;
+}
+
+function ModelBadge({ label, explanation, children }: ModelBadgeProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger type="button" className="model-badge" aria-label={`${label}. ${explanation}`}>
+        {children}
+      </TooltipTrigger>
+      <TooltipContent side="top" sideOffset={8}>
+        <strong>{label}</strong>
+        <p>{explanation}</p>
+      </TooltipContent>
+    </Tooltip>
+  );
+}
+
+interface ResponseModelBadgesProps {
+  autoModel?: AutoModel | null;
+  codingAgents: readonly CodingAgentUse[];
+}
+
+/** Who worked on an answer, as far as the user did not choose it. */
+export function ResponseModelBadges({ autoModel, codingAgents }: ResponseModelBadgesProps) {
+  if (!autoModel && codingAgents.length === 0) return null;
+  return (
+    <TooltipProvider delayDuration={TOOLTIP_DELAY_MS}>
+      {/* biome-ignore lint/a11y/useSemanticElements: no set of fields */}
+      <div className="response-models" role="group" aria-label="Model and coding agents used">
+        {autoModel && (
+          <ModelBadge label={autoModel.label} explanation={autoModelExplanation(autoModel)}>
+            <ProviderLogo provider={autoModel.provider} size={iconSizes.xs} />
+          </ModelBadge>
+        )}
+        {codingAgents.map(({ agent, provenance }) => {
+          const Logo = agent === 'claude' ? ClaudeLogo : OpenAILogo;
+          const source = provenance && credentialSourceLabel(provenance);
+          return (
+            <ModelBadge
+              key={agent}
+              label={[codingAgentName(agent), source].filter(Boolean).join(' · ')}
+              explanation={codingAgentExplanation(agent, provenance)}
+            >
+              <Logo size={iconSizes.xs} />
+            </ModelBadge>
+          );
+        })}
+      </div>
+    </TooltipProvider>
+  );
+}

@@ -1,0 +1,37 @@
+const LOGIN_SHELL = /^(?:(?:\/usr)?\/bin\/)?(?:bash|zsh|sh|fish)\s+-lc\s+(\S[\s\S]*)$/;
+const QUOTED_SCRIPT = /^(?:\S*\/)?(?:ba|z)?sh\s+-l?c\s+('[\s\S]*'|"[\s\S]*")$/;
+
+const isQuotedBy = (quote: string, text: string) =>
+  text.length > 1 && text.startsWith(quote) && text.endsWith(quote);
+
+function withoutQuotes(script: string): string {
+  const content = script.slice(1, -1);
+  if (isQuotedBy("'", script)) return content.replaceAll(`'\\''`, "'");
+  if (!isQuotedBy('"', script)) return script;
+  try {
+    return JSON.parse(script);
+  } catch {
+    return content.replace(/\\(["\\])/g, '$1');
+  }
+}
+
+/** The script that an agent had run by a login shell, or the command as it is. */
+export function unwrapShellCommand(command: string): string {
+  const script = LOGIN_SHELL.exec(command.trim())?.[1];
+  return script === undefined ? command : withoutQuotes(script.trim()).trim();
+}
+
+/** The same for any shell, but only for a script in quotes. */
+export function shellScript(command: string): string {
+  const script = QUOTED_SCRIPT.exec(command.trim())?.[1];
+  return script === undefined ? command : withoutQuotes(script);
+}
+
+const QUOTED = /'[^']*'|"(?:\\[\s\S]|[^"\\])*"/g;
+const SEARCH = /^(?:\S*\/)?(?:rg|grep|egrep|fgrep|ag|ack|git\s+grep)(?=\s|$)/;
+
+/** Such a command ends with 1 when it found nothing. */
+export function isPlainSearch(command: string): boolean {
+  const script = shellScript(command).replace(QUOTED, '').trim();
+  return SEARCH.test(script) && !/&&|[;|\n\r]/.test(script);
+}

@@ -1,0 +1,69 @@
+import { ChevronDown, ChevronUp, FileText } from 'lucide-react';
+import { useState } from 'react';
+import { Icon } from '../../kit';
+import { CopyButton } from '../copy-button';
+import { MarkdownContent } from '../markdown/markdown-content';
+import { plainPreview, wordCount } from './plain-preview';
+import './summary-card.css';
+
+const COPIED_MS = 2000;
+const CHEVRON_SIZE = 14;
+
+interface SummaryCardProps {
+  content: string;
+  label?: string;
+  /** It is still being written: the card opens and closes with its writer. */
+  isActive?: boolean;
+}
+
+/** A document that the agent has written of its work. */
+export function SummaryCard({ content, label = 'Summary', isActive = false }: SummaryCardProps) {
+  const [isExpanded, setIsExpanded] = useState(isActive);
+  const [wasActive, setWasActive] = useState(isActive);
+  if (isActive !== wasActive) {
+    setWasActive(isActive);
+    setIsExpanded(isActive);
+  }
+  if (!content) return null;
+  const words = wordCount(content);
+  return (
+    <section className="summary-card">
+      <header>
+        <Icon icon={FileText} />
+        <span className="summary-card__title">
+          {label} · {words.toLocaleString()} {words === 1 ? 'word' : 'words'}
+        </span>
+        <CopyButton
+          text={content}
+          label="Copy markdown"
+          copiedLabel="Copied"
+          resetDelayMs={COPIED_MS}
+        />
+      </header>
+      <div className="summary-card__body" data-expanded={isExpanded}>
+        {isExpanded || isActive ? (
+          <MarkdownContent
+            content={content}
+            size="xs"
+            renderMermaid={!isActive}
+            highlightCode={!isActive}
+          />
+        ) : (
+          <p>{plainPreview(content)}</p>
+        )}
+      </div>
+      <footer>
+        <button
+          type="button"
+          className="summary-card__toggle"
+          aria-expanded={isExpanded}
+          onClick={() => setIsExpanded(!isExpanded)}
+        >
+          {isExpanded ? 'Collapse' : 'Expand to view full'}
+          <Icon icon={isExpanded ? ChevronUp : ChevronDown} size={CHEVRON_SIZE} />
+        </button>
+        markdown
+      </footer>
+    </section>
+  );
+}

@@ -1,0 +1,16 @@
+import type { ToolCall } from '../../conversation/rows/timeline-block';
+
+export const toolNameInWords = (name: string): string => name.replaceAll('_', ' ');
+
+export const joinedWords = (...words: (string | undefined)[]): string =>
+  words
+    .map((word) => word?.trim())
+    .filter(Boolean)
+    .join(' ');
+
+/** What the call is doing, in a few words. */
+export const toolCallLiveLabel = (call: ToolCall): string =>
+  call.status_text?.trim() ||
+  joinedWords(call.display_verb, call.display_target) ||
+  call.description?.trim() ||
+  toolNameInWords(call.tool_name);

@@ -1,0 +1,51 @@
+import type { ToolCall } from '../../conversation/rows/timeline-block';
+import { toolCallSummaryLine } from './count-tool-calls';
+import type { ToolCallRowNode } from './nest-trace-groups';
+import { commandFromArguments } from './tool-call-arguments';
+import { isRunningToolCall } from './tool-call-kind';
+import { toolCallLiveLabel } from './tool-call-live-label';
+import { toolCallSummaryMeta } from './tool-call-summary-meta';
+
+/** The rows' calls with those made inside them. */
+export const callsOfRows = (rows: readonly ToolCallRowNode[]): ToolCall[] =>
+  rows.flatMap(({ snapshot, children }) => [snapshot, ...children.map((row) => row.snapshot)]);
+
+export const failuresIn = (calls: readonly ToolCall[]): number =>
+  calls.filter(({ status }) => status === 'failed').length;
+
+export interface ToolCallRowState {
+  statusText: string;
+  summary: string;
+  summaryTitle?: string;
+  hasNestedFailure: boolean;
+}
+
+/** What a row says of its call; a closed one speaks for what is folded away under it. */
+export function toolCallRowState(
+  { snapshot, children, groups }: ToolCallRowNode,
+  isOpen: boolean,
+): ToolCallRowState {
+  const { status = 'completed', display_verb = '', raw_arguments_text } = snapshot;
+  const rows = [...children, ...groups.flatMap((group) => group.rows)];
+  const calls = callsOfRows(rows);
+  const hasNestedFailure = status !== 'failed' && failuresIn(calls) > 0;
+  const speaksForRows =
+    !isOpen && rows.length > 0 && (status === 'completed' || isRunningToolCall(snapshot));
+  if (speaksForRows) {
+    const running = rows.findLast((row) => isRunningToolCall(row.snapshot))?.snapshot;
+    const summary = toolCallSummaryLine(calls);
+    return {
+      statusText: running ? toolCallLiveLabel(running) : summary,
+      summary,
+      hasNestedFailure,
+    };
+  }
+  const command = commandFromArguments(raw_arguments_text);
+  const { label, title } = toolCallSummaryMeta(snapshot.summary ?? '', command, display_verb);
+  return {
+    statusText: snapshot.status_text?.trim() ?? '',
+    summary: label,
+    summaryTitle: title,
+    hasNestedFailure,
+  };
+}

@@ -1,0 +1,168 @@
+import { ChevronDown, ChevronRight, LoaderCircle } from 'lucide-react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import { selectableRegion } from '../../conversation/pills/selectable-region';
+import type { ToolCallStatus } from '../../conversation/rows/timeline-block';
+import {
+  classNames,
+  Icon,
+  type IconGlyph,
+  Tooltip,
+  TooltipContent,
+  TooltipTrigger,
+} from '../../kit';
+import { toolCallTarget } from './tool-call-target';
+import { toolVerbIcon } from './tool-verb';
+import './trace.css';
+
+const CHEVRON_SIZE = 14;
+
+export const TraceChevron = ({ open }: { open: boolean }) => (
+  <Icon icon={open ? ChevronDown : ChevronRight} size={CHEVRON_SIZE} className="trace__chevron" />
+);
+
+export const TraceNode = ({ icon, isLive }: { icon: IconGlyph; isLive?: boolean }) => (
+  <span className="trace-row__node" data-live={isLive}>
+    <Icon icon={isLive ? LoaderCircle : icon} className={isLive ? 'is-spinning' : undefined} />
+  </span>
+);
+
+const STAT = /([+-]\d+)/;
+
+/** Counts of lines stand out in the colours of a diff. */
+function MetaText({ text }: { text: string }) {
+  let position = 0;
+  return text.split(STAT).map((part) => {
+    const key = position;
+    position += part.length;
+    if (!STAT.test(part)) return part;
+    const kind = part.startsWith('+') ? 'additions' : 'deletions';
+    return (
+      <span key={key} className={`diff-stat__${kind}`}>
+        {part}
+      </span>
+    );
+  });
+}
+
+function hasSelectionIn(element: Element): boolean {
+  const selection = document.getSelection();
+  return (
+    selection !== null &&
+    !selection.isCollapsed &&
+    [selection.anchorNode, selection.focusNode].some((node) => element.contains(node))
+  );
+}
+
+export interface ToolCallRowProps {
+  name: string;
+  actionDescription?: string;
+  verb?: string;
+  target?: string;
+  status: ToolCallStatus;
+  statusText?: string;
+  summary?: string;
+  /** Says more of the summary, such as the exit code. */
+  summaryTitle?: string;
+  rawArgumentsText?: string;
+  selectableBlockId?: string;
+  nested?: boolean;
+  expandable?: boolean;
+  open?: boolean;
+  onToggle?(): void;
+  hasNestedFailure?: boolean;
+  /** Stands instead of verb and target. */
+  customLabel?: ReactNode;
+  customLabelText?: string;
+}
+
+function metaOf({ status, statusText, summary }: ToolCallRowProps): string {
+  if (status === 'failed') return statusText || summary || 'Tool call failed';
+  if (status === 'completed') return summary ?? '';
+  const isLive = status === 'running' || status === 'progress';
+  return statusText || (isLive ? '' : (summary ?? ''));
+}
+
+function Meta(props: ToolCallRowProps & { meta: string }) {
+  const { status, expandable, hasNestedFailure, meta } = props;
+  if (status === 'failed') {
+    const isWorthSaying = !expandable && meta !== '' && meta !== 'Failed';
+    return (
+      <span className="trace-row__meta trace-row__meta--failed" title={meta}>
+        · Failed{isWorthSaying && `: ${meta}`}
+      </span>
+    );
+  }
+  return (
+    <>
+      {hasNestedFailure && (
+        <span className="trace-row__meta trace-row__meta--failed">
+          · Failed step<span className="visually-hidden">, contains a failed tool call</span>
+        </span>
+      )}
+      {meta && (
+        <span className="trace-row__meta">
+          <span aria-hidden="true">· </span>
+          <MetaText text={meta} />
+        </span>
+      )}
+    </>
+  );
+}
+
+/** One call in one line. */
+export function ToolCallRow(props: ToolCallRowProps) {
+  const { name, status, summaryTitle, selectableBlockId, nested, hasNestedFailure } = props;
+  const { expandable = false, open = false, onToggle, customLabel, customLabelText } = props;
+  const { verb, target, targetLabel, disclosureName } = toolCallTarget({ ...props, name });
+  const meta = metaOf(props);
+  const state = status === 'failed' ? 'Failed' : hasNestedFailure ? 'Failed step' : meta;
+  const label = [customLabelText || disclosureName, state].filter(Boolean).join(' — ');
+
+  function toggleByKey(event: KeyboardEvent) {
+    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' '))
+      return;
+    event.preventDefault();
+    onToggle?.();
+  }
+  // A real button would not let its words be selected, and so not be quoted.
+  const button = expandable && {
+    role: 'button',
+    tabIndex: 0,
+    'aria-expanded': open,
+    'aria-label': `${open ? 'Hide' : 'Show'} details for ${label}`,
+    onKeyDown: toggleByKey,
+    onClick: (event: { currentTarget: Element }) => {
+      if (!hasSelectionIn(event.currentTarget)) onToggle?.();
+    },
+  };
+  const row = (
+    <div
+      className={classNames(
+        'trace-row__line',
+        nested && 'trace-row__line--nested',
+        status === 'failed' && 'trace-row__line--failed',
+      )}
+      {...button}
+      {...(selectableBlockId && selectableRegion(selectableBlockId, 'assistant_trace'))}
+    >
+      <TraceNode
+        icon={toolVerbIcon(props.verb ?? '')}
+        isLive={status === 'running' || status === 'progress'}
+      />
+      {!customLabel && verb && <span className="trace-row__verb">{verb} </span>}
+      <span className="trace-row__label">{customLabel ?? <b title={target}>{targetLabel}</b>}</span>
+      <Meta {...props} meta={meta} />
+      {summaryTitle && <span className="visually-hidden">, {summaryTitle}</span>}
+      {expandable && <TraceChevron open={open} />}
+    </div>
+  );
+  if (!summaryTitle) return row;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{row}</TooltipTrigger>
+      <TooltipContent side="top" align="start">
+        {summaryTitle}
+      </TooltipContent>
+    </Tooltip>
+  );
+}

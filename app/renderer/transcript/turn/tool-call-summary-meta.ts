@@ -1,0 +1,27 @@
+import { isPlainSearch } from './shell-command';
+import { toolVerbCategory } from './tool-verb';
+
+const FOUND = /^([\d,]+)\s+(line|char|file|item|match)(?:e?s)?(?:\s*\([\d,]+ lines?\))?$/i;
+const EXIT = /^exit\s*=\s*(-?\d+)$/i;
+
+export interface ToolCallMeta {
+  label: string;
+  title?: string;
+}
+
+/** How a call ended, as far as it is worth a word. */
+export function toolCallSummaryMeta(summary: string, command: string, verb: string): ToolCallMeta {
+  const text = summary.trim();
+  const found = ['read', 'search', 'list'].includes(toolVerbCategory(verb)) && FOUND.exec(text);
+  if (found) {
+    const [, number = '', unit = ''] = found;
+    if (Number(number.replaceAll(',', '')) > 0) return { label: '' };
+    return { label: unit.toLowerCase() === 'match' ? 'no matches' : 'nothing found' };
+  }
+  const exitCode = EXIT.exec(text)?.[1];
+  if (exitCode === undefined) return { label: text };
+  const code = Number(exitCode);
+  if (code === 0) return { label: '' };
+  const isVain = code === 1 && isPlainSearch(command);
+  return { label: isVain ? 'no matches' : 'ended with an error', title: `Exit code ${code}` };
+}

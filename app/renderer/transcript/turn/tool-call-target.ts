@@ -1,0 +1,56 @@
+import type { ToolCall } from '../../conversation/rows/timeline-block';
+import { targetFromArguments } from './tool-call-arguments';
+import { joinedWords, toolNameInWords } from './tool-call-live-label';
+import { pastTenseVerb } from './tool-verb';
+
+export interface ToolCallLabel {
+  verb: string;
+  target: string;
+  /** The target as far as a row shows it. */
+  targetLabel: string;
+  /** For who does not see the row. */
+  disclosureName: string;
+}
+
+interface ToolCallWords {
+  name: string;
+  verb?: string;
+  target?: string;
+  status?: ToolCall['status'];
+  rawArgumentsText?: string;
+  hasNestedFailure?: boolean;
+  actionDescription?: string;
+}
+
+const NAMES_A_FILE = /^(?:read|edit|write|inspect|list|create|update)/i;
+const ABSOLUTE_PATH = /^(?:\/|[a-z]:[\\/])/i;
+const SAYS_SOMETHING = /[\p{L}\p{N}]/u;
+
+const lastSegmentOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
+
+export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
+  const description = call.actionDescription?.trim();
+  if (description) {
+    return {
+      verb: '',
+      target: description,
+      targetLabel: description,
+      disclosureName: description,
+    };
+  }
+  const verb = call.verb?.trim() ?? '';
+  const told = call.target?.trim() ?? '';
+  const isTelling = call.status !== 'failed' || SAYS_SOMETHING.test(told);
+  const target =
+    (!isTelling && targetFromArguments(call.rawArgumentsText)) ||
+    told ||
+    (verb ? '' : toolNameInWords(call.name) || 'tool');
+  const isPath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
+  const isDone = call.status === 'completed' && !call.hasNestedFailure;
+  return {
+    verb: isDone ? pastTenseVerb(verb) : verb,
+    target,
+    targetLabel: isPath ? lastSegmentOf(target) : target,
+    disclosureName: joinedWords(verb, target),
+  };
+}

@@ -1,0 +1,171 @@
+import { memo, useMemo, useState } from 'react';
+import { selectableRegion } from '../../conversation/pills/selectable-region';
+import type { TimelineBlock } from '../../conversation/rows/timeline-block';
+import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';
+import { MarkdownContent } from '../markdown/markdown-content';
+import { useTranscriptActions } from '../messages/transcript-actions';
+import { CollapseRegion } from './collapse-region';
+import {
+  toolCallBreakdown,
+  toolCallSummaryIsCut,
+  toolCallSummaryLine,
+  toolGroupIcon,
+} from './count-tool-calls';
+import { DelegatedAgentActivity } from './delegated-agent-activity';
+import { delegatedTaskActivity } from './delegated-task-activity';
+import {
+  nestTraceGroups,
+  rowIdOf,
+  type ToolCallRowNode,
+  type TraceGroupNode,
+} from './nest-trace-groups';
+import { toolCallDetails } from './tool-call-details';
+import { isInnerToolCall } from './tool-call-kind';
+import { ToolCallRow, TraceChevron, TraceNode } from './tool-call-row';
+import { callsOfRows, failuresIn, toolCallRowState } from './tool-call-row-state';
+import { ToolRawDetails } from './tool-raw-details';
+import { useKeptParts } from './use-kept-parts';
+import './trace.css';
+
+const TOOLTIP_DELAY_MS = 250;
+
+function GroupNarration({ groupId, content }: { groupId: string; content: string }) {
+  const { onOpenDocument, onOpenFile, projectPath, fileExists } = useTranscriptActions();
+  const links = { onOpenDocument, onOpenFile, projectPath, fileExists };
+  return (
+    <div
+      className="trace__narration"
+      {...selectableRegion(`trace-group:${groupId}:narration`, 'assistant_trace')}
+    >
+      <MarkdownContent content={content} {...links} />
+    </div>
+  );
+}
+
+/** A call with all that folds away under it. */
+const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCallRowNode }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const { snapshot, children, groups } = row;
+  const details = useMemo(() => toolCallDetails(snapshot), [snapshot]);
+  const delegated = useMemo(() => delegatedTaskActivity([snapshot]), [snapshot]);
+  const state = useMemo(() => toolCallRowState(row, isOpen), [row, isOpen]);
+  const isExpandable = children.length > 0 || groups.length > 0 || details !== null;
+  return (
+    <div className="trace-row">
+      <ToolCallRow
+        {...state}
+        name={snapshot.tool_name}
+        actionDescription={snapshot.action_description}
+        verb={snapshot.display_verb}
+        target={snapshot.display_target}
+        status={snapshot.status ?? 'completed'}
+        rawArgumentsText={snapshot.raw_arguments_text}
+        selectableBlockId={`trace-tool:${rowIdOf(snapshot)}`}
+        nested={isInnerToolCall(snapshot)}
+        expandable={isExpandable}
+        open={isOpen}
+        onToggle={() => setIsOpen(!isOpen)}
+        customLabel={delegated && <DelegatedAgentActivity activity={delegated} />}
+        customLabelText={delegated?.label}
+      />
+      {isExpandable && (
+        <CollapseRegion open={isOpen}>
+          <div className="trace__parts">
+            <RowShells rows={children} />
+            <TraceGroups groups={groups} />
+          </div>
+          {details && <ToolRawDetails details={details} />}
+        </CollapseRegion>
+      )}
+    </div>
+  );
+});
+
+const RowShells = ({ rows }: { rows: readonly ToolCallRowNode[] }) =>
+  rows.map((row) => <ToolCallRowShell key={rowIdOf(row.snapshot)} row={row} />);
+
+function SummaryLabel({ rows }: { rows: readonly ToolCallRowNode[] }) {
+  const calls = callsOfRows(rows);
+  const delegated = delegatedTaskActivity(rows.map(({ snapshot }) => snapshot));
+  if (delegated) return <DelegatedAgentActivity activity={delegated} />;
+  const line = toolCallSummaryLine(calls);
+  if (!toolCallSummaryIsCut(calls)) return line;
+  const breakdown = toolCallBreakdown(calls);
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <span>
+          {line}
+          <span className="visually-hidden">: {breakdown}</span>
+        </span>
+      </TooltipTrigger>
+      <TooltipContent side="top" align="start">
+        {breakdown}
+      </TooltipContent>
+    </Tooltip>
+  );
+}
+
+/** Several rows stand behind one line that sums them up. */
+const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: ToolCallRowNode[] }) {
+  const [isOpen, setIsOpen] = useState(false);
+  if (rows.length < 2) return <RowShells rows={rows} />;
+  const calls = callsOfRows(rows);
+  const failures = failuresIn(calls);
+  return (
+    <div className="trace-row">
+      <button
+        type="button"
+        className="trace-row__line"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <TraceNode icon={toolGroupIcon(calls)} />
+        <span className="trace-row__label">
+          <SummaryLabel rows={rows} />
+        </span>
+        {failures > 0 && (
+          <span className="trace-row__meta trace-row__meta--failed">
+            {failures} failed<span className="visually-hidden">, contains a failed tool call</span>
+          </span>
+        )}
+        <TraceChevron open={isOpen} />
+      </button>
+      <CollapseRegion open={isOpen}>
+        <div className="trace__parts">
+          <RowShells rows={rows} />
+        </div>
+      </CollapseRegion>
+    </div>
+  );
+});
+
+const TraceGroupView = memo(function TraceGroupView({ group }: { group: TraceGroupNode }) {
+  const { id, narration, rows, owners, isOwned } = group;
+  return (
+    <div className={isOwned ? 'trace__group trace__group--owned' : 'trace__group'}>
+      {narration && <GroupNarration groupId={id} content={narration} />}
+      <ToolCallGroupRows rows={rows} />
+      {owners.map((owner) => (
+        <div key={owner.id}>
+          <TraceGroups groups={owner.groups} />
+          {owner.failedRow && <ToolCallRowShell row={owner.failedRow} />}
+        </div>
+      ))}
+    </div>
+  );
+});
+
+const TraceGroups = ({ groups }: { groups: readonly TraceGroupNode[] }) =>
+  groups.map((group) => <TraceGroupView key={group.id} group={group} />);
+
+/** The steps of a stretch of work. */
+export function TraceBlock({ block }: { block: TimelineBlock }) {
+  const { groups } = block;
+  const nested = useKeptParts(useMemo(() => nestTraceGroups(groups ?? []), [groups]));
+  return (
+    <TooltipProvider delayDuration={TOOLTIP_DELAY_MS}>
+      <TraceGroups groups={nested} />
+    </TooltipProvider>
+  );
+}

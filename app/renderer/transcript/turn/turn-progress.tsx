@@ -1,0 +1,153 @@
+import { ChevronDown, ChevronRight } from 'lucide-react';
+import { Fragment, memo, useMemo, useState } from 'react';
+import type { TimelineBlock } from '../../conversation/rows/timeline-block';
+import { Icon, useElapsedTime } from '../../kit';
+import { CollapseRegion } from './collapse-region';
+import { renderTimelineBlock, type TurnFacts } from './render-timeline-block';
+import {
+  isTurnRunning,
+  type MessageStatus,
+  resolveTurnStatus,
+  turnDurationText,
+  turnStatusHeaderText,
+  turnStatusLiveText,
+} from './turn-status';
+import { useKeptParts } from './use-kept-parts';
+import './turn-progress.css';
+
+const CHEVRON_SIZE = 14;
+
+interface TurnProgressHeaderProps {
+  blocks: readonly TimelineBlock[];
+  startedAt?: number | null;
+  completedAt?: number | null;
+  isRunning: boolean;
+  messageStatus?: MessageStatus;
+  isOpen: boolean;
+  onToggle(): void;
+}
+
+/** Apart from what it heads, since it is drawn anew with each second. */
+function TurnProgressHeader({
+  blocks,
+  startedAt,
+  completedAt,
+  isRunning,
+  messageStatus,
+  isOpen,
+  onToggle,
+}: TurnProgressHeaderProps) {
+  const elapsed = useElapsedTime(isRunning ? startedAt : null);
+  const duration = isRunning ? elapsed : turnDurationText(startedAt, completedAt);
+  const status = resolveTurnStatus(blocks, isRunning, messageStatus);
+  return (
+    <>
+      <button
+        type="button"
+        className="turn-progress__header"
+        aria-expanded={isOpen}
+        data-running={status === 'running' ? true : undefined}
+        onClick={onToggle}
+      >
+        <span className="turn-progress__status tabular-figures">
+          {turnStatusHeaderText(status, duration)}
+        </span>
+        <Icon
+          icon={isOpen ? ChevronDown : ChevronRight}
+          size={CHEVRON_SIZE}
+          className="trace__chevron"
+        />
+      </button>
+      <span className="visually-hidden" aria-live="polite" aria-atomic="true">
+        {turnStatusLiveText(status)}
+      </span>
+    </>
+  );
+}
+
+const isCollapsible = ({ kind, scope }: TimelineBlock) =>
+  kind === 'assistant_trace' || (kind === 'markdown' && scope === 'intermediate');
+
+interface ProgressBlockProps extends TurnFacts {
+  block: TimelineBlock;
+  isOpen: boolean;
+}
+
+const ProgressBlock = memo(function ProgressBlock({ block, isOpen, ...facts }: ProgressBlockProps) {
+  const view = renderTimelineBlock(block, facts);
+  if (!view) return null;
+  return isCollapsible(block) ? (
+    <div data-turn-progress-tier="collapsible">
+      <CollapseRegion open={isOpen}>{view}</CollapseRegion>
+    </div>
+  ) : (
+    <div data-turn-progress-tier="always">{view}</div>
+  );
+});
+
+export interface TurnProgressProps extends TurnFacts {
+  blocks: readonly TimelineBlock[];
+  startedAt?: number | null;
+  completedAt?: number | null;
+  /** Whether the answer, or what went wrong, stands below. */
+  hasFollowingOutput?: boolean;
+  turnRunning?: boolean;
+  messageStatus?: MessageStatus;
+}
+
+/** What the agent did before it answered: open while it works, folded away behind one line later. */
+export function TurnProgress({
+  blocks,
+  startedAt,
+  completedAt,
+  hasFollowingOutput = false,
+  turnRunning = false,
+  messageStatus,
+  artifactMetadata,
+  onRetry,
+}: TurnProgressProps) {
+  const sorted = useKeptParts(
+    useMemo(() => blocks.toSorted((a, b) => a.order - b.order), [blocks]),
+  );
+  const isRunning = isTurnRunning(turnRunning, messageStatus, completedAt);
+  const isWanted = isRunning || (messageStatus === 'interrupted' && !hasFollowingOutput);
+  const [wasWanted, setWasWanted] = useState(isWanted);
+  const [isOpen, setIsOpen] = useState(isWanted);
+  if (isWanted !== wasWanted) {
+    setWasWanted(isWanted);
+    setIsOpen(isWanted);
+  }
+  if (sorted.length === 0) return null;
+  const shown = sorted.filter(({ kind }) => kind !== 'todo_list');
+  return (
+    <section className="turn-progress" data-open={isOpen} data-running={isRunning}>
+      <TurnProgressHeader
+        blocks={sorted}
+        startedAt={startedAt}
+        completedAt={completedAt}
+        isRunning={isRunning}
+        messageStatus={messageStatus}
+        isOpen={isOpen}
+        onToggle={() => setIsOpen(!isOpen)}
+      />
+      {shown.map((block, place) => {
+        const before = shown[place - 1];
+        const isSetOff = isOpen && before && isCollapsible(before) && !isCollapsible(block);
+        return (
+          <Fragment key={block.block_id}>
+            {isSetOff && <hr className="turn-progress__rule" />}
+            <ProgressBlock
+              block={block}
+              isOpen={isOpen}
+              artifactMetadata={artifactMetadata}
+              onRetry={onRetry}
+            />
+          </Fragment>
+        );
+      })}
+      {isOpen && hasFollowingOutput && shown.some(isCollapsible) && (
+        <hr className="turn-progress__rule" />
+      )}
+    </section>
+  );
+}
