@@ -22,6 +22,8 @@ export type KitPage = {
 export const serveKitPage = () => servePage('kit', 'Interface kit');
 /** The page that shows what a transcript is made of. */
 export const serveTranscriptPage = () => servePage('transcript', 'Transcript');
+/** The page that shows the composer in its states. */
+export const serveComposerPage = () => servePage('composer', 'Composer');
 /** The page on which a long transcript is scrolled. */
 export const serveScrollingPage = () => servePage('transcript/scrolling', 'Scrolling');
 

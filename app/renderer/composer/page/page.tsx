@@ -1,13 +1,14 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { Button, ThemeRoot, useTheme } from '../../kit';
+import { Button, ThemeRoot, Toaster, TooltipProvider, useTheme } from '../../kit';
 import '../../styles/index.css';
 import { Attachments } from './attachments';
+import { chatInputs } from './chat-inputs';
 import './page.css';
 
 /** Shows what the composer is made of. A hash picks one part. */
 
-const parts = { Attachments };
+const parts = { Attachments, ...chatInputs };
 
 function ThemeSwitch() {
   const { resolvedTheme, setThemeMode } = useTheme();
@@ -44,7 +45,10 @@ if (root) {
   createRoot(root).render(
     <StrictMode>
       <ThemeRoot>
-        <Page />
+        <TooltipProvider>
+          <Page />
+          <Toaster />
+        </TooltipProvider>
       </ThemeRoot>
     </StrictMode>,
   );

@@ -1,0 +1,107 @@
+import { memo, useRef } from 'react';
+import { classNames, DisabledControlHint } from '../kit';
+import type { ChatInputProps } from './chat-input-props';
+import { AttachButton, SendButton, StopButton, VoiceButton } from './composer-foot';
+import { composerPlaceholder } from './composer-words';
+import { VoiceRecordingBar } from './dictation/voice-recording-bar';
+import { PromptEditor } from './editor/prompt-editor';
+import { useComposer } from './use-composer';
+import './chat-input.css';
+
+/** Where a prompt is written, with all that goes along with it. */
+export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
+  const { compact = false, isThinking = false, showStopButton = false } = props;
+  const composer = useComposer(props);
+  const { draft, facts, recorder, files } = composer;
+  const { isTextDisabled } = facts;
+  const chooser = useRef<HTMLInputElement>(null);
+
+  return (
+    <div className="u-chat-input">
+      <div
+        className={classNames(
+          'u-chat-input__wrap',
+          props.fullWidth && 'u-chat-input__wrap--full-width',
+        )}
+      >
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be chosen with a button too */}
+        <div
+          className={classNames(
+            'u-prompt-frame',
+            compact && 'u-prompt-frame--compact',
+            files.isDragging && 'is-dragging',
+          )}
+          onDragOver={files.onDragOver}
+          onDragLeave={files.onDragLeave}
+          onDrop={files.onDrop}
+        >
+          <DisabledControlHint
+            reason={facts.lockedReason}
+            className="u-prompt__surface"
+            stableWrapper
+          >
+            <fieldset
+              className="u-prompt"
+              aria-label="Message composer"
+              disabled={isTextDisabled && !recorder.isRecording}
+            >
+              <PromptEditor
+                ref={draft.field}
+                defaultText={draft.text}
+                onChange={draft.onChange}
+                onBlankChange={draft.onBlankChange}
+                onKeyDown={composer.onKeyDown}
+                onPaste={files.onPaste}
+                placeholder={composerPlaceholder(facts, {
+                  isDragging: files.isDragging,
+                  placeholderText: props.placeholderText,
+                })}
+                title={facts.steerAttachmentHint}
+                disabled={isTextDisabled}
+                canSubmit={facts.canSend}
+                sendBlocked={facts.isSendBlocked}
+              />
+              <div className="u-prompt__foot">
+                {recorder.isRecording ? (
+                  <VoiceRecordingBar
+                    analyser={recorder.analyser}
+                    elapsedMs={recorder.elapsedMs}
+                    isSendDisabled={
+                      isTextDisabled ||
+                      facts.isSendBlocked ||
+                      facts.areAttachmentsBusy ||
+                      facts.isSubmitting
+                    }
+                    onCancel={recorder.cancelRecording}
+                    onStop={composer.stopDictation}
+                    onSend={composer.sendDictation}
+                  />
+                ) : (
+                  <>
+                    <AttachButton facts={facts} onClick={() => chooser.current?.click()} />
+                    <span className="u-prompt__spring" />
+                    {!compact && <VoiceButton facts={facts} recorder={recorder} />}
+                    {showStopButton ? (
+                      <span className="u-prompt__send-place" />
+                    ) : (
+                      <SendButton facts={facts} isThinking={isThinking} onClick={composer.send} />
+                    )}
+                  </>
+                )}
+              </div>
+            </fieldset>
+          </DisabledControlHint>
+          {showStopButton && !recorder.isRecording && (
+            <StopButton
+              isStopping={props.isStopping ?? false}
+              isThinking={isThinking}
+              onClick={composer.stop}
+            />
+          )}
+        </div>
+        {!compact && <div className="u-prompt__footer">{props.footer}</div>}
+        <input ref={chooser} type="file" multiple hidden onChange={files.onChosen} />
+      </div>
+    </div>
+  );
+});

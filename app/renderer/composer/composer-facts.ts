@@ -1,0 +1,66 @@
+import { type ContextPill, hasSubstantiveContextPill } from '../conversation/pills/context-pill';
+import type { ComposerAttachment } from './attachments/composer-attachment';
+
+export const MAX_ATTACHMENTS = 20;
+
+/** All that decides what can be done in the composer. */
+export interface ComposerSituation {
+  hasText: boolean;
+  attachments: readonly ComposerAttachment[];
+  contextPills: readonly ContextPill[];
+  /** The chat is not usable yet. */
+  isTextDisabled: boolean;
+  isSendBlocked: boolean;
+  disabledReason?: string;
+  /** The last prompt has not been taken yet. */
+  isSubmitting: boolean;
+  isTurnRunning: boolean;
+  takesSteers: boolean;
+  isSteerReady: boolean;
+}
+
+/** What follows from it. */
+export interface ComposerFacts extends ComposerSituation {
+  lockedReason: string | undefined;
+  areAttachmentsBusy: boolean;
+  hasReadyAttachments: boolean;
+  freeSlots: number;
+  hasContent: boolean;
+  /** Nothing but a submission under way speaks against sending. */
+  isReadyToSend: boolean;
+  canSend: boolean;
+  canSteer: boolean;
+  steerAttachmentHint: string | undefined;
+}
+
+const NOT_READY = 'The chat is not ready yet. Wait for it to finish loading.';
+const ATTACHMENTS_WAIT =
+  'Attachments cannot be steered yet. Press Enter to keep this message queued.';
+
+export function composerFacts(situation: ComposerSituation): ComposerFacts {
+  const { attachments, contextPills, isTextDisabled, isSendBlocked, isTurnRunning } = situation;
+  const annotations = contextPills.filter(({ kind }) => kind === 'browser_annotation');
+  const areAttachmentsBusy = attachments.some(({ status }) => status !== 'ready');
+  const hasReadyAttachments = attachments.length > 0 && !areAttachmentsBusy;
+  const hasContent =
+    situation.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
+  const isOpen = !isTextDisabled && !isSendBlocked && !areAttachmentsBusy;
+  return {
+    ...situation,
+    lockedReason: isTextDisabled ? situation.disabledReason || NOT_READY : undefined,
+    areAttachmentsBusy,
+    hasReadyAttachments,
+    freeSlots: Math.max(0, MAX_ATTACHMENTS - attachments.length),
+    hasContent,
+    isReadyToSend: hasContent && isOpen,
+    canSend: hasContent && isOpen && !situation.isSubmitting,
+    canSteer:
+      isTurnRunning &&
+      situation.takesSteers &&
+      situation.isSteerReady &&
+      isOpen &&
+      !hasReadyAttachments &&
+      annotations.length === 0,
+    steerAttachmentHint: isTurnRunning && hasReadyAttachments ? ATTACHMENTS_WAIT : undefined,
+  };
+}

@@ -1,0 +1,34 @@
+import type { ComposerFacts } from './composer-facts';
+import type { CaretPlace } from './editor/prompt-field';
+
+/** What a key does: null leaves it to the editor, "nothing" takes it from there. */
+export type KeyAction = 'send' | 'steer' | 'nothing' | 'recall' | 'older' | 'newer' | null;
+
+export interface PromptKey
+  extends Pick<KeyboardEvent, 'key' | 'shiftKey' | 'metaKey' | 'ctrlKey' | 'altKey'> {
+  caret: CaretPlace;
+  /** An entry of the history is shown. */
+  isBrowsing: boolean;
+  /** A queued message can be taken back. */
+  canRecall: boolean;
+}
+
+export function keyAction(press: PromptKey, facts: ComposerFacts): KeyAction {
+  const { key, shiftKey, metaKey, ctrlKey, altKey, caret } = press;
+  switch (key) {
+    case 'Enter':
+      if (shiftKey) return null;
+      if (metaKey || ctrlKey) {
+        if (facts.canSteer && facts.hasText) return 'steer';
+      } else if (!facts.hasContent) return null;
+      return facts.isReadyToSend ? 'send' : 'nothing';
+    case 'ArrowUp':
+      if (shiftKey || metaKey || ctrlKey || altKey || !caret.atStart) return null;
+      return press.canRecall && !press.isBrowsing && !facts.hasText ? 'recall' : 'older';
+    case 'ArrowDown':
+      if (shiftKey || metaKey || ctrlKey || altKey || !caret.atEnd) return null;
+      return 'newer';
+    default:
+      return null;
+  }
+}

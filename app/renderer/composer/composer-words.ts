@@ -1,0 +1,69 @@
+import { type ComposerFacts, MAX_ATTACHMENTS } from './composer-facts';
+
+/** What the composer says: its placeholder, and of each control its name and why it can't be used. */
+
+export interface ControlWords {
+  title: string;
+  disabledReason?: string;
+}
+
+export function composerPlaceholder(
+  facts: ComposerFacts,
+  { isDragging, placeholderText }: { isDragging: boolean; placeholderText?: string },
+): string {
+  if (isDragging) return 'Drop files here...';
+  if (facts.isTextDisabled) return 'Waiting for chat...';
+  if (placeholderText) return placeholderText;
+  if (facts.isTurnRunning && facts.takesSteers) {
+    if (facts.steerAttachmentHint) return 'Enter to queue • attachments cannot be steered yet';
+    return facts.canSteer ? 'Enter to queue • Cmd/Ctrl+Enter to steer' : 'Enter to queue';
+  }
+  return facts.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';
+}
+
+export function attachWords({ isTextDisabled, freeSlots }: ComposerFacts): ControlWords {
+  if (isTextDisabled) {
+    return {
+      title: 'Local tools are not ready',
+      disabledReason: 'Connect the runtime before adding attachments.',
+    };
+  }
+  if (freeSlots > 0) return { title: 'Attach file' };
+  return {
+    title: `Maximum ${MAX_ATTACHMENTS} attachments`,
+    disabledReason: `Remove an attachment first. The limit is ${MAX_ATTACHMENTS}.`,
+  };
+}
+
+export function voiceWords(
+  { lockedReason }: ComposerFacts,
+  recorder: { isSupported: boolean; isStarting: boolean; isTranscribing: boolean },
+): ControlWords {
+  const title = recorder.isTranscribing ? 'Transcribing…' : 'Voice input';
+  const reasons = [
+    !recorder.isSupported && 'Voice input is not supported on this device.',
+    lockedReason,
+    recorder.isStarting && 'The microphone is starting.',
+    recorder.isTranscribing && 'The previous recording is being transcribed.',
+  ];
+  return { title, disabledReason: reasons.find(Boolean) || undefined };
+}
+
+/** Why nothing can be sent; absent while something can. */
+export function sendRefusal(facts: ComposerFacts): string | undefined {
+  if (facts.canSend) return undefined;
+  if (facts.isSubmitting) return 'Your message is being submitted.';
+  if (facts.isTextDisabled || facts.isSendBlocked) {
+    return facts.disabledReason || 'Sending is unavailable while the chat or runtime is not ready.';
+  }
+  return facts.areAttachmentsBusy
+    ? 'Wait for attachments to finish processing, or remove the failed attachment.'
+    : 'Enter a message or add an attachment first.';
+}
+
+export function stopWords(turn: { isStopping: boolean; isThinking: boolean }): ControlWords {
+  if (turn.isStopping) {
+    return { title: 'Stopping…', disabledReason: 'The current task is already stopping.' };
+  }
+  return { title: turn.isThinking ? 'Stop generating' : 'Stop' };
+}

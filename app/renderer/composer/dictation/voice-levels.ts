@@ -1,0 +1,38 @@
+/** How loud it was lately, as bars that move to the left. */
+
+export const BAR_COUNT = 80;
+const QUIET = 0.04;
+const STEP_MS = 60;
+
+export interface VoiceLevels {
+  levels: number[];
+  shiftedAt: number | null;
+}
+
+export const quietLevels = (): VoiceLevels => ({
+  levels: Array.from({ length: BAR_COUNT }, () => QUIET),
+  shiftedAt: null,
+});
+
+export function levelOf(frequencies: Uint8Array | null): number {
+  if (!frequencies?.length) return QUIET;
+  const sum = frequencies.reduce((total, value) => total + value, 0);
+  return Math.min(1, (sum / frequencies.length / 255) * 3.2);
+}
+
+/** As many steps as have passed since the last one. */
+export function shiftLevels(
+  { levels, shiftedAt }: VoiceLevels,
+  now: number,
+  level: () => number,
+): VoiceLevels {
+  const steps = shiftedAt === null ? 1 : Math.floor((now - shiftedAt) / STEP_MS);
+  if (steps < 1) return { levels, shiftedAt };
+  const added = Array.from({ length: Math.min(steps, BAR_COUNT) }, level);
+  return {
+    levels: [...levels, ...added].slice(-BAR_COUNT),
+    shiftedAt: shiftedAt === null ? now : shiftedAt + steps * STEP_MS,
+  };
+}
+
+export const halfHeightOf = (level: number): number => 0.5 + level * 9.5;

@@ -1,0 +1,49 @@
+import { useImperativeHandle, useRef } from 'react';
+import { isComposing, type PromptFieldProps } from './prompt-field';
+
+/** Takes the text while the editor is being loaded, and for good when it can't be. */
+export function PlainPromptField(props: PromptFieldProps) {
+  const { ref, defaultText, onChange, onBlankChange, onKeyDown, onPaste } = props;
+  const field = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(ref, () => {
+    const write = (text: string, caret: 'start' | 'end' = 'end') => {
+      if (!field.current) return;
+      field.current.value = text;
+      const at = caret === 'start' ? 0 : text.length;
+      field.current.setSelectionRange(at, at);
+      onBlankChange(!text.trim());
+    };
+    return {
+      focus: () => field.current?.focus(),
+      read: () => field.current?.value ?? defaultText,
+      write,
+      open: write,
+    };
+  }, [defaultText, onBlankChange]);
+
+  return (
+    <textarea
+      ref={field}
+      className="u-prompt__textarea"
+      aria-label="Message"
+      rows={1}
+      defaultValue={defaultText}
+      placeholder={props.placeholder}
+      title={props.title}
+      disabled={props.disabled}
+      onPasteCapture={onPaste}
+      onChange={({ target: { value } }) => {
+        onBlankChange(!value.trim());
+        onChange(value);
+      }}
+      onKeyDown={({ nativeEvent, currentTarget: { selectionStart, selectionEnd, value } }) => {
+        if (isComposing(nativeEvent)) return;
+        const isCaret = selectionStart === selectionEnd;
+        onKeyDown(nativeEvent, {
+          atStart: isCaret && selectionStart === 0,
+          atEnd: isCaret && selectionStart === value.length,
+        });
+      }}
+    />
+  );
+}

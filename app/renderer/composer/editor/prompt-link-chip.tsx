@@ -1,0 +1,47 @@
+import { type NodeViewProps, NodeViewWrapper } from '@tiptap/react';
+import { Globe, Link } from 'lucide-react';
+import { useState } from 'react';
+import { classNames, GitHubLogo, Icon } from '../../kit';
+import { classifySmartLink, type SmartLink } from '../../services/links/smart-link';
+import { useLinkFavicon } from '../../services/links/use-link-favicon';
+import { referenceOf } from './prompt-reference';
+
+const ICON_SIZE = 14;
+
+function PromptLinkFavicon({ href, kind }: { href: string; kind: SmartLink['kind'] | undefined }) {
+  const isOnWeb = kind === 'web' || kind === 'github';
+  const favicon = useLinkFavicon(href, isOnWeb);
+  const [failed, setFailed] = useState<string | null>(null);
+  if (favicon && favicon !== failed) {
+    return (
+      <img
+        className="prompt-link-chip__favicon"
+        src={favicon}
+        alt=""
+        referrerPolicy="no-referrer"
+        onError={() => setFailed(favicon)}
+      />
+    );
+  }
+  if (kind === 'github') return <GitHubLogo size={ICON_SIZE} aria-hidden />;
+  return <Icon icon={kind === 'web' ? Globe : Link} size={ICON_SIZE} />;
+}
+
+/** A link or a picture in the middle of a prompt's text. */
+export function PromptLinkChip({ node, selected }: NodeViewProps) {
+  const { href, label } = referenceOf(node);
+  const link = classifySmartLink(href);
+  return (
+    <NodeViewWrapper
+      as="span"
+      className={classNames('prompt-link-chip', selected && 'is-selected')}
+      contentEditable={false}
+      title={href}
+      role="img"
+      aria-label={`${label ?? link?.label ?? href}: ${href}`}
+    >
+      <PromptLinkFavicon href={href} kind={link?.kind} />
+      {label ?? href}
+    </NodeViewWrapper>
+  );
+}

@@ -1,0 +1,73 @@
+import { expect, it } from 'vitest';
+import { promptEditorExtensions } from './prompt-editor-extensions';
+import { createPromptMarkdown } from './prompt-markdown';
+
+const { read, write } = createPromptMarkdown(promptEditorExtensions);
+const textOf = (text: string) =>
+  write({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] });
+
+it.each([
+  'Two\nlines, and\n\nanother paragraph',
+  'Use `Map<string, Draft>` in Map<T>, and <button class="a">Save</button> as it is',
+  '<div>\n  <p>x</p>\n</div>',
+  '| a | b |\n| - | - |\n| 1 | 2 |',
+  '[notes]: <http://a.example/b>',
+  '- [ ] one\n- [x] two',
+  '- one\n  - two\n\n1. three\n2. four',
+  '# Title\n\n> quoted\n\n```ts\nconst a = `*b*` && "\\n";\n```',
+  '**bold** and *italic* with ~~struck~~ snake_case_name, 2 * 3 * 4, *.ts and ~/a, ~/b',
+  'git@github.com:owner/repo.git',
+  'C:\\temp\\new and a & b',
+  'see [the docs](#part) first',
+  'a\n\n\n\nb',
+])('keeps %j', (markdown) => {
+  expect(write(read(markdown))).toBe(markdown);
+});
+
+it.each([
+  ['Map<T> && x_y_z', 'Map<T> && x_y_z'],
+  ['https://a.example/_b_/*c*', 'https://a.example/_b_/*c*'],
+  ['__init__', '__init\\_\\_'],
+  ['2**3 and 4**5', '2**3 and 4\\*\\*5'],
+  ['an `odd` one', 'an \\`odd` one'],
+  ['\\d+ or \\.', '\\d+ or \\\\.'],
+  ['&lt;', '&amp;lt;'],
+])('writes the text %j as %j, which reads the same', (text, markdown) => {
+  expect(textOf(text)).toBe(markdown);
+  if (text.startsWith('http')) return;
+  expect(read(markdown).content).toEqual([
+    { type: 'paragraph', content: [{ type: 'text', text }] },
+  ]);
+});
+
+const chipIn = (markdown: string) => read(markdown).content?.[0]?.content?.[0];
+
+it.each([
+  ['[the docs](https://a.example/x)', 'the docs', '[the docs](<https://a.example/x>)'],
+  ['https://a.example/x', null, '<https://a.example/x>'],
+  ['<https://a.example/x>', null, '<https://a.example/x>'],
+  ['[https://a.example/x](https://a.example/x)', null, '<https://a.example/x>'],
+  ['[a \\] b](https://a.example/x)', 'a ] b', '[a \\] b](<https://a.example/x>)'],
+  ['[src/](src/)', null, '[src/](<src/>)'],
+  ['[my notes.md](<my notes.md>)', null, '[my notes.md](<my notes.md>)'],
+])('reads %j as a link called %j', (markdown, label, written) => {
+  expect(chipIn(markdown)).toMatchObject({ type: 'promptSmartLink', attrs: { label } });
+  expect(write(read(markdown))).toBe(written);
+  expect(write(read(written))).toBe(written);
+});
+
+it('keeps pictures, also one that stands alone', () => {
+  expect(chipIn('![a plan](<my plan.png>)')).toMatchObject({
+    type: 'promptImageReference',
+    attrs: { href: 'my plan.png', label: 'a plan' },
+  });
+  expect(write(read('![a plan](<my plan.png>)'))).toBe('![a plan](<my plan.png>)');
+  const odd = { type: 'promptImageReference', attrs: { href: 'a>b.png', label: null } };
+  expect(write({ type: 'doc', content: [{ type: 'paragraph', content: [odd] }] })).toBe(
+    '![](<a%3Eb.png>)',
+  );
+});
+
+it('writes nothing for an empty document', () => {
+  expect(write({ type: 'doc', content: [{ type: 'paragraph' }] })).toBe('');
+});

@@ -1,0 +1,84 @@
+import { type JSONContent, mergeAttributes, Node } from '@tiptap/core';
+import { ReactNodeViewRenderer } from '@tiptap/react';
+import { classifySmartLink } from '../../services/links/smart-link';
+import { PromptLinkChip } from './prompt-link-chip';
+
+/** Links and pictures stand in a prompt as one piece. */
+
+interface Reference {
+  href: string;
+  label: string | null;
+}
+
+export const referenceOf = ({ attrs }: Pick<JSONContent, 'attrs'>): Reference => ({
+  href: attrs?.href ?? '',
+  label: attrs?.label ?? null,
+});
+
+const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
+const labelled = ({ href, label }: Reference) =>
+  `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
+
+/** Without a scheme, or with white space, an address in angle brackets is none. */
+const isBareAddress = (href: string) => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
+
+const referenceNode = (name: string, marker: string) =>
+  Node.create({
+    name,
+    group: 'inline',
+    inline: true,
+    atom: true,
+    addAttributes: () => ({
+      href: {
+        default: '',
+        parseHTML: (element) => element.getAttribute(marker) ?? '',
+        renderHTML: ({ href }) => ({ [marker]: href }),
+      },
+      label: {
+        default: null,
+        parseHTML: (element) => element.getAttribute('data-label'),
+        renderHTML: ({ label }) => (label ? { 'data-label': label } : {}),
+      },
+    }),
+    parseHTML: () => [{ tag: `span[${marker}]` }],
+    renderText: ({ node }) => referenceOf(node).href,
+    addNodeView: () => ReactNodeViewRenderer(PromptLinkChip, { as: 'span' }),
+  });
+
+export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-link').extend({
+  renderHTML({ node, HTMLAttributes }) {
+    const { href, label } = referenceOf(node);
+    const text = label ?? classifySmartLink(href)?.label ?? href;
+    return ['span', mergeAttributes(HTMLAttributes), text];
+  },
+  markdownTokenName: 'link',
+  parseMarkdown({ href = '', text = '', raw = '' }) {
+    // An address that stands there as it is. With a name before it, it may be any text with an "@".
+    const isBare = raw === text;
+    const isKnown = classifySmartLink(href) !== null && !(isBare && href.startsWith('mailto:'));
+    if (!isKnown) return { type: 'text', text: raw || text || href };
+    const label = isBare || text === href ? null : text;
+    return { type: this.name, attrs: { href, label } };
+  },
+  renderMarkdown(node) {
+    const { href, label } = referenceOf(node);
+    if (!label && isBareAddress(href)) return `<${href}>`;
+    return labelled({ href, label: label ?? href });
+  },
+});
+
+export const promptImageReference = referenceNode(
+  'promptImageReference',
+  'data-prompt-image',
+).extend({
+  renderHTML({ node, HTMLAttributes }) {
+    const { href, label } = referenceOf(node);
+    return ['span', mergeAttributes(HTMLAttributes), label ?? href];
+  },
+  markdownTokenName: 'image',
+  parseMarkdown: ({ href = '', text = '' }) => ({
+    type: 'promptImageReference',
+    attrs: { href, label: text || null },
+  }),
+  renderMarkdown: (node) => `!${labelled(referenceOf(node))}`,
+});

@@ -1,0 +1,178 @@
+import type { Editor, EditorOptions } from '@tiptap/core';
+import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
+import { EditorState, Selection } from '@tiptap/pm/state';
+import { EditorContent, useEditor } from '@tiptap/react';
+import { useImperativeHandle, useLayoutEffect, useState } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import { createIdleText } from './idle-text';
+import { promptEditorExtensions } from './prompt-editor-extensions';
+import { type CaretPlace, isComposing, type PromptFieldProps } from './prompt-field';
+import { createPromptMarkdown } from './prompt-markdown';
+
+const markdown = createPromptMarkdown(promptEditorExtensions);
+const STRUCTURES = ['listItem', 'blockquote', 'codeBlock', 'heading'];
+
+function isBlank(document: DocumentNode): boolean {
+  let hasContent = false;
+  document.descendants((node) => {
+    if (node.isText) hasContent ||= Boolean(node.text?.trim());
+    else if (node.isLeaf) hasContent ||= node.type.name !== 'hardBreak';
+    return !hasContent;
+  });
+  return !hasContent;
+}
+
+const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
+  childCount === 1 && firstChild?.type.name === 'paragraph' && firstChild.childCount === 0;
+
+/** What the format can't hold stays as lines of text. */
+function documentOf(schema: Schema, text: string): DocumentNode {
+  try {
+    const document = schema.nodeFromJSON(markdown.read(text));
+    document.check();
+    return document;
+  } catch {
+    const lines = text.split('\n').map((line) => ({
+      type: 'paragraph',
+      content: line ? [{ type: 'text', text: line }] : [],
+    }));
+    return schema.nodeFromJSON({ type: 'doc', content: lines });
+  }
+}
+
+/** In a state of its own: nothing that was written before can come back. */
+function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
+  const doc = documentOf(schema, text);
+  view.updateState(EditorState.create({ doc, selection: Selection.atEnd(doc), plugins }));
+}
+
+function caretPlace({ $from, empty }: Selection): CaretPlace {
+  const ancestors = Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1));
+  const isFree = empty && !ancestors.some(({ type }) => STRUCTURES.includes(type.name));
+  return {
+    atStart: isFree && $from.pos === 1,
+    atEnd: isFree && $from.pos === $from.doc.content.size - 1,
+  };
+}
+
+function beginLine(editor: Editor): boolean {
+  const { commands } = editor;
+  if (editor.isActive('listItem')) {
+    return commands.splitListItem('listItem') || commands.liftListItem('listItem');
+  }
+  return !editor.isActive('codeBlock') && commands.splitBlock();
+}
+
+function paste(editor: Editor, text: string): void {
+  if (editor.isActive('codeBlock') || editor.isActive('code')) {
+    editor.view.dispatch(editor.state.tr.insertText(text).scrollIntoView());
+    return;
+  }
+  const { content } = documentOf(editor.schema, text);
+  const isOneParagraph = content.childCount === 1 && content.firstChild?.type.name === 'paragraph';
+  editor.commands.insertContent((isOneParagraph ? content.firstChild.content : content).toJSON());
+}
+
+function editorProps(editor: Editor, latest: () => Omit<PromptFieldProps, 'ref' | 'defaultText'>) {
+  const { placeholder, disabled, canSubmit, sendBlocked } = latest();
+  return {
+    attributes: ({ doc }) => ({
+      class: 'u-prompt__textarea prompt-markdown-editor',
+      'aria-label': 'Message',
+      'aria-multiline': 'true',
+      'aria-placeholder': placeholder,
+      'aria-disabled': String(disabled),
+      'data-can-submit': String(canSubmit),
+      'data-send-blocked': String(sendBlocked),
+      ...(isEmpty(doc) && { 'data-empty': 'true' }),
+    }),
+    handleKeyDown(view, press) {
+      if (view.composing || isComposing(press)) return false;
+      const isLineBreak = press.key === 'Enter' && press.shiftKey;
+      if (isLineBreak && !press.metaKey && !press.ctrlKey && beginLine(editor)) {
+        press.preventDefault();
+        return true;
+      }
+      latest().onKeyDown(press, caretPlace(view.state.selection));
+      return press.defaultPrevented;
+    },
+    handlePaste(_, event) {
+      // The composer took it as a file.
+      if (event.defaultPrevented) return true;
+      const text = event.clipboardData?.getData('text/plain');
+      if (!text) return false;
+      event.preventDefault();
+      paste(editor, text);
+      return true;
+    },
+    // Files that are dropped belong to the composer.
+    handleDrop: (_, event) => Boolean(event.dataTransfer?.files.length),
+  } satisfies EditorOptions['editorProps'];
+}
+
+export function RichPromptEditor({
+  ref,
+  defaultText,
+  autoFocus,
+  ...props
+}: PromptFieldProps & { autoFocus: boolean }) {
+  const { placeholder, disabled, canSubmit, sendBlocked } = props;
+  const latest = useLatest(props);
+  const [text] = useState(() => createIdleText((written) => latest().onChange(written)));
+  const [options] = useState(() => ({
+    extensions: promptEditorExtensions,
+    injectCSS: false,
+    onUpdate({ editor }: { editor: Editor }) {
+      latest().onBlankChange(isBlank(editor.state.doc));
+      text.edited(() => markdown.write(editor.getJSON()));
+    },
+  }));
+  const editor = useEditor(options);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor shows them
+  useLayoutEffect(() => {
+    editor.setOptions({ editable: !disabled, editorProps: editorProps(editor, latest) });
+  }, [editor, latest, disabled, placeholder, canSubmit, sendBlocked]);
+
+  useImperativeHandle(ref, () => {
+    const replaced = (next: string) => {
+      text.replaced(next);
+      latest().onBlankChange(!next.trim());
+    };
+    return {
+      focus: () => editor.view.focus(),
+      read: text.read,
+      write(next, caret = 'end') {
+        const { tr, schema, doc } = editor.state;
+        tr.replaceWith(0, doc.content.size, documentOf(schema, next).content);
+        tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
+        editor.view.dispatch(tr.setMeta('preventUpdate', true).scrollIntoView());
+        replaced(next);
+      },
+      open(next) {
+        openText(editor, next);
+        replaced(next);
+      },
+    };
+  }, [editor, latest, text]);
+
+  useLayoutEffect(() => {
+    openText(editor, defaultText);
+    text.replaced(defaultText);
+    if (autoFocus) editor.view.focus();
+  }, [editor, text, defaultText, autoFocus]);
+
+  useLayoutEffect(() => {
+    window.addEventListener('pagehide', text.read);
+    return () => {
+      window.removeEventListener('pagehide', text.read);
+      text.read();
+    };
+  }, [text]);
+
+  return (
+    <div className="prompt-markdown" title={props.title} onPasteCapture={props.onPaste}>
+      <EditorContent editor={editor} />
+    </div>
+  );
+}

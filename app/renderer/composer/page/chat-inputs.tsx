@@ -1,0 +1,73 @@
+import { useState } from 'react';
+import { ChatInput } from '../chat-input';
+import type { ChatInputProps } from '../chat-input-props';
+
+/** What the page was handed, for whoever tries it. */
+const handed: string[] = [];
+Object.assign(window, { handed });
+const note = (kind: string) => (text: string) => void handed.push(`${kind} ${text}`);
+
+const LONG_PROMPT = 'Keep `Map<T>` in _this_ queue, and see [notes](docs/notes.md). '.repeat(320);
+const WRITTEN = `Compare **both** stores with <https://example.com/a/report> and [the notes](docs/notes.md):
+
+1. \`DraftQueue\` first
+2. then its tests
+
+\`\`\`
+npm test -- draft-queue
+\`\`\`
+
+> It loses what was not sent.`;
+
+const states = {
+  Empty: {},
+  Written: { initialDraft: WRITTEN },
+  Long: { initialDraft: LONG_PROMPT },
+  Running: {
+    showStopButton: true,
+    isThinking: true,
+    isSteerReady: true,
+    onSteer: async (text) => note('steer')(text),
+    onRecallQueuedMessage: async () => 'Taken back',
+  },
+  Stopping: { showStopButton: true, isStopping: true },
+  Blocked: {
+    initialDraft: 'Not yet',
+    isSendBlocked: true,
+    disabledReason: 'Choose a model first.',
+  },
+  Locked: { isTextDisabled: true },
+  Refused: {
+    onSubmit: async () => {
+      throw new Error('refused');
+    },
+  },
+  Compact: { compact: true },
+} satisfies Record<string, Partial<ChatInputProps>>;
+
+function Sample(props: Partial<ChatInputProps>) {
+  const [draft, setDraft] = useState(props.initialDraft ?? '');
+  return (
+    <ChatInput
+      sessionId="session"
+      onSubmit={async (text) => note('send')(text)}
+      onCancel={() => note('stop')('')}
+      onFilesSelected={(files) => {
+        for (const { name } of files) note('file')(name);
+        return true;
+      }}
+      footer="Running on this device"
+      {...props}
+      initialDraft={draft}
+      onDraftChange={setDraft}
+    />
+  );
+}
+
+/** The composer in its states. */
+export const chatInputs = Object.fromEntries(
+  Object.entries<Partial<ChatInputProps>>(states).map(([name, props]) => [
+    name,
+    () => <Sample {...props} />,
+  ]),
+);

@@ -1,0 +1,87 @@
+import type { ComposerFacts } from './composer-facts';
+
+export type SubmitMode = 'send' | 'steer';
+
+/** What a submission asks of the composer around it, each time anew. */
+export interface SubmissionHost {
+  readDraft(): string;
+  writeDraft(text: string): void;
+  /** As they are for this text. */
+  facts(text: string): ComposerFacts;
+  /** Rejects when the prompt was not taken. */
+  deliver(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void>;
+  onStart(text: string): void;
+  onBusyChange(isSubmitting: boolean): void;
+}
+
+export interface SubmitOptions {
+  mode?: SubmitMode;
+  text?: string;
+  clickMonotonicMs?: number;
+}
+
+export interface PromptSubmission {
+  submit(options?: SubmitOptions): void;
+  /** A click meant for "Send" may land on the stop button that takes its place. */
+  isStopGuarded(): boolean;
+  dispose(): void;
+}
+
+const STOP_GUARD_MS = 750;
+
+/** Hands over one prompt at a time. What is sent meanwhile follows as soon as that one was taken. */
+export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
+  let isInFlight = false;
+  let stopGuardedUntil = 0;
+  let next: { mode: SubmitMode; clickMonotonicMs: number } | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function hand(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void> {
+    let isTaken = false;
+    try {
+      await host.deliver(mode, text, clickMonotonicMs);
+      isTaken = true;
+    } catch {
+      // Who refused it has told why.
+      if (!host.readDraft().trim()) host.writeDraft(text);
+    }
+    isInFlight = false;
+    host.onBusyChange(false);
+    const following = next;
+    next = null;
+    if (following && isTaken) timer = setTimeout(() => follow(following));
+  }
+
+  function follow({ mode, clickMonotonicMs }: { mode: SubmitMode; clickMonotonicMs: number }) {
+    const { canSteer, isSendBlocked } = host.facts(host.readDraft());
+    if (isSendBlocked) return;
+    submit({ mode: canSteer ? mode : 'send', clickMonotonicMs });
+  }
+
+  function submit({
+    mode = 'send',
+    text = host.readDraft(),
+    clickMonotonicMs = performance.now(),
+  }: SubmitOptions = {}): void {
+    const hasText = text.trim() !== '';
+    if (isInFlight) {
+      if (hasText) next = { mode, clickMonotonicMs };
+      return;
+    }
+    const facts = host.facts(text);
+    if (!facts.hasContent || facts.isTextDisabled || facts.areAttachmentsBusy) return;
+    if (mode === 'steer' && (!hasText || facts.hasReadyAttachments)) return;
+    stopGuardedUntil = performance.now() + STOP_GUARD_MS;
+    isInFlight = true;
+    host.onBusyChange(true);
+    host.onStart(text);
+    host.writeDraft('');
+    void hand(mode, text, clickMonotonicMs);
+  }
+
+  return {
+    submit,
+    isStopGuarded: () => performance.now() < stopGuardedUntil,
+    dispose: () => clearTimeout(timer),
+  };
+}

@@ -1,0 +1,138 @@
+import { isRecord } from '../../../../base/common/is-record';
+import {
+  parseStoredRecord,
+  readStored,
+  type StoredTexts,
+  windowStorage,
+} from '../../services/navigation/window-storage';
+
+/** "primary" is the Command key on a Mac and the Control key elsewhere. */
+const MODIFIERS = ['primary', 'control', 'alt', 'shift'] as const;
+export type ShortcutModifier = (typeof MODIFIERS)[number];
+
+export interface KeyboardShortcutBinding {
+  modifiers: ShortcutModifier[];
+  /** As people read it: "M", "Esc", "↑". */
+  key: string;
+}
+
+export interface KeyboardShortcuts {
+  dictation: KeyboardShortcutBinding;
+  composer: KeyboardShortcutBinding;
+}
+
+type ShortcutName = keyof KeyboardShortcuts;
+type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
+
+export const DEFAULT_KEYBOARD_SHORTCUTS: KeyboardShortcuts = {
+  dictation: { modifiers: ['primary'], key: 'M' },
+  composer: { modifiers: ['control', 'shift'], key: 'L' },
+};
+
+/** The first one wins where two have the same keys. */
+const NAMES: readonly ShortcutName[] = ['dictation', 'composer'];
+const STORAGE_KEY = 'vostrel_keyboard_shortcuts';
+export const KEYBOARD_SHORTCUTS_CHANGED_EVENT = 'vostrel:keyboard-shortcuts-changed';
+
+const KEY_LABELS: Readonly<Record<string, string>> = {
+  ' ': 'Space',
+  Escape: 'Esc',
+  ArrowUp: '↑',
+  ArrowDown: '↓',
+  ArrowLeft: '←',
+  ArrowRight: '→',
+};
+
+export const shortcutKeyLabel = (key: string): string =>
+  KEY_LABELS[key] ?? (key.length === 1 ? key.toUpperCase() : key);
+
+const isModifier = (value: unknown): value is ShortcutModifier =>
+  MODIFIERS.some((modifier) => modifier === value);
+
+const isKeyboardShortcutBinding = (value: unknown): value is KeyboardShortcutBinding =>
+  isRecord(value) &&
+  typeof value.key === 'string' &&
+  value.key !== '' &&
+  Array.isArray(value.modifiers) &&
+  value.modifiers.every(isModifier);
+
+export function readKeyboardShortcuts(
+  storage: StoredTexts | null = windowStorage('localStorage'),
+): KeyboardShortcuts {
+  const stored = parseStoredRecord(readStored(storage, STORAGE_KEY));
+  const bindingOf = (name: ShortcutName) => {
+    const binding = stored?.[name];
+    return isKeyboardShortcutBinding(binding) ? binding : DEFAULT_KEYBOARD_SHORTCUTS[name];
+  };
+  return { dictation: bindingOf('dictation'), composer: bindingOf('composer') };
+}
+
+export function saveKeyboardShortcuts(shortcuts: KeyboardShortcuts): void {
+  try {
+    window.localStorage.setItem(STORAGE_KEY, JSON.stringify(shortcuts));
+  } catch {
+    return;
+  }
+  window.dispatchEvent(new Event(KEYBOARD_SHORTCUTS_CHANGED_EVENT));
+}
+
+/** Null while only modifier keys are held. */
+export function shortcutFromKeyEvent(
+  press: KeyPress,
+  isMac: boolean,
+): KeyboardShortcutBinding | null {
+  if (['Meta', 'Control', 'Alt', 'Shift'].includes(press.key)) return null;
+  const held: Record<ShortcutModifier, boolean> = {
+    primary: isMac ? press.metaKey : press.ctrlKey,
+    control: isMac && press.ctrlKey,
+    alt: press.altKey,
+    shift: press.shiftKey,
+  };
+  return {
+    modifiers: MODIFIERS.filter((modifier) => held[modifier]),
+    key: shortcutKeyLabel(press.key),
+  };
+}
+
+function shortcutMatchesEvent(
+  { modifiers, key }: KeyboardShortcutBinding,
+  press: KeyPress,
+  isMac: boolean,
+): boolean {
+  const asks = (modifier: ShortcutModifier) => modifiers.includes(modifier);
+  return (
+    shortcutKeyLabel(press.key) === key &&
+    press.metaKey === (isMac && asks('primary')) &&
+    press.ctrlKey === (asks('control') || (!isMac && asks('primary'))) &&
+    press.altKey === asks('alt') &&
+    press.shiftKey === asks('shift')
+  );
+}
+
+const NOT_TYPED_INTO = /^(?:button|checkbox|color|file|image|radio|range|reset|submit)$/;
+
+function isTextField(element: Element | null): boolean {
+  if (element instanceof HTMLInputElement) return !NOT_TYPED_INTO.test(element.type);
+  return (
+    element instanceof HTMLTextAreaElement ||
+    (element instanceof HTMLElement &&
+      element.closest('[contenteditable]:not([contenteditable="false"])') !== null)
+  );
+}
+
+/** Keys that write or edit belong to the text field that has the focus. */
+const isFreeWhileTyping = ({ modifiers, key }: KeyboardShortcutBinding) =>
+  modifiers.some((modifier) => modifier !== 'shift') || /^F\d+$/.test(key);
+
+export function matchKeyboardShortcut(
+  press: KeyboardEvent,
+  isMac: boolean,
+  shortcuts: KeyboardShortcuts = readKeyboardShortcuts(),
+): ShortcutName | null {
+  if (press.repeat || press.defaultPrevented) return null;
+  const isTyping = isTextField(document.activeElement);
+  const matches = (name: ShortcutName) =>
+    (!isTyping || isFreeWhileTyping(shortcuts[name])) &&
+    shortcutMatchesEvent(shortcuts[name], press, isMac);
+  return NAMES.find(matches) ?? null;
+}

@@ -1,0 +1,94 @@
+import { type ChangeEvent, type ClipboardEvent, type DragEvent, useMemo, useState } from 'react';
+import { useLatest } from '../kit/use-latest';
+import type { ComposerAttachment } from './attachments/composer-attachment';
+import type { ChatInputProps, FilesSelectedOptions } from './chat-input-props';
+import { classifyClipboard, pastedTextToFile } from './clipboard-files';
+import { withPastedText } from './joined-draft';
+import type { DraftText } from './use-draft-text';
+
+interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAttachment'> {
+  isLocked: boolean;
+  freeSlots: number;
+  hasSession: boolean;
+  draft: Pick<DraftText, 'read' | 'write'>;
+  focusSoon(): void;
+}
+
+const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+
+/** How files come into the composer: chosen, dropped, pasted. */
+export function useComposerFiles(host: FilesHost) {
+  const latest = useLatest(host);
+  const [isDragging, setDragging] = useState(false);
+
+  const handlers = useMemo(() => {
+    const add = (files: File[], options?: FilesSelectedOptions) => {
+      const { isLocked, freeSlots, onFilesSelected } = latest();
+      const fitting = isLocked ? [] : files.slice(0, freeSlots);
+      return fitting.length > 0 ? onFilesSelected?.(fitting, options) : undefined;
+    };
+    const pasteAsText = (text: string) => {
+      const { draft } = latest();
+      draft.write(withPastedText(draft.read(), text));
+    };
+
+    return {
+      onChosen({ target }: ChangeEvent<HTMLInputElement>) {
+        add([...(target.files ?? [])]);
+        // So that the same file can be chosen again.
+        target.value = '';
+      },
+      onDragOver(event: DragEvent) {
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        setDragging(!latest().isLocked);
+      },
+      onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) {
+          setDragging(false);
+        }
+      },
+      onDrop(event: DragEvent) {
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        setDragging(false);
+        add([...event.dataTransfer.files]);
+        latest().focusSoon();
+      },
+      async onPaste(event: ClipboardEvent) {
+        const { isLocked, hasSession, onFilesSelected, freeSlots } = latest();
+        if (isLocked || !hasSession || !onFilesSelected || freeSlots === 0) return;
+        const { imageFiles, hasText } = classifyClipboard(event.clipboardData);
+        const text = event.clipboardData.getData('text/plain');
+        const textFile = pastedTextToFile(text);
+        const files = textFile ? [textFile, ...imageFiles] : imageFiles;
+        if (files.length === 0) return;
+        if (textFile || !hasText) event.preventDefault();
+        if (!textFile) {
+          add(files);
+          return;
+        }
+        try {
+          const isTaken = await add(files, { deferUpload: true, pastedTextFile: textFile });
+          if (isTaken === false) pasteAsText(text);
+        } catch {
+          pasteAsText(text);
+        }
+      },
+      async editPastedText({ _file, _localId, filename }: ComposerAttachment) {
+        if (!_file) return;
+        try {
+          pasteAsText(await _file.text());
+        } catch (error) {
+          console.warn('[ChatInput] Failed to restore pasted text for editing:', error);
+          return;
+        }
+        const { onRemoveAttachment, focusSoon } = latest();
+        onRemoveAttachment?.(_localId || filename);
+        focusSoon();
+      },
+    };
+  }, [latest]);
+
+  return { isDragging, ...handlers };
+}

@@ -1,0 +1,151 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useLatest } from '../kit/use-latest';
+import { windowStorage } from '../services/navigation/window-storage';
+import type { ComposerAttachment } from './attachments/composer-attachment';
+import type { ChatInputProps } from './chat-input-props';
+import { type ComposerFacts, composerFacts } from './composer-facts';
+import { keyAction } from './composer-keys';
+import { useVoiceRecorder } from './dictation/use-voice-recorder';
+import type { CaretPlace } from './editor/prompt-field';
+import { createInputHistory } from './input-history';
+import { withRecalledMessage, withTranscript } from './joined-draft';
+import { createPromptSubmission, type SubmissionHost } from './prompt-submission';
+import { useComposerFiles } from './use-composer-files';
+import { useDraftText } from './use-draft-text';
+
+const NO_ATTACHMENTS: ComposerAttachment[] = [];
+const NO_PILLS: NonNullable<ChatInputProps['contextPills']> = [];
+
+const factsOf = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerFacts =>
+  composerFacts({
+    hasText,
+    isSubmitting,
+    attachments: props.attachments ?? NO_ATTACHMENTS,
+    contextPills: props.contextPills ?? NO_PILLS,
+    isTextDisabled: props.isTextDisabled ?? false,
+    isSendBlocked: props.isSendBlocked ?? false,
+    disabledReason: props.disabledReason,
+    isTurnRunning: props.showStopButton ?? false,
+    takesSteers: props.onSteer !== undefined,
+    isSteerReady: props.isSteerReady ?? false,
+  });
+
+/** Runs with each further value, not with the first one. */
+function useRequest(key: number, run: () => void): void {
+  const answered = useRef(key);
+  const latest = useLatest(run);
+  useEffect(() => {
+    if (answered.current === key) return;
+    answered.current = key;
+    latest()();
+  }, [key, latest]);
+}
+
+/** What the composer does; `ChatInput` shows it. */
+export function useComposer(props: ChatInputProps) {
+  const draft = useDraftText(props.initialDraft ?? '', props.onDraftChange);
+  const [isSubmitting, setSubmitting] = useState(false);
+  const facts = factsOf(props, !draft.isBlank, isSubmitting);
+  const recorder = useVoiceRecorder();
+  const latest = useLatest({ props, facts, isSubmitting, recorder });
+  const { field, read, write } = draft;
+
+  const actions = useMemo(() => {
+    const history = createInputHistory(windowStorage('localStorage'));
+    const factsFor = (text: string) =>
+      factsOf(latest().props, text.trim() !== '', latest().isSubmitting);
+    const host: SubmissionHost = {
+      readDraft: read,
+      writeDraft: write,
+      facts: factsFor,
+      deliver(mode, text, clickMonotonicMs) {
+        const { onSteer, onSubmit } = latest().props;
+        return mode === 'steer' && onSteer ? onSteer(text) : onSubmit(text, clickMonotonicMs);
+      },
+      onStart: history.sent,
+      onBusyChange: setSubmitting,
+    };
+    const submission = createPromptSubmission(host);
+
+    const focusSoon = () => {
+      requestAnimationFrame(() => {
+        if (!latest().facts.isTextDisabled) field.current?.focus();
+      });
+    };
+    const recall = async () => {
+      const before = read();
+      const message = await latest().props.onRecallQueuedMessage?.();
+      if (message) write(withRecalledMessage(read(), before, message));
+    };
+    const show = (entry: string | null, caret: 'start' | 'end') => {
+      if (entry !== null) write(entry, caret);
+      return entry !== null;
+    };
+    const transcribe = async () => {
+      const transcript = await latest().recorder.stopAndTranscribe();
+      if (transcript) write(withTranscript(read(), transcript));
+      focusSoon();
+      return transcript !== null;
+    };
+
+    return {
+      submission,
+      focusSoon,
+      send: () => submission.submit(),
+      stop() {
+        if (!submission.isStopGuarded()) latest().props.onCancel?.();
+      },
+      onKeyDown(press: KeyboardEvent, caret: CaretPlace) {
+        if (!['Enter', 'ArrowUp', 'ArrowDown'].includes(press.key)) return;
+        const { key, shiftKey, metaKey, ctrlKey, altKey } = press;
+        const action = keyAction(
+          {
+            ...{ key, shiftKey, metaKey, ctrlKey, altKey, caret },
+            isBrowsing: history.isBrowsing(),
+            canRecall: latest().props.onRecallQueuedMessage !== undefined,
+          },
+          factsFor(read()),
+        );
+        const isLeft =
+          action === null ||
+          (action === 'older' && !show(history.older(read()), 'start')) ||
+          (action === 'newer' && !show(history.newer(), 'end'));
+        if (isLeft) return;
+        press.preventDefault();
+        if (action === 'send' || action === 'steer') submission.submit({ mode: action });
+        if (action === 'recall') void recall();
+      },
+      async dictate() {
+        if (latest().recorder.isRecording) await transcribe();
+        else await latest().recorder.startRecording();
+      },
+      stopDictation: () => void transcribe(),
+      async sendDictation() {
+        if (await transcribe()) submission.submit();
+      },
+    };
+  }, [field, read, write, latest]);
+
+  const { submission, focusSoon, dictate } = actions;
+  useEffect(() => submission.dispose, [submission]);
+  useRequest(props.focusRequestKey ?? 0, focusSoon);
+  useRequest(props.dictationRequestKey ?? 0, () => void dictate());
+
+  const wantsFocus = useRef(props.autoFocus ?? false);
+  useEffect(() => {
+    if (!wantsFocus.current || facts.isTextDisabled) return;
+    wantsFocus.current = false;
+    if (document.hasFocus()) focusSoon();
+  }, [facts.isTextDisabled, focusSoon]);
+
+  const files = useComposerFiles({
+    isLocked: facts.isTextDisabled,
+    freeSlots: facts.freeSlots,
+    hasSession: Boolean(props.sessionId),
+    draft,
+    focusSoon,
+    onFilesSelected: props.onFilesSelected,
+    onRemoveAttachment: props.onRemoveAttachment,
+  });
+  return { draft, facts, recorder, files, ...actions };
+}

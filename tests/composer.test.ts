@@ -1,0 +1,165 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type KitPage, serveComposerPage } from './kit-page';
+import { seriousFindings } from './serious-findings';
+
+let site: KitPage;
+
+beforeAll(async () => {
+  site = await serveComposerPage();
+});
+afterAll(() => site.close());
+
+const fieldOf = (page: Page) => page.getByRole('textbox', { name: 'Message' });
+const handed = (page: Page) => page.evaluate<string[]>('handed');
+
+async function openState(name: string): Promise<Page> {
+  const page = await site.open({ reducedMotion: 'reduce' });
+  // A document of its own: the hash alone would change nothing.
+  await page.goto('about:blank');
+  await page.goto(`${site.address}#${name}`);
+  await page.locator('.prompt-markdown-editor').waitFor();
+  return page;
+}
+
+it('sends what was written, as markdown, and brings it back on request', async () => {
+  const page = await openState('Empty');
+  const field = fieldOf(page);
+  await field.click();
+  await page.keyboard.type('- first');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('second_item of Map<T>');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => handed(page)).toEqual(['send - first\n- second_item of Map<T>']);
+  expect(await field.textContent()).toBe('');
+
+  await page.keyboard.type('another');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => handed(page)).toHaveLength(2);
+  await page.keyboard.type('begun');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(() => field.textContent()).toBe('another');
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(() => field.locator('li').count()).toBe(2);
+  await page.keyboard.press('Control+End');
+  await page.context().close();
+});
+
+it('sends nothing of an empty prompt', async () => {
+  const page = await openState('Empty');
+  await fieldOf(page).click();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+Enter');
+  expect(await handed(page)).toEqual([]);
+  await page.context().close();
+});
+
+it('queues, steers and stops while a turn runs', async () => {
+  const page = await openState('Running');
+  const field = fieldOf(page);
+  await field.click();
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(() => field.textContent()).toBe('Taken back');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => field.textContent()).toBe('');
+  await page.keyboard.type('now');
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(() => handed(page)).toEqual(['send Taken back', 'steer now']);
+  const stop = page.getByRole('button', { name: 'Stop generating' });
+  await expect
+    .poll(async () => {
+      await stop.click();
+      return (await handed(page)).at(-1);
+    })
+    .toBe('stop ');
+  await page.context().close();
+});
+
+it('gives a refused prompt back', async () => {
+  const page = await openState('Refused');
+  await fieldOf(page).click();
+  await page.keyboard.type('**not** this');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => fieldOf(page).textContent()).toBe('not this');
+  expect(await fieldOf(page).locator('strong').textContent()).toBe('not');
+  await page.context().close();
+});
+
+it('leaves Enter to an input method that is at a word', async () => {
+  const page = await openState('Empty');
+  await fieldOf(page).click();
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', {
+    text: 'かな',
+    selectionStart: 2,
+    selectionEnd: 2,
+  });
+  await session.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Enter',
+    code: 'Enter',
+    windowsVirtualKeyCode: 229,
+  });
+  expect(await handed(page)).toEqual([]);
+  await session.send('Input.insertText', { text: '仮名' });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => handed(page)).toEqual(['send 仮名']);
+  await page.context().close();
+});
+
+it('keeps what is typed before the editor is there', async () => {
+  const page = await site.open();
+  await page.goto('about:blank');
+  let load = () => {};
+  const asked = new Promise<void>((resolve) => {
+    void page.route(/rich-prompt-editor.*\.js/, async (route) => {
+      resolve();
+      await new Promise<void>((release) => {
+        load = release;
+      });
+      await route.continue();
+    });
+  });
+  await page.goto(`${site.address}#Empty`);
+  await asked;
+  await fieldOf(page).click();
+  await page.keyboard.type('Early words');
+  load();
+  await page.locator('.prompt-markdown-editor').waitFor();
+  await page.keyboard.type(' and more');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => handed(page)).toEqual(['send Early words and more']);
+  await page.context().close();
+});
+
+async function paste(page: Page, text: string): Promise<void> {
+  await fieldOf(page).click();
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', ${JSON.stringify(text)});
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement.dispatchEvent(event);
+  }`);
+}
+
+it('makes a file of a long text, and chips of links', async () => {
+  const page = await openState('Empty');
+  await paste(page, 'See [the plan](https://example.com/plan) of <Draft>');
+  expect(await fieldOf(page).locator('.prompt-link-chip').textContent()).toBe('the plan');
+  await paste(page, 'x'.repeat(2000));
+  expect(await handed(page)).toEqual(['file Pasted text.txt']);
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(async () => (await handed(page)).at(-1))
+    .toBe('send See [the plan](<https://example.com/plan>) of <Draft>');
+  await page.context().close();
+});
+
+it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
+  const page = await site.open({ reducedMotion: 'reduce' });
+  if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
+  await page.locator('.prompt-link-chip').first().waitFor();
+  expect(await seriousFindings(page, 'section:has(.u-chat-input)')).toEqual([]);
+  await page.context().close();
+});
