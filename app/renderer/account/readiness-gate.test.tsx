@@ -4,14 +4,17 @@ import { authChannels } from '../../shared/channels/auth';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
 import { reply, type SentRequest, stubService } from '../services/cloud/service-fixture';
-import type { Preferences } from '../services/readiness/account-preferences';
 import {
   codingAgentToAdopt,
   includedCreditsDefaults,
   needsIncludedCredits,
 } from '../services/readiness/first-defaults';
+import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
 import { snapshotOf } from '../services/session/session-fixture';
+import type { UserPreferences } from '../services/session/user-preferences';
+import { defaultUserPreferences } from './preferences/preferences-owner';
+import { UserPreferencesScope } from './preferences/user-preferences';
 import { ReadinessGate } from './readiness-gate';
 
 const READINESS = '/config/credentials/readiness';
@@ -33,13 +36,14 @@ it.each<[string, CredentialReadiness, boolean, wasConnected: boolean | null, isA
 ])(
   'makes the agent of a subscription %s the default: %s',
   (_case, state, isPersisted, was, isAdopted) => {
-    const preferences = { default_coding_agent: 'claude', default_model_selection: MODEL };
+    const chosen = { default_coding_agent: 'claude', default_model_selection: MODEL } as const;
+    const preferences = { ...defaultUserPreferences, ...chosen };
     const changes = codingAgentToAdopt(state, { preferences, isPersisted }, was);
-    expect(changes).toEqual(isAdopted ? { ...preferences, default_coding_agent: 'codex' } : null);
+    expect(changes).toEqual(isAdopted ? { ...chosen, default_coding_agent: 'codex' } : null);
   },
 );
 
-it.each<[CredentialReadiness, Preferences, boolean]>([
+it.each<[CredentialReadiness, Partial<UserPreferences>, boolean]>([
   [readiness(), {}, true],
   [readiness(), { default_funding_mode: 'managed' }, false],
   [readiness({ onboarding_complete: true }), {}, false],
@@ -86,16 +90,22 @@ describe('the gate', () => {
     vi.unstubAllGlobals();
   });
 
-  const open = () =>
-    act(async () => {
+  const open = (session = snapshotOf()) => {
+    bridge.answer(authChannels.bootstrapSession, () => session);
+    return act(async () => {
       render(
-        <AccountQueryClientProvider accountId="ada">
-          <ReadinessGate>
-            <p>The application</p>
-          </ReadinessGate>
-        </AccountQueryClientProvider>,
+        <AuthProvider>
+          <AccountQueryClientProvider accountId="ada">
+            <UserPreferencesScope>
+              <ReadinessGate>
+                <p>The application</p>
+              </ReadinessGate>
+            </UserPreferencesScope>
+          </AccountQueryClientProvider>
+        </AuthProvider>,
       );
     });
+  };
 
   it('never stands before the application, and sets the first defaults once', async () => {
     await open();
@@ -113,7 +123,7 @@ describe('the gate', () => {
     const told = new Promise((resolve) => {
       tell = resolve;
     });
-    ({ sent } = stubService(({ path, method }) => {
+    ({ sent, bridge } = stubService(({ path, method }) => {
       if (path === READINESS) return subscribed;
       if (path === '/projects?local_view=true') return [];
       return method === 'GET' ? told : { preferences: {}, is_persisted: true };
@@ -128,14 +138,13 @@ describe('the gate', () => {
 
   it('looks again when a start without the service has found it', async () => {
     let isAway = true;
-    ({ sent } = stubService(({ path, method }) => {
+    ({ sent, bridge } = stubService(({ path, method }) => {
       if (isAway) throw new TypeError('Failed to fetch');
       if (path === READINESS) return subscribed;
       if (path === '/projects?local_view=true') return [];
       return { preferences: { default_coding_agent: 'claude' }, is_persisted: method === 'PUT' };
     }));
-    authSession.applyDesktopSessionSnapshot(snapshotOf({ refreshStatus: 'transient' }));
-    await open();
+    await open(snapshotOf({ refreshStatus: 'transient' }));
     isAway = false;
     await act(async () => authSession.applyDesktopSessionSnapshot(snapshotOf()));
     await vi.waitFor(() => expect(sent.map(({ method }) => method)).toContain('PUT'));
@@ -155,7 +164,9 @@ describe('the gate', () => {
 
   it('offers another try in a browser that could not reach the service', async () => {
     const answers = [reply({ detail: 'x' }, 500), readiness()];
-    stubService(({ path }) => (path.endsWith('/readiness') ? answers.shift() : {}));
+    stubService(({ path }) =>
+      path.endsWith('/readiness') ? answers.shift() : { preferences: {}, is_persisted: true },
+    );
     vi.stubGlobal('DesktopBridge', undefined);
     await open();
     const retry = await screen.findByRole('button', { name: 'Retry' });

@@ -1,11 +1,11 @@
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { AppLoader, ErrorBanner } from '../kit';
 import { isInviteRoute, subscribeToNavigation } from '../services/navigation/route-history';
-import { useAccountPreferences } from '../services/readiness/account-preferences';
 import { useDesktopLinks } from '../services/readiness/use-desktop-links';
 import { useIncludedCredits } from '../services/readiness/use-included-credits';
 import { useProjectFolders } from '../services/readiness/use-project-folders';
 import { useSubscriptionAgent } from '../services/readiness/use-subscription-agent';
+import { useUserPreferences } from './preferences/user-preferences';
 import { useProviderConfig } from './use-provider-config';
 
 /**
@@ -13,7 +13,7 @@ import { useProviderConfig } from './use-provider-config';
  * interface never waits for that.
  */
 export function ReadinessGate({ children }: { children: ReactNode }) {
-  const preferences = useAccountPreferences();
+  const preferences = useUserPreferences();
   const { readiness, isLoading, error, refreshCredentialState } = useProviderConfig();
   useSubscriptionAgent(readiness, preferences);
   useIncludedCredits(readiness, preferences);

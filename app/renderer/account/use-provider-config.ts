@@ -1,11 +1,12 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import {
   type CredentialReadiness,
   providerAvailabilityFromConfig,
 } from '../services/cloud/credentials/provider-configuration';
+import { useOptionalUserPreferences } from './preferences/user-preferences';
 
 interface ProviderConfig {
   readiness: CredentialReadiness;
@@ -51,10 +52,17 @@ export function useProviderConfig() {
     return () => window.removeEventListener('focus', read);
   }, [refetch]);
 
+  const enabled_model_ids = useOptionalUserPreferences()?.preferences.enabled_model_ids;
+  const known = data?.availableProviders ?? UNKNOWN;
+  const availableProviders = useMemo(
+    () => (enabled_model_ids ? { ...known, enabled_model_ids } : known),
+    [known, enabled_model_ids],
+  );
+
   return {
     /** Null until it is loaded. */
     readiness: data?.readiness ?? null,
-    availableProviders: data?.availableProviders ?? UNKNOWN,
+    availableProviders,
     providersLoaded: data !== undefined,
     isLoading: isFetching && !data,
     error,

@@ -3,6 +3,7 @@ import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/channels/auth';
+import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import type { ChatPageProps } from '../regions';
 import { createAccountQueryClient } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
@@ -24,18 +25,20 @@ afterEach(() => {
 const drawn = (props: Partial<ChatPageProps>) => (
   <AuthProvider>
     <QueryClientProvider client={client}>
-      <ChatPage
-        {...({
-          chatSessionKey: 'page',
-          activeProject: null,
-          availableProviders: {},
-          latestUserTurnChannel: createSnapshotStore(null),
-          findViewportChannel: createSnapshotStore(null),
-          onBusyChange: () => {},
-          onConversationUpdated: () => {},
-          ...props,
-        } as ChatPageProps)}
-      />
+      <UserPreferencesScope>
+        <ChatPage
+          {...({
+            chatSessionKey: 'page',
+            activeProject: null,
+            availableProviders: {},
+            latestUserTurnChannel: createSnapshotStore(null),
+            findViewportChannel: createSnapshotStore(null),
+            onBusyChange: () => {},
+            onConversationUpdated: () => {},
+            ...props,
+          } as ChatPageProps)}
+        />
+      </UserPreferencesScope>
     </QueryClientProvider>
   </AuthProvider>
 );

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
+import { useUserPreferences } from '../account/preferences/user-preferences';
 import { PersonAvatar } from '../identity/person-avatar';
 import { Button, classNames, ErrorBanner, Icon, Skeleton, WorkingIndicator } from '../kit';
 import { useLatest } from '../kit/use-latest';
@@ -17,7 +18,6 @@ import type { ChatPageProps } from '../regions';
 import { usableModelSelection } from '../services/cloud/credentials/model-selection';
 import { composerDraftScopeKey } from '../services/navigation/composer-drafts';
 import { refreshProjectCheckout } from '../services/placement/refresh-project-checkout';
-import { useAccountPreferences } from '../services/readiness/account-preferences';
 import { useAuth } from '../services/session/auth-provider';
 import { useSessionId } from '../services/session/use-session-id';
 import type { ChatController } from './chat-controller';
@@ -312,8 +312,8 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     onConversationUpdated: props.onConversationUpdated,
     onBusyChange: props.onBusyChange,
   });
-  const { preferences, isUsingFallback } = useAccountPreferences();
-  const modelsArrival = useArrival(props.providersLoaded && !isUsingFallback);
+  const { preferences, hasResolved } = useUserPreferences();
+  const modelsArrival = useArrival(props.providersLoaded && hasResolved);
 
   const projectId = conversation ? conversation.project_id : (activeProject?.id ?? null);
   const projectPath = activeProject?.path;
@@ -365,12 +365,12 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     activeConversationIdRef,
     locallyCreatedConversationIdRef,
     thread,
-    arePreferencesResolved: !isUsingFallback,
+    arePreferencesResolved: hasResolved,
     submission,
     setUIState,
     onConversationCreated: props.onConversationCreated,
     setupKickoff: props.setupKickoff,
-    setupKickoffReady: !isUsingFallback && conversation?.id === conversationId,
+    setupKickoffReady: hasResolved && conversation?.id === conversationId,
     onSetupKickoffHandled: props.onSetupKickoffHandled,
   });
 

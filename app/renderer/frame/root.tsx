@@ -1,5 +1,6 @@
 import { lazy, type ReactNode, Suspense } from 'react';
 import { DesktopSetupGate } from '../account/desktop-setup/desktop-setup-gate';
+import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { ReadinessGate } from '../account/readiness-gate';
 import { AppLoader, ThemeRoot } from '../kit';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
@@ -25,17 +26,19 @@ export function Root() {
       <ThemeRoot>
         <AuthProvider>
           <AccountScope>
-            <PlatformProvider>
-              <AuthGate>
-                <ReadinessGate>
-                  <DesktopSetupGate>
-                    <Suspense fallback={<AppLoader />}>
-                      <App />
-                    </Suspense>
-                  </DesktopSetupGate>
-                </ReadinessGate>
-              </AuthGate>
-            </PlatformProvider>
+            <UserPreferencesScope>
+              <PlatformProvider>
+                <AuthGate>
+                  <ReadinessGate>
+                    <DesktopSetupGate>
+                      <Suspense fallback={<AppLoader />}>
+                        <App />
+                      </Suspense>
+                    </DesktopSetupGate>
+                  </ReadinessGate>
+                </AuthGate>
+              </PlatformProvider>
+            </UserPreferencesScope>
           </AccountScope>
         </AuthProvider>
       </ThemeRoot>

@@ -3,7 +3,7 @@ import {
   type CredentialReadiness,
   hasWorkingKey,
 } from '../cloud/credentials/provider-configuration';
-import type { AccountPreferences, Preferences } from './account-preferences';
+import type { UserPreferences, UserPreferencesState } from '../session/user-preferences';
 
 /** Which defaults an account gets from the credentials that it has. */
 
@@ -13,9 +13,9 @@ export const isSubscriptionConnected = ({ machine }: CredentialReadiness): boole
 /** A subscription that is new to us makes its agent the default; a later choice of the user stays. */
 export function codingAgentToAdopt(
   readiness: CredentialReadiness,
-  { preferences, isPersisted }: Pick<AccountPreferences, 'preferences' | 'isPersisted'>,
+  { preferences, isPersisted }: Pick<UserPreferencesState, 'preferences' | 'isPersisted'>,
   wasConnected: boolean | null,
-): Preferences | null {
+): Partial<UserPreferences> | null {
   const isNew = !isPersisted || wasConnected === false;
   if (!isSubscriptionConnected(readiness) || preferences.default_coding_agent === 'codex') {
     return null;
@@ -31,7 +31,7 @@ export function codingAgentToAdopt(
 /** Without credentials of one's own, work can only begin on the included ones. */
 export function needsIncludedCredits(
   readiness: CredentialReadiness,
-  { default_funding_mode }: Preferences,
+  { default_funding_mode }: Pick<UserPreferences, 'default_funding_mode'>,
 ): boolean {
   const isUsable =
     hasWorkingKey(readiness) ||
@@ -43,7 +43,7 @@ export function needsIncludedCredits(
 export function includedCreditsDefaults(
   { model_catalog }: CredentialReadiness,
   credits: CreditWallet | null,
-): Preferences {
+): Partial<UserPreferences> {
   const hasCapacity = credits?.stale === false && credits.included_usage?.has_capacity === true;
   const model = hasCapacity
     ? model_catalog.find(

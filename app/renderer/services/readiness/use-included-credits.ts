@@ -1,13 +1,13 @@
 import { useEffect, useRef } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
-import type { AccountPreferences } from './account-preferences';
+import type { UserPreferencesState } from '../session/user-preferences';
 import { includedCreditsDefaults, needsIncludedCredits } from './first-defaults';
 
 /** Lets an account without credentials begin on the included credits; looked at once. */
 export function useIncludedCredits(
   readiness: CredentialReadiness | null,
-  { preferences, isUsingFallback, savePreferences }: AccountPreferences,
+  { preferences, isUsingFallback, savePreferences }: UserPreferencesState,
 ): void {
   const isDone = useRef(false);
   useEffect(() => {

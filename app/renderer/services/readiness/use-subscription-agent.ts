@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
-import type { AccountPreferences } from './account-preferences';
+import type { UserPreferencesState } from '../session/user-preferences';
 import { codingAgentToAdopt, isSubscriptionConnected } from './first-defaults';
 
 /** Makes a subscription's agent the default; each load is looked at once, with the user's choice. */
 export function useSubscriptionAgent(
   readiness: CredentialReadiness | null,
-  preferences: AccountPreferences,
+  preferences: UserPreferencesState,
 ): void {
   const lastSeen = useRef<CredentialReadiness | null>(null);
   useEffect(() => {

@@ -2,6 +2,7 @@ import type { AuthErrorProvider } from '../../../shared/auth-error';
 import type { AuthUser } from '../../../shared/channels/auth';
 import { apiFetch, apiJson, jsonRequest } from './api-fetch';
 import { authSession } from './auth-session';
+import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
 /** Which sign-ins the service offers. */
 export type LoginProviders = Record<AuthErrorProvider, boolean>;
@@ -45,10 +46,11 @@ export const authApi = {
     return answer;
   },
 
-  getMyPreferences: (signal?: AbortSignal) => apiJson<ServiceAnswer>(PREFERENCES, { signal }),
+  getMyPreferences: (signal?: AbortSignal) =>
+    apiJson<UserPreferencesResponse>(PREFERENCES, { signal }),
 
-  updateMyPreferences: (preferences: object, signal?: AbortSignal) =>
-    apiJson<ServiceAnswer>(PREFERENCES, { ...jsonRequest('PUT', preferences), signal }),
+  updateMyPreferences: (changes: Partial<UserPreferences>, signal?: AbortSignal) =>
+    apiJson<UserPreferencesResponse>(PREFERENCES, { ...jsonRequest('PUT', changes), signal }),
 
   async logout(): Promise<void> {
     const response = await apiFetch('/auth/logout', { method: 'POST', skipAuth: true });

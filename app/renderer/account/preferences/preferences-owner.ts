@@ -1,0 +1,133 @@
+import { withDeadline } from '../../../../base/common/deadline';
+import { createFence } from '../../../../base/common/fence';
+import { messageOf } from '../../../../base/common/message-of';
+import { authApi } from '../../services/session/auth-api';
+import type {
+  UserPreferences,
+  UserPreferencesResponse,
+  UserPreferencesState,
+} from '../../services/session/user-preferences';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { loadPreferencesWithRetry } from './load-preferences';
+
+const SAVE_TIMEOUT_MS = 30_000;
+
+export const defaultUserPreferences: UserPreferences = {
+  default_model_selection: { provider: 'openai', model_id: 'openai_gpt_6_1_sol' },
+  default_coding_agent: 'codex',
+  wallet_enabled: false,
+  onboarding_completed: true,
+  work_profile: null,
+  goal: null,
+};
+
+type HeldPreferences = Omit<UserPreferencesState, 'refreshPreferences' | 'savePreferences'>;
+
+const UNRESOLVED: HeldPreferences = {
+  preferences: defaultUserPreferences,
+  isPersisted: false,
+  isLoading: false,
+  hasResolved: false,
+  error: null,
+  isUsingFallback: true,
+};
+
+/** One account's preferences, for as long as it is signed in. */
+export function createPreferencesOwner() {
+  const { publish, getSnapshot, subscribe } = createSnapshotStore(UNRESOLVED);
+  let session = 0;
+  let adoptions = 0;
+  let saves = 0;
+  let running = 0;
+
+  function adopt({ preferences, is_persisted }: UserPreferencesResponse): void {
+    adoptions++;
+    publish((held) => ({
+      ...held,
+      preferences,
+      isPersisted: is_persisted,
+      hasResolved: true,
+      error: null,
+      isUsingFallback: false,
+    }));
+  }
+
+  async function whileLoading<Result>(operation: () => Promise<Result>): Promise<Result> {
+    const isSameSession = createFence(() => session);
+    const count = (change: number) => {
+      running += change;
+      publish((held) => ({ ...held, isLoading: running > 0 }));
+    };
+    count(1);
+    try {
+      return await operation();
+    } finally {
+      if (isSameSession()) count(-1);
+    }
+  }
+
+  const load = () => loadPreferencesWithRetry(authApi.getMyPreferences);
+
+  const refreshPreferences: UserPreferencesState['refreshPreferences'] = async ({
+    background = false,
+  } = {}) => {
+    if (background) {
+      const isNewest = createFence(
+        () => session,
+        () => adoptions,
+      );
+      const answer = await load();
+      if (isNewest()) adopt(answer);
+      return answer;
+    }
+    // What was read before a save is older than what the save answered.
+    const isNewest = createFence(
+      () => session,
+      () => saves,
+    );
+    return whileLoading(async () => {
+      try {
+        const answer = await load();
+        if (isNewest()) adopt(answer);
+        return answer;
+      } catch (failure) {
+        if (isNewest()) {
+          publish({ ...UNRESOLVED, isLoading: true, hasResolved: true, error: messageOf(failure) });
+        }
+        throw failure;
+      }
+    });
+  };
+
+  const savePreferences: UserPreferencesState['savePreferences'] = (changes) => {
+    const isSameSession = createFence(() => session);
+    return whileLoading(async () => {
+      const answer = await withDeadline(
+        (signal) => authApi.updateMyPreferences(changes, signal),
+        SAVE_TIMEOUT_MS,
+        'Saving preferences timed out. Try again.',
+      );
+      if (isSameSession()) {
+        saves++;
+        adopt(answer);
+      }
+      return answer;
+    });
+  };
+
+  return {
+    getSnapshot,
+    subscribe,
+    refreshPreferences,
+    savePreferences,
+    /** Answers how to forget all of it again. */
+    begin(): () => void {
+      refreshPreferences().catch(() => {});
+      return () => {
+        session++;
+        running = 0;
+        publish(UNRESOLVED);
+      };
+    },
+  };
+}

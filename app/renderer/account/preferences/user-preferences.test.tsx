@@ -1,0 +1,131 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/auth';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import { AuthProvider } from '../../services/session/auth-provider';
+import { authSession } from '../../services/session/auth-session';
+import { SIGNED_OUT, snapshotOf } from '../../services/session/session-fixture';
+import { defaultUserPreferences } from './preferences-owner';
+import { UserPreferencesScope, useUserPreferences } from './user-preferences';
+
+const answerOf = (goal: string) => ({
+  preferences: { ...defaultUserPreferences, goal },
+  is_persisted: true,
+});
+const never = () => new Promise(() => {});
+/** What the service does with each request, in their order; the last one holds for all further. */
+let answers: (() => unknown)[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  const { bridge } = stubService(({ path }) => {
+    if (path !== '/auth/me/preferences') return {};
+    return answers.length > 1 ? answers.shift()?.() : answers[0]?.();
+  });
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const wrapper = ({ children }: { children: ReactNode }) => (
+  <AuthProvider>
+    <UserPreferencesScope>{children}</UserPreferencesScope>
+  </AuthProvider>
+);
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const open = async () => {
+  const { result } = renderHook(useUserPreferences, { wrapper });
+  await pass(0);
+  return result;
+};
+
+/** An answer that comes when the test says so. */
+function later(answer: unknown) {
+  let arrive = () => {};
+  const arrival = new Promise<unknown>((resolve) => {
+    arrive = () => resolve(answer);
+  });
+  return { request: () => arrival, arrive: () => act(async () => arrive()) };
+}
+
+it('works with defaults until a slow service has answered', async () => {
+  answers = [never, never, () => answerOf('ship')];
+  const held = await open();
+  expect(held.current).toMatchObject({
+    preferences: defaultUserPreferences,
+    isUsingFallback: true,
+    hasResolved: false,
+    isLoading: true,
+  });
+  await pass(63_000);
+  expect(held.current).toMatchObject({
+    preferences: { goal: 'ship' },
+    isUsingFallback: false,
+    isPersisted: true,
+    isLoading: false,
+    error: null,
+  });
+});
+
+it('says why it goes on with defaults, and leaves them as soon as it can', async () => {
+  answers = [() => reply({ detail: 'Out of order' }, 500)];
+  const held = await open();
+  await pass(3000);
+  expect(held.current).toMatchObject({
+    hasResolved: true,
+    isUsingFallback: true,
+    isLoading: false,
+    error:
+      'Preferences could not be loaded. Using session-only defaults for this session. Out of order',
+  });
+  answers = [() => answerOf('ship')];
+  await act(async () => void window.dispatchEvent(new Event('online')));
+  await pass(0);
+  expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, error: null });
+});
+
+it('keeps what it has when a save or a load in the background fails', async () => {
+  answers = [() => answerOf('ship'), never];
+  const held = await open();
+  let failure = '';
+  held.current.savePreferences({ goal: 'rest' }).catch(({ message }) => {
+    failure = message;
+  });
+  await pass(30_000);
+  expect(failure).toBe('Saving preferences timed out. Try again.');
+  answers = [() => reply({}, 500)];
+  const refreshed = held.current.refreshPreferences({ background: true });
+  await Promise.all([expect(refreshed).rejects.toThrow(), pass(3000)]);
+  expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isUsingFallback: false });
+});
+
+it.each([true, false])(
+  'lets no older answer undo a save, in the background: %s',
+  async (background) => {
+    const old = later(answerOf('old'));
+    answers = [() => answerOf('ship'), old.request, () => answerOf('new')];
+    const held = await open();
+    const refreshed = held.current.refreshPreferences({ background });
+    await pass(0);
+    await act(() => held.current.savePreferences({ goal: 'new' }));
+    await old.arrive();
+    await refreshed;
+    expect(held.current.preferences.goal).toBe('new');
+  },
+);
+
+it('tells nobody else what comes after the sign-out', async () => {
+  const late = later(answerOf('of Ada'));
+  answers = [late.request, never];
+  const held = await open();
+  act(() => {
+    authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+  });
+  await late.arrive();
+  await pass(0);
+  expect(held.current).toMatchObject({ preferences: defaultUserPreferences, hasResolved: false });
+});

@@ -1,0 +1,57 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { AppLoader } from '../../kit';
+import { useAuth } from '../../services/session/auth-provider';
+import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
+import type { UserPreferencesState } from '../../services/session/user-preferences';
+import { createPreferencesOwner } from './preferences-owner';
+
+export const UserPreferencesContext = createContext<UserPreferencesState | null>(null);
+
+/** The signed-in account's preferences, or null outside of their provider. */
+export const useOptionalUserPreferences = (): UserPreferencesState | null =>
+  useContext(UserPreferencesContext);
+
+export function useUserPreferences(): UserPreferencesState {
+  const state = useOptionalUserPreferences();
+  if (!state) throw new Error('useUserPreferences must be used inside UserPreferencesProvider');
+  return state;
+}
+
+function UserPreferencesProvider({ children }: { children: ReactNode }) {
+  const isSignedIn = useAuth().status === 'authenticated';
+  const [owner] = useState(createPreferencesOwner);
+  const held = useSyncExternalStore(owner.subscribe, owner.getSnapshot);
+  const { refreshPreferences, savePreferences, begin } = owner;
+
+  useEffect(() => {
+    if (isSignedIn) return begin();
+  }, [isSignedIn, begin]);
+  useOnAuthRecovered(() => {
+    if (isSignedIn) refreshPreferences({ background: true }).catch(() => {});
+  });
+
+  const state = useMemo(
+    () => ({ ...held, refreshPreferences, savePreferences }),
+    [held, refreshPreferences, savePreferences],
+  );
+  const isWaiting = isSignedIn && !held.hasResolved && !window.DesktopBridge;
+  return (
+    <UserPreferencesContext value={state}>
+      {isWaiting ? <AppLoader /> : children}
+    </UserPreferencesContext>
+  );
+}
+
+/** Another account never sees the former one's preferences. */
+export function UserPreferencesScope({ children }: { children: ReactNode }) {
+  const { user, status } = useAuth();
+  return <UserPreferencesProvider key={user?.id ?? status}>{children}</UserPreferencesProvider>;
+}
