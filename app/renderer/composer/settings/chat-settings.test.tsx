@@ -2,10 +2,14 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { authChannels } from '../../../shared/channels/auth';
 import { sidecarChannels } from '../../../shared/channels/backend';
+import { UserPreferencesScope } from '../../account/preferences/user-preferences';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { AuthProvider } from '../../services/session/auth-provider';
+import { snapshotOf } from '../../services/session/session-fixture';
 import { useModelSelection } from './use-model-selection';
 import { usePermissionMode } from './use-permission-mode';
 
@@ -35,6 +39,7 @@ function openPage(
       return { preferences: request.body ?? {}, is_persisted: true };
     return { ...CHAT, ...(request.body as object) };
   });
+  service.bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
   const live: unknown[] = [];
   service.bridge.answer(sidecarChannels.updatePermissionMode, ({ permissionMode }) => {
     live.push(permissionMode);
@@ -57,7 +62,11 @@ function openPage(
     {
       initialProps: { id: initial?.id ?? null },
       wrapper: ({ children }) => (
-        <QueryClientProvider client={client}>{children}</QueryClientProvider>
+        <AuthProvider>
+          <UserPreferencesScope>
+            <QueryClientProvider client={client}>{children}</QueryClientProvider>
+          </UserPreferencesScope>
+        </AuthProvider>
       ),
     },
   );

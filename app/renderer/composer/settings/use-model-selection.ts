@@ -1,5 +1,6 @@
 import { InTurn } from '../../../../base/common/in-turn';
 import { messageOf } from '../../../../base/common/message-of';
+import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
   isSameModelAndEffort,
@@ -7,7 +8,6 @@ import {
   type ProviderAvailability,
   resolveModelSelection,
 } from '../../services/cloud/credentials/model-selection';
-import { useAccountPreferences } from '../../services/readiness/account-preferences';
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 const NOT_DEFAULT = 'Model selected, but saving it as your default failed';
@@ -19,7 +19,7 @@ export function useModelSelection(
   page: ChatSettingPage & { availableProviders: ProviderAvailability },
 ) {
   const { conversation, setConversation, showError, availableProviders } = page;
-  const { preferences, savePreferences } = useAccountPreferences();
+  const { preferences, savePreferences } = useUserPreferences();
 
   const saveAsDefault = (default_model_selection: ModelSelection) =>
     defaultSaves
