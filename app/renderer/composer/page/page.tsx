@@ -2,13 +2,15 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { Button, ThemeRoot, Toaster, TooltipProvider, useTheme } from '../../kit';
 import '../../styles/index.css';
+import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import { Attachments } from './attachments';
 import { chatInputs } from './chat-inputs';
 import './page.css';
+import { Quotes } from './quotes';
 
 /** Shows what the composer is made of. A hash picks one part. */
 
-const parts = { Attachments, ...chatInputs };
+const parts = { Attachments, Quotes, ...chatInputs };
 
 function ThemeSwitch() {
   const { resolvedTheme, setThemeMode } = useTheme();
@@ -45,10 +47,12 @@ if (root) {
   createRoot(root).render(
     <StrictMode>
       <ThemeRoot>
-        <TooltipProvider>
-          <Page />
-          <Toaster />
-        </TooltipProvider>
+        <AccountQueryClientProvider accountId={null}>
+          <TooltipProvider>
+            <Page />
+            <Toaster />
+          </TooltipProvider>
+        </AccountQueryClientProvider>
       </ThemeRoot>
     </StrictMode>,
   );

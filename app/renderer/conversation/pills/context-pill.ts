@@ -67,6 +67,8 @@ export interface BrowserAnnotationPill {
   createdAt: number;
   comment: string;
   annotationId: string;
+  /** Of the picture among the composer's files. */
+  attachmentLocalId?: string;
   source: { workspaceId: string; tabId: string; documentId: string };
   page: { url: string; title: string | null; viewport: { width: number; height: number } };
   target: AnnotationTarget;

@@ -1,18 +1,11 @@
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText, nonEmptyText } from '../../../../base/common/non-empty-text';
-import type { ContextAction, ContextPill, ContextSourceKind } from './context-pill';
+import type { ContextAction, ContextPill } from './context-pill';
+import { isContextSourceKind } from './context-source-kinds';
 import { parseBrowserAnnotationPill } from './parse-browser-annotation';
 import { makePillPreview } from './pill-preview';
 import { MAX_COMMENT_CHARS, splitSelectedTextComment } from './selected-text-comment';
 
-const SOURCE_KINDS: readonly unknown[] = [
-  'assistant_markdown',
-  'assistant_summary',
-  'assistant_trace',
-  'assistant_diff',
-  'assistant_artifact',
-  'user_message',
-] satisfies ContextSourceKind[];
 const ACTIONS: readonly unknown[] = ['explain', 'summarize', 'review'] satisfies ContextAction[];
 
 const isCount = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0;
@@ -35,14 +28,14 @@ function parsePill(payload: unknown, index: number): ContextPill | null {
   };
   if (kind === 'selected_text') {
     const { source_block_id, source_kind } = payload;
-    if (!hasText(source_block_id) || !SOURCE_KINDS.includes(source_kind)) return null;
+    if (!hasText(source_block_id) || !isContextSourceKind(source_kind)) return null;
     const given = typeof comment === 'string' ? comment.slice(0, MAX_COMMENT_CHARS) : '';
     return {
       kind,
       ...facts,
       ...splitSelectedTextComment({ ...facts, comment: given }),
       sourceBlockId: source_block_id,
-      sourceKind: source_kind as ContextSourceKind,
+      sourceKind: source_kind,
     };
   }
   if (kind !== 'assistant_response' || !ACTIONS.includes(payload.action)) return null;

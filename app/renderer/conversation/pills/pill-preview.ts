@@ -1,7 +1,13 @@
+import { cutText } from './cut-text';
+
 const PREVIEW_CHARS = 140;
 
 /** One line that says what a longer text is about. */
 export function makePillPreview(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
-  return line.length <= PREVIEW_CHARS ? line : `${line.slice(0, PREVIEW_CHARS - 1).trimEnd()}…`;
+  return line.length <= PREVIEW_CHARS ? line : `${cutText(line, PREVIEW_CHARS - 1).trimEnd()}…`;
 }
+
+/** The same with the text's own lines. */
+export const contextPillPreview = (text: string): string =>
+  text.length <= PREVIEW_CHARS ? text : `${cutText(text, PREVIEW_CHARS - 1)}…`;

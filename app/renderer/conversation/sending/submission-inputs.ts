@@ -74,6 +74,7 @@ export interface SubmissionInputs {
     remove(ids: string[]): void;
     /** Held for a send in flight: hidden from the composer, but still counted. */
     reserve(pills: ContextPill[]): void;
+    /** Restored pills are back in the chat that they belong to, whatever is open by then. */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
     /** Null for an answer without text. */
     quoteAnswer(answer: {

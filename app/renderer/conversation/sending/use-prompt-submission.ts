@@ -71,7 +71,6 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       clearFinishedBackgroundTasks?.();
       const sentPills = pills?.list() ?? [];
       const scopeKey = drafts?.scopeKey ?? null;
-      const shownId = begun.shownConversationId();
       pills?.reserve(sentPills);
       pills?.remove(sentPills.map(({ id }) => id));
       drafts?.set('');
@@ -87,12 +86,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         pills?.settle(sentPills, { restore: false });
       } catch (error) {
         const isRefused = composerShouldRestore(error);
-        const now = page();
-        const isSameChat =
-          now.shownConversationId() === shownId ||
-          (!shownId && now.shownConversationId() === now.createdConversationId());
-        const isSameScope = (now.inputs.drafts?.scopeKey ?? null) === scopeKey;
-        pills?.settle(sentPills, { restore: isRefused && isSameChat && isSameScope });
+        pills?.settle(sentPills, { restore: isRefused });
         if (!isRefused) return;
         drafts?.restore(scopeKey, text);
         throw error;

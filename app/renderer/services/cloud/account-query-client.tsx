@@ -14,16 +14,18 @@ export interface AccountDraft {
   retire(): void;
 }
 
-type DraftRegistry = Map<string, AccountDraft>;
+type DraftKind = new () => AccountDraft;
+type DraftRegistry = Map<DraftKind, AccountDraft>;
 
 const DraftsContext = createContext<DraftRegistry | null>(null);
 
-/** The account's drafts by their scope. */
-export function useAccountDrafts(): DraftRegistry {
+/** The account's one draft of that kind. */
+export function useAccountDraft<Draft extends AccountDraft>(Kind: new () => Draft): Draft {
   const drafts = useContext(DraftsContext);
-  if (!drafts)
-    throw new Error('useAccountDrafts must be used within an AccountQueryClientProvider');
-  return drafts;
+  if (!drafts) throw new Error('useAccountDraft must be used within an AccountQueryClientProvider');
+  const held = drafts.get(Kind) ?? new Kind();
+  drafts.set(Kind, held);
+  return held as Draft;
 }
 
 export function createAccountQueryClient(accountId: string | null): QueryClient {

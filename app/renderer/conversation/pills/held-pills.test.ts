@@ -1,0 +1,103 @@
+import { describe, expect, it } from 'vitest';
+import type { BrowserAnnotationPill, ContextPill, SelectedTextPill } from './context-pill';
+import { measureContextPills } from './context-pill-budget';
+import {
+  type HeldPills,
+  withAnnotation,
+  withAnnotationComment,
+  withSelectedText,
+  withSelectedTextComment,
+} from './held-pills';
+import { selectedTextPillFrom } from './selected-text-pill';
+
+let blocks = 0;
+const quote = (text: string, comment = ''): SelectedTextPill => ({
+  ...selectedTextPillFrom({ text, blockId: `b${++blocks}`, sourceKind: 'assistant_markdown' }, 'm'),
+  comment,
+});
+const quoteOf = (length: number) => quote('x'.repeat(length));
+const mark = (id: string, targetId = id): BrowserAnnotationPill => ({
+  kind: 'browser_annotation',
+  id,
+  createdAt: 0,
+  comment: '',
+  annotationId: id,
+  source: { workspaceId: 'w', tabId: 't', documentId: 'd' },
+  page: { url: 'http://localhost/', title: null, viewport: { width: 800, height: 600 } },
+  target: {
+    kind: 'region',
+    id: targetId,
+    rect: { x: 0, y: 0, width: 1, height: 1 },
+    documentRect: { x: 0, y: 0, width: 1, height: 1 },
+  },
+});
+const held = (pills: ContextPill[], ...reserved: ContextPill[][]): HeldPills => ({
+  pills,
+  reserved,
+});
+const last = (pills: ContextPill[] | null) => pills?.at(-1);
+
+describe('a quoted passage', () => {
+  it.each([
+    ['alone', [], 9000, 8000],
+    ['beside others', [8000, 8000, 4000], 6000, 4000],
+    ['beside just enough', [8000, 8000, 2000], 6000, 6000],
+  ])('is cut to its room %s', (_name, others, length, kept) => {
+    const added = last(withSelectedText(held(others.map(quoteOf)), quoteOf(length)));
+    expect(added).toMatchObject({ originalCharCount: length, truncated: kept < length });
+    expect((added as SelectedTextPill).text).toHaveLength(kept);
+  });
+
+  it('is refused without room, twice, or as the eleventh, those in flight included', () => {
+    const full = [quoteOf(8000), quoteOf(8000), quoteOf(8000)];
+    expect(withSelectedText(held([], full), quoteOf(1))).toBeNull();
+    const once = quote('Here');
+    expect(withSelectedText(held([once]), { ...once, id: 'again' })).toBeNull();
+    expect(withSelectedText(held([once]), quote('Here'))).toHaveLength(2);
+    const ten = Array.from({ length: 10 }, () => quoteOf(1));
+    expect(withSelectedText(held(ten.slice(0, 7), ten.slice(7)), quoteOf(1))).toBeNull();
+  });
+
+  it('shares its room with its comment, and never gets half a sign', () => {
+    const pill = quoteOf(8000);
+    const commented = last(
+      withSelectedTextComment(held([pill]), pill.id, `  ${'c'.repeat(2500)}`),
+    ) as SelectedTextPill;
+    expect(commented.comment).toBe('c'.repeat(2000));
+    expect(commented.truncated).toBe(true);
+    expect(measureContextPills([commented])).toBe(8000);
+    const signs = last(withSelectedText(held([]), quote(`x${'😀'.repeat(4000)}`)));
+    expect((signs as SelectedTextPill).text).toHaveLength(7999);
+    expect(withSelectedTextComment(held([]), 'gone', 'Why')).toBeNull();
+  });
+});
+
+describe('a mark on a page', () => {
+  it('is refused as the sixth, for a marked element, and where it does not fit', () => {
+    const five = ['a', 'b', 'c', 'd', 'e'].map((id) => mark(id));
+    expect(withAnnotation(held(five.slice(0, 4)), mark('e'))).toHaveLength(5);
+    expect(withAnnotation(held(five.slice(0, 3), five.slice(3)), mark('f'))).toBeNull();
+    expect(withAnnotation(held([], [mark('a')]), mark('b', 'a'))).toBeNull();
+    expect(
+      withAnnotation(held([quoteOf(8000), quoteOf(8000), quoteOf(7900)]), mark('a')),
+    ).toBeNull();
+  });
+
+  it('counts its picture before it has one', () => {
+    const later = {
+      screenshotAttachmentId: `att_${'a'.repeat(32)}`,
+      warning: 'image_too_large',
+    } as const;
+    expect(measureContextPills([mark('a')])).toBe(
+      measureContextPills([{ ...mark('a'), ...later }]),
+    );
+  });
+
+  it('keeps its comment when a longer one does not fit', () => {
+    const pills = [quoteOf(8000), quoteOf(8000), quoteOf(7000), mark('a')];
+    expect(withAnnotationComment(held(pills), 'a', 'x'.repeat(1500))).toBeNull();
+    expect(last(withAnnotationComment(held(pills), 'a', 'Here'))).toMatchObject({
+      comment: 'Here',
+    });
+  });
+});

@@ -1,0 +1,37 @@
+import type { ContextSourceKind, SelectedTextPill } from './context-pill';
+import { contextPillPreview } from './pill-preview';
+
+/** A passage that the user marked in the transcript. */
+export interface SelectedPassage {
+  text: string;
+  blockId: string;
+  sourceKind: ContextSourceKind;
+}
+
+export const newContextPillId = (): string =>
+  `pill-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
+
+export const selectedTextPillFrom = (
+  { text, blockId, sourceKind }: SelectedPassage,
+  messageId: string,
+): SelectedTextPill => ({
+  kind: 'selected_text',
+  id: newContextPillId(),
+  createdAt: Date.now(),
+  text,
+  preview: contextPillPreview(text),
+  comment: '',
+  sourceMessageId: messageId,
+  sourceBlockId: blockId,
+  sourceKind,
+  originalCharCount: text.length,
+  truncated: false,
+});
+
+/** The passage as it is shown, with a word on what it lacks. */
+export const pillQuoteText = ({
+  text,
+  truncated,
+  originalCharCount,
+}: Pick<SelectedTextPill, 'text' | 'truncated' | 'originalCharCount'>): string =>
+  truncated ? `${text} (truncated from ${originalCharCount} chars)` : text;
