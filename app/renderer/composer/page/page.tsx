@@ -5,12 +5,13 @@ import '../../styles/index.css';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import { Attachments } from './attachments';
 import { chatInputs } from './chat-inputs';
+import { ModelControls } from './model-controls';
 import './page.css';
 import { Quotes } from './quotes';
 
 /** Shows what the composer is made of. A hash picks one part. */
 
-const parts = { Attachments, Quotes, ...chatInputs };
+const parts = { Attachments, Quotes, 'Model controls': ModelControls, ...chatInputs };
 
 function ThemeSwitch() {
   const { resolvedTheme, setThemeMode } = useTheme();

@@ -1,0 +1,94 @@
+import { WandSparkles } from 'lucide-react';
+import { Icon, PickerItem } from '../../kit';
+import type {
+  ModelSelection,
+  ProviderAvailability,
+} from '../../services/cloud/credentials/model-selection';
+import type { AutoRouteOption } from './auto-route-option';
+import { ModelPicker } from './model-picker';
+import './composer-model-control.css';
+
+interface ComposerModelControlProps {
+  selection: ModelSelection;
+  availability: ProviderAvailability;
+  onChange(selection: ModelSelection): void;
+  onConnectProvider?(provider: string): void;
+  onOpenBilling?(): void;
+  isFreePlan?: boolean;
+  disabled?: boolean;
+  /** The chat's host is not connected. */
+  hostDisabled?: boolean;
+  /** Before the models are shown. */
+  onRefresh?(): void;
+  autoRoute?: AutoRouteOption;
+}
+
+const HOST_AWAY = 'Connect the host before changing this setting.';
+
+/** The entry that leaves the choice to the service, once for each way of choosing. */
+function AutoModelOption({ option, close }: { option: AutoRouteOption; close(): void }) {
+  const ways = option.classifierOptions?.filter(({ id }) => id === option.classifier) ?? [
+    undefined,
+  ];
+  return ways.map((way) => {
+    const disabledReason =
+      option.disabledReason ??
+      (way && !way.available ? way.detail || 'Classifier unavailable.' : undefined);
+    return (
+      <PickerItem
+        key={way?.id ?? ''}
+        role="button"
+        icon={<Icon icon={WandSparkles} />}
+        disabled={disabledReason !== undefined}
+        disabledReason={disabledReason}
+        selected={option.active}
+        onClick={() => {
+          option.onSelect(way?.id);
+          close();
+        }}
+      >
+        <span className="u-picker-item__text">Auto</span>
+      </PickerItem>
+    );
+  });
+}
+
+/** Shows and changes the model of a chat. */
+export function ComposerModelControl({
+  selection,
+  availability,
+  onChange,
+  disabled = false,
+  hostDisabled = false,
+  onRefresh,
+  autoRoute,
+  ...links
+}: ComposerModelControlProps) {
+  const isAuto = autoRoute?.active ?? false;
+  const picker = {
+    ...links,
+    value: selection,
+    availableProviders: availability,
+    onChange,
+    onEffortChange: autoRoute?.onEffortChange,
+    onOpen: onRefresh,
+    disabled: disabled || hostDisabled,
+    disabledReason: hostDisabled ? HOST_AWAY : undefined,
+    autoActive: isAuto,
+    additionalModels:
+      autoRoute && ((close: () => void) => <AutoModelOption option={autoRoute} close={close} />),
+    triggerContent: autoRoute?.active ? (
+      <>
+        <Icon icon={WandSparkles} size={14} />
+        <span className="u-prompt__selector-label">{autoRoute.label}</span>
+      </>
+    ) : undefined,
+  };
+  // Each stands in for the other where the composer is narrow or wide.
+  return (
+    <>
+      <ModelPicker {...picker} className="u-prompt__model--wide" selectionActive={!isAuto} />
+      <ModelPicker {...picker} className="u-prompt__model--narrow" selectionActive={false} />
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+import type { ContextUsage } from '../settings/context-usage';
+
+const TOKENS_PER_CHARACTER = 0.25;
+const OVER = 'Shorten the draft or remove pills, attachments, or context.';
+
+export function formatTokenCount(count: number): string {
+  if (count < 1000) return String(count);
+  if (count >= 1_000_000) return `${Number((count / 1_000_000).toFixed(2))}M`;
+  const thousands = count / 1000;
+  return `${thousands >= 100 ? Math.round(thousands) : thousands.toFixed(1)}k`;
+}
+
+/** How full the model's context window is with the draft, and what is said about it. */
+export function contextFill(usage: ContextUsage | null | undefined, draft: string) {
+  const window = usage?.estimate?.context_window_tokens ?? 0;
+  if (!usage || window <= 0) {
+    return {
+      level: 'unknown' as const,
+      percent: 0,
+      text: 'Pending',
+      title: 'Context',
+      amount: 'Usage pending',
+      advice: 'Context is auto-compacted regularly',
+      label: 'Context window usage will appear after the next message.',
+    };
+  }
+  const used = (usage.estimate?.total_tokens ?? 0) + Math.ceil(draft.length * TOKENS_PER_CHARACTER);
+  const isOver = used > window;
+  const percent = Math.min(100, Math.round((used / window) * 100));
+  const amount = `${formatTokenCount(used)} / ${formatTokenCount(window)} tokens`;
+  const summary = usage.compacted
+    ? 'Older messages were just summarized to free up context.'
+    : 'Older messages will be summarized automatically as you approach the limit.';
+  const outlook = isOver ? `Over context window — ${OVER.replace('S', 's')}` : summary;
+  return {
+    level: levelOf(isOver, percent),
+    percent,
+    text: `${percent}%`,
+    title: isOver ? 'Over context window' : 'Context',
+    amount,
+    advice: isOver ? OVER : 'Context is auto-compacted regularly',
+    label: `Context: ${percent}% full\n${amount} including current draft\n${outlook}`,
+  };
+}
+
+function levelOf(isOver: boolean, percent: number) {
+  if (isOver || percent >= 90) return 'critical';
+  return percent >= 70 ? 'warn' : 'normal';
+}

@@ -1,0 +1,50 @@
+import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';
+import type { ContextUsage } from '../settings/context-usage';
+import { contextFill } from './context-fill';
+import './context-meter.css';
+
+const Bar = ({ percent }: { percent: number }) => (
+  <span className="u-prompt__context-bar" aria-hidden="true">
+    <span style={{ width: `${percent}%` }} />
+  </span>
+);
+
+/** How much of the model's context window the chat fills, with what is being written. */
+export function ContextMeter({
+  contextUsage,
+  draft,
+}: {
+  contextUsage?: ContextUsage | null;
+  draft: string;
+}) {
+  const { level, percent, text, label, title, amount, advice } = contextFill(contextUsage, draft);
+  return (
+    <TooltipProvider delayDuration={100}>
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <span
+            role="status"
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard brings the details
+            tabIndex={0}
+            aria-label={label}
+            className={`u-prompt__context-pill u-prompt__context-pill--${level}`}
+          >
+            <Bar percent={percent} />
+            {text}
+          </span>
+        </TooltipTrigger>
+        <TooltipContent side="top" sideOffset={8} className="u-prompt__context-details">
+          <strong>{title}</strong>
+          {level !== 'unknown' && (
+            <>
+              <Bar percent={percent} />
+              <span>{percent}% full</span>
+            </>
+          )}
+          <span>{amount}</span>
+          <strong>{advice}</strong>
+        </TooltipContent>
+      </Tooltip>
+    </TooltipProvider>
+  );
+}

@@ -1,0 +1,65 @@
+import type { ReactNode } from 'react';
+import { Button, ProviderLogo } from '../../kit';
+import { isModelUsable } from '../../services/cloud/credentials/model-selection';
+import { type ModelGroup, needsConnecting } from './model-groups';
+import { type ModelChoice, modelRow } from './model-rows';
+import { type PickerRow, WindowedRows } from './windowed-rows';
+
+/** All models that can be used, in one list; a provider without any leads to its connection. */
+function freePlanRows(groups: readonly ModelGroup[], choice: ModelChoice): PickerRow[] {
+  const { availableProviders, onConnect } = choice;
+  return groups.flatMap((group) => {
+    const icon = <ProviderLogo provider={group.provider} size={16} />;
+    if (needsConnecting(group, availableProviders)) {
+      if (!onConnect) return [];
+      const { provider, label } = group;
+      return {
+        id: `connect:${provider}`,
+        label: `Connect ${label}`,
+        icon,
+        onChoose: () => onConnect(provider),
+      };
+    }
+    return group.models
+      .filter((entry) => isModelUsable(entry.model_selection, availableProviders))
+      .map((entry) => ({ ...modelRow(entry, choice), icon }));
+  });
+}
+
+interface FreePlanModelListProps {
+  groups: readonly ModelGroup[];
+  choice: ModelChoice;
+  additionalRows?: ReactNode;
+  /** Absent where nothing can be bought. */
+  onUpgrade?(): void;
+  effort: ReactNode;
+}
+
+export function FreePlanModelList({
+  groups,
+  choice,
+  additionalRows,
+  onUpgrade,
+  effort,
+}: FreePlanModelListProps) {
+  return (
+    <section aria-label="Free plan models">
+      <div className="u-model-picker__plan">
+        <p>
+          <strong>You are on the Free plan.</strong>
+          Want to use Frontier models?
+        </p>
+        {onUpgrade && (
+          <Button variant="outline" size="sm" onClick={onUpgrade}>
+            Upgrade
+          </Button>
+        )}
+      </div>
+      {additionalRows}
+      <div className="u-model-picker__flat">
+        <WindowedRows rows={freePlanRows(groups, choice)} label="Models" />
+      </div>
+      {effort}
+    </section>
+  );
+}

@@ -1,0 +1,64 @@
+import {
+  type CatalogModel,
+  isModelEnabled,
+  isModelUsable,
+  type ProviderAvailability,
+} from '../../services/cloud/credentials/model-selection';
+
+/** Google's models are for other work. */
+const PROVIDER_PICKER_ORDER = ['openai', 'anthropic', 'openrouter'] as const;
+
+const PROVIDER_LABELS: Readonly<Record<string, string>> = {
+  openai: 'OpenAI',
+  anthropic: 'Claude',
+  google: 'Gemini',
+  openrouter: 'OpenRouter',
+};
+
+export const providerPickerLabel = (provider: string): string =>
+  PROVIDER_LABELS[provider] ?? provider;
+
+export interface ModelGroup {
+  provider: string;
+  label: string;
+  models: CatalogModel[];
+}
+
+export function groupCatalogByProvider(availability: ProviderAvailability): ModelGroup[] {
+  const offered = availability.model_catalog.filter(
+    (entry) => entry.user_selectable !== false && isModelEnabled(entry, availability),
+  );
+  return PROVIDER_PICKER_ORDER.map((provider) => ({
+    provider,
+    label: providerPickerLabel(provider),
+    models: offered.filter((entry) => entry.provider === provider),
+  })).filter(({ models }) => models.length > 0);
+}
+
+function isProviderGroupConnected(group: ModelGroup, availability: ProviderAvailability): boolean {
+  switch (group.provider) {
+    case 'anthropic':
+      return availability.anthropic;
+    case 'openrouter':
+      return availability.openrouter === true;
+    case 'openai':
+      return (
+        availability.openai ||
+        (availability.codex_subscription_connected === true &&
+          group.models.some((entry) => entry.codex_subscription_supported))
+      );
+    default:
+      return false;
+  }
+}
+
+/** Nothing of it can be chosen before the user has connected the provider. */
+export const needsConnecting = (group: ModelGroup, availability: ProviderAvailability): boolean =>
+  !group.models.some((entry) => isModelUsable(entry.model_selection, availability)) &&
+  !isProviderGroupConnected(group, availability);
+
+export function modelRowTitle(entry: CatalogModel, isSelectable: boolean): string | undefined {
+  if (entry.unavailable_reason) return entry.unavailable_reason;
+  if (isSelectable) return entry.help ?? undefined;
+  return `Add a ${providerPickerLabel(entry.provider)} API key to use this model`;
+}

@@ -1,0 +1,146 @@
+import { ChevronRight } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { Icon, PickerItem, ProviderLogo } from '../../kit';
+import { moveInMenu, typeInMenu } from '../../kit/menu-focus';
+import { modelProviderOf } from '../../services/cloud/credentials/model-selection';
+import type { ModelGroup } from './model-groups';
+import { type ModelChoice, modelRows } from './model-rows';
+import { placeModelsPanel } from './models-panel-place';
+import { heightOfRows, type PickerRow, WindowedRows } from './windowed-rows';
+
+const PANEL_FRAME = 10;
+const focusable = ':is(button:enabled, [tabindex="0"])';
+
+/** The models of one provider, beside its row. */
+function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; rows: PickerRow[] }) {
+  const panel = useRef<HTMLElement>(null);
+  const contentHeight = heightOfRows(rows) + PANEL_FRAME;
+  useLayoutEffect(() => {
+    const place = () => {
+      const element = panel.current;
+      const list = element?.offsetParent;
+      if (!element || !list) return;
+      const sides = row.getBoundingClientRect();
+      const frame = list.getBoundingClientRect();
+      const { direction, isLeft, height } = placeModelsPanel(sides, contentHeight, {
+        width: innerWidth,
+        height: innerHeight,
+      });
+      element.dataset.direction = direction;
+      element.classList.toggle('is-left', isLeft);
+      Object.assign(element.style, {
+        maxHeight: `${height}px`,
+        top: direction === 'down' ? `${sides.top - frame.top}px` : '',
+        bottom: direction === 'up' ? `${frame.bottom - sides.bottom}px` : '',
+      });
+    };
+    place();
+    // A list that has just opened takes its own place first.
+    const frame = requestAnimationFrame(place);
+    window.addEventListener('resize', place);
+    return () => {
+      cancelAnimationFrame(frame);
+      window.removeEventListener('resize', place);
+    };
+  }, [row, contentHeight]);
+  return (
+    <section ref={panel} className="u-picker-panel u-model-picker__models">
+      <WindowedRows rows={rows} label={`${label} models`} />
+    </section>
+  );
+}
+
+interface ModelListProps {
+  groups: readonly ModelGroup[];
+  choice: ModelChoice;
+  /** Stand above the providers. */
+  additionalRows?: ReactNode;
+}
+
+/** The providers, and beside one of them its models. */
+export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
+  const { value, availableProviders, selectionActive } = choice;
+  const [activeProvider, setActiveProvider] = useState(() =>
+    selectionActive ? modelProviderOf(value, availableProviders) : null,
+  );
+  const [activeRow, setActiveRow] = useState<HTMLElement | null>(null);
+  const view = useRef<HTMLElement>(null);
+  const active = activeProvider
+    ? (groups.find(({ provider }) => provider === activeProvider) ?? groups[0])
+    : undefined;
+
+  const enterModels = () =>
+    view.current
+      ?.querySelector<HTMLElement>(`.u-model-picker__models [data-start] ${focusable}`)
+      ?.focus();
+  const isSideways = ({ key }: KeyboardEvent) => key === 'ArrowLeft' || key === 'ArrowRight';
+
+  return (
+    <section ref={view} className="u-model-picker__list" aria-label="Model providers">
+      <p className="u-picker-panel__heading" aria-hidden="true">
+        SELECT MODEL
+      </p>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: moves the focus between its buttons */}
+      <div
+        onKeyDown={(event) => {
+          if (isSideways(event)) enterModels();
+          moveInMenu(event.currentTarget, event.nativeEvent);
+          typeInMenu(event.currentTarget, event.nativeEvent);
+        }}
+      >
+        {additionalRows && (
+          // biome-ignore lint/a11y/noStaticElementInteractions: only closes what stands beside it
+          <div
+            onPointerMove={() => setActiveProvider(null)}
+            onFocus={() => setActiveProvider(null)}
+          >
+            {additionalRows}
+          </div>
+        )}
+        {groups.map(({ provider, label }) => {
+          const activate = () => setActiveProvider(provider);
+          const isActive = provider === active?.provider;
+          return (
+            // biome-ignore lint/a11y/noStaticElementInteractions: the button does the same
+            <div
+              key={provider}
+              ref={isActive ? setActiveRow : undefined}
+              onPointerMove={activate}
+              onFocus={activate}
+            >
+              <PickerItem
+                role="button"
+                icon={<ProviderLogo provider={provider} size={16} />}
+                aria-expanded={isActive}
+                selected={isActive}
+                onClick={(event) => {
+                  activate();
+                  const isByKeyboard = event.detail === 0;
+                  if (isByKeyboard) enterModels();
+                }}
+              >
+                <span className="u-picker-item__text">{label}</span>
+                <Icon icon={ChevronRight} size={14} />
+              </PickerItem>
+            </div>
+          );
+        })}
+      </div>
+      {active && activeRow && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: leads the keyboard back
+        <div
+          onKeyDown={(event) => {
+            if (isSideways(event)) activeRow.querySelector('button')?.focus();
+          }}
+        >
+          <ModelsPanel
+            key={active.provider}
+            row={activeRow}
+            label={active.label}
+            rows={modelRows(active, choice)}
+          />
+        </div>
+      )}
+    </section>
+  );
+}

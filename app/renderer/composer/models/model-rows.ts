@@ -1,0 +1,49 @@
+import {
+  type CatalogModel,
+  isModelUsable,
+  isSameModel,
+  type ModelSelection,
+  type ProviderAvailability,
+} from '../../services/cloud/credentials/model-selection';
+import { type ModelGroup, modelRowTitle, needsConnecting } from './model-groups';
+import type { PickerRow } from './windowed-rows';
+
+export interface ModelChoice {
+  value: ModelSelection;
+  availableProviders: ProviderAvailability;
+  /** Whether the chat's own model is marked. */
+  selectionActive: boolean;
+  onChoose(selection: ModelSelection): void;
+  /** Absent where there are no settings to lead to. */
+  onConnect?(provider: string): void;
+}
+
+export function modelRow(entry: CatalogModel, choice: ModelChoice): PickerRow {
+  const { model_selection, label } = entry;
+  const isSelectable = isModelUsable(model_selection, choice.availableProviders);
+  const title = modelRowTitle(entry, isSelectable);
+  return {
+    id: `${entry.provider}:${entry.model_id}`,
+    label,
+    title,
+    isSelected: choice.selectionActive && isSameModel(model_selection, choice.value),
+    disabledReason: isSelectable ? undefined : title,
+    onChoose: () => choice.onChoose(model_selection),
+  };
+}
+
+/** The models of a provider, or the way to them. */
+export function modelRows(group: ModelGroup, choice: ModelChoice): PickerRow[] {
+  const { onConnect } = choice;
+  if (onConnect && needsConnecting(group, choice.availableProviders)) {
+    return [
+      {
+        id: `connect:${group.provider}`,
+        label: 'Connect',
+        title: `Connect ${group.label} in Settings`,
+        onChoose: () => onConnect(group.provider),
+      },
+    ];
+  }
+  return group.models.map((entry) => modelRow(entry, choice));
+}

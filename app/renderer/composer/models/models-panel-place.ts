@@ -1,0 +1,26 @@
+const HEIGHT = 356;
+const WIDTH = 240;
+const MARGIN = 8;
+
+interface Sides {
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/** Where the models of a provider stand beside its row, so that they fit into the window. */
+export function placeModelsPanel(
+  row: Sides,
+  contentHeight: number,
+  window: { width: number; height: number },
+) {
+  const below = Math.max(0, window.height - row.top - MARGIN);
+  const above = Math.max(0, row.bottom - MARGIN);
+  const wanted = Math.min(HEIGHT, contentHeight);
+  const isUp = wanted > below && above > below;
+  return {
+    direction: isUp ? ('up' as const) : ('down' as const),
+    isLeft: row.right + WIDTH > window.width - MARGIN,
+    height: Math.min(wanted, isUp ? above : below),
+  };
+}

@@ -1,0 +1,84 @@
+import { Check, LoaderCircle } from 'lucide-react';
+import { useState } from 'react';
+import type { PermissionMode } from '../../../shared/permission-mode';
+import { Icon, PickerItem, PickerPanel } from '../../kit';
+import { permissionModeOptions } from './permission-mode-options';
+import { SelectorTrigger, TriggerChevron } from './selector-trigger';
+
+interface PermissionModeSelectorProps {
+  value: PermissionMode;
+  onChange(mode: PermissionMode): void;
+  disabled?: boolean;
+  disabledReason?: string;
+  isSaving?: boolean;
+}
+
+/** How much the agent may do without asking. */
+export function PermissionModeSelector({
+  value,
+  onChange,
+  disabled = false,
+  disabledReason,
+  isSaving = false,
+}: PermissionModeSelectorProps) {
+  const [trigger, setTrigger] = useState<HTMLButtonElement | null>(null);
+  const [isAsked, setAsked] = useState(false);
+  const isLocked = disabled || isSaving;
+  if (isLocked && isAsked) setAsked(false);
+  const close = () => setAsked(false);
+  const shown = permissionModeOptions.find((option) => option.value === value);
+  if (!shown) return null;
+  return (
+    <>
+      <SelectorTrigger
+        ref={setTrigger}
+        isOpen={isAsked}
+        aria-haspopup="menu"
+        title={isSaving ? 'Saving permissions mode' : 'Permissions'}
+        className={`u-prompt__selector-trigger--${value}`}
+        disabled={isLocked}
+        disabledReason={disabledReason}
+        onClick={() => setAsked(!isAsked)}
+      >
+        <Icon icon={shown.icon} />
+        <span className="u-prompt__selector-label">{shown.label}</span>
+        {isSaving ? (
+          <Icon icon={LoaderCircle} size={12} className="is-spinning" />
+        ) : (
+          <TriggerChevron />
+        )}
+      </SelectorTrigger>
+      <PickerPanel
+        open={isAsked}
+        onClose={close}
+        referenceElement={trigger}
+        placement="top-start"
+        minWidth={280}
+        ariaLabel="Permissions"
+      >
+        <p className="u-picker-panel__heading" aria-hidden="true">
+          Permissions
+        </p>
+        {permissionModeOptions.map((option) => (
+          <PickerItem
+            key={option.value}
+            role="menuitemradio"
+            aria-checked={option.value === value}
+            icon={<Icon icon={option.icon} />}
+            title={option.help}
+            onClick={() => {
+              close();
+              onChange(option.value);
+            }}
+          >
+            <span className="u-picker-item__text">
+              {option.label}
+              <small>{option.help}</small>
+            </span>
+            {option.value === value && <Icon icon={Check} size={14} />}
+          </PickerItem>
+        ))}
+      </PickerPanel>
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+import { ChevronDown } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { Button, classNames, Icon } from '../../kit';
+import './selector-trigger.css';
+
+/** Shows what is chosen below the prompt, and opens the choice. */
+export function SelectorTrigger({
+  isOpen,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Button> & { isOpen: boolean }) {
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-expanded={isOpen}
+      className={classNames('u-prompt__selector-trigger', className)}
+      {...props}
+    >
+      {children}
+    </Button>
+  );
+}
+
+export const TriggerChevron = () => <Icon icon={ChevronDown} size={12} />;

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { rowForKey } from './windowed-rows';
+
+it.each([
+  ['ArrowDown', 2, 0],
+  ['ArrowUp', 0, 2],
+  ['End', 0, 2],
+  ['o', 0, 1],
+  ['o', 1, 0],
+  ['x', 0, null],
+  ['Enter', 0, null],
+])('leads with %s from row %s to %s', (key, from, to) => {
+  const rows = [{ label: 'Opus' }, { label: 'open' }, { label: 'GPT' }];
+  expect(rowForKey(key, from, rows)).toBe(to);
+});

@@ -1,0 +1,114 @@
+import { Check } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { Icon, PickerItem } from '../../kit';
+import './windowed-rows.css';
+
+export interface PickerRow {
+  id: string;
+  label: string;
+  icon?: ReactNode;
+  title?: string;
+  isSelected?: boolean;
+  /** Why it cannot be chosen. */
+  disabledReason?: string;
+  onChoose(): void;
+}
+
+const ROW_HEIGHT = 28;
+/** More than ever is in sight, with some on both sides for the keyboard. */
+const ROWS_ON_PAGE = 24;
+const ROWS_BEFORE = 6;
+
+export const heightOfRows = (rows: readonly PickerRow[]) => rows.length * ROW_HEIGHT;
+
+/** Where a key leads; null for a key that means nothing here. */
+export function rowForKey(
+  key: string,
+  current: number,
+  rows: readonly Pick<PickerRow, 'label'>[],
+): number | null {
+  const last = rows.length - 1;
+  if (key === 'ArrowDown') return current === last ? 0 : current + 1;
+  if (key === 'ArrowUp') return current <= 0 ? last : current - 1;
+  if (key === 'Home') return 0;
+  if (key === 'End') return last;
+  if (key.length !== 1 || key === ' ') return null;
+  const places = [...rows.keys()];
+  const startsSo = (place: number) =>
+    rows[place]?.label.toLowerCase().startsWith(key.toLowerCase());
+  return (
+    places.find((place) => place > current && startsSo(place)) ?? places.find(startsSo) ?? null
+  );
+}
+
+/** Rows to choose from. There may be hundreds, so only those around the ones in sight are drawn. */
+export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; label: string }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const chosen = rows.findIndex(({ isSelected }) => isSelected);
+  const [firstInSight, setFirstInSight] = useState(Math.max(0, chosen - ROWS_BEFORE));
+  const [focused, setFocused] = useState(-1);
+
+  const [opening] = useState(firstInSight);
+  useLayoutEffect(() => {
+    if (scroller.current) scroller.current.scrollTop = opening * ROW_HEIGHT;
+  }, [opening]);
+
+  const from = Math.max(0, firstInSight - ROWS_BEFORE);
+  const drawn = [...rows.keys()].filter(
+    (place) => (place >= from && place < from + ROWS_ON_PAGE) || place === focused,
+  );
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const next = rowForKey(event.key, focused, rows);
+    if (next === null) return;
+    event.preventDefault();
+    flushSync(() => setFocused(next));
+    focusRow(event.currentTarget, next);
+  };
+
+  return (
+    <div
+      ref={scroller}
+      className="windowed-rows"
+      onScroll={({ currentTarget }) =>
+        setFirstInSight(Math.floor(currentTarget.scrollTop / ROW_HEIGHT))
+      }
+    >
+      <ul aria-label={label} style={{ height: heightOfRows(rows) }} onKeyDown={onKeyDown}>
+        {drawn.map((place) => {
+          const row = rows[place] as PickerRow;
+          return (
+            <li
+              key={row.id}
+              data-row={place}
+              data-start={place === Math.max(0, chosen) || undefined}
+              aria-posinset={place + 1}
+              aria-setsize={rows.length}
+              style={{ top: place * ROW_HEIGHT }}
+              onFocus={() => setFocused(place)}
+            >
+              <PickerItem
+                role="button"
+                icon={row.icon}
+                title={row.title}
+                disabled={row.disabledReason !== undefined}
+                disabledReason={row.disabledReason}
+                onClick={row.onChoose}
+              >
+                <span className="windowed-rows__label">{row.label}</span>
+                {row.isSelected && <Icon icon={Check} size={14} role="img" aria-label="Selected" />}
+              </PickerItem>
+            </li>
+          );
+        })}
+      </ul>
+    </div>
+  );
+}
+
+const focusRow = (list: HTMLElement, place: number) =>
+  list
+    .querySelector<HTMLElement>(`[data-row="${place}"] :is(button:enabled, [tabindex="0"])`)
+    ?.focus();
