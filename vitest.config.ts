@@ -19,7 +19,7 @@ export default defineConfig({
           name: 'window',
           environment: 'jsdom',
           include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
-          setupFiles: 'app/renderer/test-patience.ts',
+          setupFiles: ['app/renderer/test-patience.ts', 'app/renderer/test-workers.ts'],
           testTimeout: 120_000,
         },
       },

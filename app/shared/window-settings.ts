@@ -18,6 +18,8 @@ export interface WindowSettings {
   supportWidgetEnabled: boolean;
   cloudPreviewDomains: string[];
   githubHost: string;
+  /** Where plans are paid; without one there is nothing to buy. */
+  checkoutHost: string | null;
 }
 
 export const WINDOW_SETTINGS_PATH = '/settings.js';
@@ -40,6 +42,7 @@ export function readWindowSettings(env: Environment): WindowSettings {
     supportWidgetEnabled: env[SETTING.supportWidgetEnabled] === 'true',
     cloudPreviewDomains: readDomains(env[SETTING.cloudPreviewDomains]),
     githubHost: githubAddresses(env).host,
+    checkoutHost: env[SETTING.checkoutHost] || null,
   };
 }
 

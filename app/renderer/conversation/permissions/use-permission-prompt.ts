@@ -1,38 +1,12 @@
-import { useCallback, useEffect, useState } from 'react';
-import type {
-  PermissionDecision,
-  PermissionPrompt,
-  PermissionSnapshot,
-} from '../../../shared/permission-prompt';
-import { platformCapabilities } from '../../services/session/platform-capabilities';
+import { useCallback, useState } from 'react';
+import type { PermissionDecision, PermissionPrompt } from '../../../shared/permission-prompt';
 import { selectPermissionPrompt } from './open-question';
+import { permissionSource, useOpenQuestions } from './use-open-questions';
 
-const NONE: PermissionSnapshot = { revision: 0, prompts: [] };
-
-const snapshotSource = () => platformCapabilities().permissions.snapshotSource();
-
-/** What the agents ask, for as long as it is open; snapshots may arrive in any order. */
-function useOpenQuestions(): PermissionPrompt[] {
-  const [held, setHeld] = useState(NONE);
-  useEffect(() => {
-    const source = snapshotSource();
-    if (!source?.getPermissionSnapshot) return;
-    let isMounted = true;
-    const take = (snapshot: PermissionSnapshot) => {
-      if (isMounted) setHeld((known) => (snapshot.revision < known.revision ? known : snapshot));
-    };
-    const unsubscribe = source.onPermissionSnapshot(take);
-    source.getPermissionSnapshot().then(take, () => {});
-    return () => {
-      isMounted = false;
-      unsubscribe();
-    };
-  }, []);
-  return held.prompts;
-}
+const NONE: PermissionPrompt[] = [];
 
 async function respond(prompt: PermissionPrompt, decision: PermissionDecision): Promise<void> {
-  const source = snapshotSource();
+  const source = permissionSource();
   if (!source?.respondToPermission) {
     throw new Error('Permission responses are not available in this environment');
   }
@@ -46,7 +20,7 @@ export function usePermissionPrompt(
   conversationId: string | null,
   { fallBackToFirst = false } = {},
 ) {
-  const prompts = useOpenQuestions();
+  const prompts = useOpenQuestions() ?? NONE;
   const [answeredId, setAnsweredId] = useState<string | null>(null);
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);
   const respondToPermission = useCallback(

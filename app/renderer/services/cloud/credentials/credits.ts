@@ -1,5 +1,18 @@
 import { read, withCode, withQuery } from '../request';
 
+/** What the plan includes, and how much of it is used. */
+export interface IncludedUsage {
+  has_capacity?: boolean;
+  stale?: boolean;
+  /** The latest use is still being counted. */
+  syncing?: boolean;
+  daily_used_percent?: number;
+  weekly_used_percent?: number;
+  daily_resets_at?: string | null;
+  weekly_resets_at?: string | null;
+  [field: string]: unknown;
+}
+
 export interface CreditWallet {
   source: 'wallet';
   available_usd: number;
@@ -11,7 +24,8 @@ export interface CreditWallet {
   credit_models?: string[];
   allowed_models: string[];
   wallet_enabled?: boolean;
-  included_usage?: { has_capacity?: boolean; [field: string]: unknown } | null;
+  wallet_preference?: boolean | null;
+  included_usage?: IncludedUsage | null;
   included_models?: string[];
   [field: string]: unknown;
 }

@@ -28,6 +28,9 @@ export interface ProviderConfiguration {
 
 export interface CredentialReadiness extends ProviderConfiguration {
   onboarding_complete: boolean;
+  conversation_ready?: boolean;
+  /** "chatgpt", "openrouter", "api_key" and others. */
+  available_connection_methods?: string[];
 }
 
 export const hasWorkingKey = (configuration: ProviderConfiguration, provider?: string): boolean =>

@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest';
+import type { IncludedUsage } from '../../services/cloud/credentials/credits';
+import { ApiResponseError } from '../../services/session/api-error';
+import { includedUsageNotice } from './included-usage-notice';
+import { isCheckoutUrl } from './open-plan-checkout';
+import { creditsStatus } from './use-managed-credits';
+
+const billing = { enabled: true, included_usage_configured: true };
+const wallet = (included_usage: IncludedUsage | null, stale = false) =>
+  ({ stale, included_usage }) as never;
+
+it.each([
+  ['billing is off', { billing: { enabled: false } }, undefined],
+  ['nothing is known yet', { status: 'loading' }, 'Checking included usage'],
+  [
+    'there is room',
+    { summary: wallet({ has_capacity: true, daily_used_percent: 100 }) },
+    undefined,
+  ],
+  [
+    'the figures are old',
+    { summary: wallet({ has_capacity: true }, true) },
+    /could not be confirmed/,
+  ],
+  [
+    'the figures are being counted',
+    { summary: wallet({ syncing: true }) },
+    /could not be confirmed/,
+  ],
+  ['the credits failed', { status: 'error', summary: null }, /could not be confirmed/],
+  ['the day is used up', { summary: wallet({ daily_used_percent: 100 }) }, /allowance reached/],
+  ['nobody knows why', { summary: wallet({ weekly_used_percent: 99 }) }, /temporarily unavailable/],
+] as const)('explains the included usage when %s', (_case, state, title) => {
+  const notice = includedUsageNotice({ status: 'ready', summary: null, billing, ...state });
+  if (title) expect(notice?.title).toMatch(title);
+  else expect(notice).toBeNull();
+});
+
+it('keeps the last figures when the service fails, and knows one without credits', () => {
+  const failure = (status: number) => new ApiResponseError('Away.', status);
+  const data = wallet(null);
+  expect(creditsStatus({ data, error: failure(500) }, true)).toMatchObject({
+    status: 'ready',
+    summary: { stale: true },
+    error: 'Away.',
+  });
+  expect(creditsStatus({ error: failure(501) }, true).status).toBe('unavailable');
+  expect(creditsStatus({ error: failure(500) }, true).status).toBe('error');
+  expect(creditsStatus({ data, error: null }, false).summary).toBeNull();
+});
+
+it('opens only pages of the payment provider', () => {
+  expect(isCheckoutUrl('https://pay.example.com/x', 'pay.example.com')).toBe(true);
+  expect(isCheckoutUrl('http://pay.example.com/x', 'pay.example.com')).toBe(false);
+  expect(isCheckoutUrl('https://pay.example.com.evil.io/x', 'pay.example.com')).toBe(false);
+  expect(isCheckoutUrl('https://pay.example.com/x', null)).toBe(false);
+});

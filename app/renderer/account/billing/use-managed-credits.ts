@@ -1,0 +1,129 @@
+import { useQuery } from '@tanstack/react-query';
+import { useCallback, useEffect, useRef } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { CreditWallet } from '../../services/cloud/credentials/credits';
+import { ApiResponseError } from '../../services/session/api-error';
+import { useAuth } from '../../services/session/auth-provider';
+import { type BillingSummary, billingApi } from './billing-api';
+
+const FRESH_MS = 30_000;
+const KEPT_MS = 600_000;
+
+const useAccountId = () => useAuth().user?.id ?? null;
+
+/** What the account pays for, and with what. */
+export function useBillingSummary() {
+  const accountId = useAccountId();
+  return useQuery({
+    queryKey: ['billing', accountId],
+    queryFn: ({ signal }) => billingApi.summary(true, signal),
+    enabled: accountId !== null,
+    staleTime: FRESH_MS,
+    gcTime: KEPT_MS,
+    refetchInterval: FRESH_MS,
+    refetchOnWindowFocus: 'always',
+    refetchOnReconnect: 'always',
+    retry: false,
+  });
+}
+
+/** Which features the account may use. */
+export function useEntitlements() {
+  const accountId = useAccountId();
+  const query = useQuery({
+    queryKey: ['entitlements', accountId],
+    queryFn: ({ signal }) => billingApi.entitlements(signal),
+    enabled: accountId !== null,
+    staleTime: FRESH_MS,
+    retry: false,
+  });
+  return { ...query, decision: (feature: string) => query.data?.decisions[feature] };
+}
+
+/** A service without credits is no failure. */
+export const classifyCreditsFailure = (error: unknown): 'unavailable' | 'error' =>
+  error instanceof ApiResponseError && [404, 501].includes(error.status) ? 'unavailable' : 'error';
+
+export interface ManagedCredits {
+  status: 'unavailable' | 'loading' | 'ready' | 'error';
+  /** The last figures; stale when they could not be asked for again. */
+  summary: CreditWallet | null;
+  error: string | null;
+  refreshing: boolean;
+  billing: BillingSummary | null;
+  billingEnabled: boolean;
+  cloudAgentsAllowed: boolean | undefined;
+  refresh(): void;
+  /** Once the service has counted what was just used. */
+  refreshAfterUsage(): void;
+}
+
+interface WalletRead {
+  data?: CreditWallet;
+  error: Error | null;
+}
+
+export function creditsStatus(
+  { data, error }: WalletRead,
+  isEnabled: boolean,
+): Pick<ManagedCredits, 'status' | 'summary' | 'error'> {
+  if (!isEnabled) return { status: 'unavailable', summary: null, error: null };
+  const message = error?.message ?? null;
+  if (data) {
+    return {
+      status: 'ready',
+      summary: error ? { ...data, stale: true } : data,
+      error: message,
+    };
+  }
+  return {
+    status: error ? classifyCreditsFailure(error) : 'loading',
+    summary: null,
+    error: message,
+  };
+}
+
+/** What is left of the account's credits, kept up to date at the service's own pace. */
+export function useManagedCredits(): ManagedCredits {
+  const accountId = useAccountId();
+  const { data: billing = null } = useBillingSummary();
+  const cloudAgents = useEntitlements().decision('cloud_agents');
+  const isEnabled = accountId !== null && billing?.enabled === true;
+  const pace = billing?.usage_refresh;
+  const wallet = useQuery({
+    queryKey: ['managed-inference-credits', accountId],
+    queryFn: () => cloudApi.getManagedInferenceCredits(true),
+    enabled: isEnabled,
+    staleTime: 2 * FRESH_MS,
+    gcTime: KEPT_MS,
+    refetchOnWindowFocus: 'always',
+    refetchInterval: ({ state }) =>
+      (state.data?.included_usage?.syncing
+        ? pace?.pending_interval_ms
+        : pace?.visible_interval_ms) ?? false,
+    retry: false,
+  });
+
+  const { refetch } = wallet;
+  const refresh = useCallback(() => {
+    if (isEnabled) void refetch({ cancelRefetch: false });
+  }, [isEnabled, refetch]);
+  const latest = useLatest({ refresh, delay: pace?.after_usage_debounce_ms ?? 0 });
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const refreshAfterUsage = useCallback(() => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => latest().refresh(), latest().delay);
+  }, [latest]);
+
+  return {
+    ...creditsStatus({ data: wallet.data, error: wallet.error }, isEnabled),
+    refreshing: wallet.isFetching,
+    billing,
+    billingEnabled: billing?.enabled === true,
+    cloudAgentsAllowed: cloudAgents?.enabled,
+    refresh,
+    refreshAfterUsage,
+  };
+}

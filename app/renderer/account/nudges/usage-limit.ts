@@ -1,0 +1,54 @@
+import type { CreditWallet } from '../../services/cloud/credentials/credits';
+
+const LOW_PERCENT = 90;
+
+/** Little is left of what the plan includes. */
+export interface UsageLimitNotice {
+  window: 'daily' | 'weekly';
+  usedPercent: number;
+  remainingPercent: number;
+  resetsAt: string | null;
+  /** Another one after each reset. */
+  dismissalKey: string;
+}
+
+type Usage = Pick<CreditWallet, 'stale' | 'included_usage'> | null;
+
+function windowsOf(summary: Usage) {
+  const usage = summary && !summary.stale ? summary.included_usage : null;
+  if (!usage) return [];
+  return [
+    {
+      window: 'weekly' as const,
+      used: usage.weekly_used_percent ?? Number.NaN,
+      resetsAt: usage.weekly_resets_at,
+    },
+    {
+      window: 'daily' as const,
+      used: usage.daily_used_percent ?? Number.NaN,
+      resetsAt: usage.daily_resets_at,
+    },
+  ].filter(({ used }) => Number.isFinite(used) && used >= 0);
+}
+
+const left = (used: number) => Math.max(0, Math.round(100 - used));
+
+export function usageLimitNudge(summary: Usage): UsageLimitNotice | null {
+  const [fullest] = windowsOf(summary)
+    .filter(({ used }) => used >= LOW_PERCENT)
+    .sort((a, b) => b.used - a.used);
+  if (!fullest) return null;
+  const { window, used, resetsAt } = fullest;
+  return {
+    window,
+    usedPercent: Math.min(100, used),
+    remainingPercent: left(used),
+    resetsAt: resetsAt && !Number.isNaN(Date.parse(resetsAt)) ? resetsAt : null,
+    dismissalKey: `${window}:${resetsAt ?? 'unknown'}`,
+  };
+}
+
+export function includedUsageRemainingPercent(summary: Usage): number | null {
+  const used = windowsOf(summary).map((window) => window.used);
+  return used.length > 0 ? left(Math.max(...used)) : null;
+}

@@ -1,0 +1,77 @@
+import {
+  parseStoredRecord,
+  readStored,
+  type StoredTexts,
+  writeStored,
+} from '../../services/navigation/window-storage';
+
+const KEY = 'vostrel:sidebar-seen-v2:';
+
+function readTexts(storage: StoredTexts | null, key: string): Map<string, string> {
+  const entries = Object.entries(parseStoredRecord(readStored(storage, key)) ?? {});
+  return new Map(
+    entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+  );
+}
+
+/**
+ * Remembers for one account what it has seen of each chat, also over a restart. What had been there
+ * when the sidebar first looked counts as seen.
+ */
+export class SeenAttention {
+  private readonly seen: Map<string, string>;
+  private readonly baseline: Map<string, string>;
+  private readonly startedAt: number;
+  private readonly unsaved = new Set<'seen' | 'baseline'>();
+
+  constructor(
+    private readonly userId: string,
+    private readonly storage: StoredTexts | null,
+    now = Date.now(),
+  ) {
+    this.seen = readTexts(storage, this.keyOf('seen'));
+    this.baseline = readTexts(storage, this.keyOf('baseline'));
+    const startedKey = `${KEY}${userId}:started`;
+    const started = Number(readStored(storage, startedKey));
+    this.startedAt = started > 0 ? started : now;
+    if (!(started > 0)) writeStored(storage, startedKey, String(now));
+  }
+
+  isUnread = (slotKey: string, itemKey: string): boolean =>
+    this.seen.get(slotKey) !== itemKey && this.baseline.get(slotKey) !== itemKey;
+
+  see(slotKey: string, itemKey: string): void {
+    if (this.seen.get(slotKey) === itemKey) return;
+    this.seen.set(slotKey, itemKey);
+    this.save('seen');
+  }
+
+  /** The first look at a slot. What came before one's eyes, or in a newer chat, is unread. */
+  observe(
+    slotKey: string,
+    itemKey: string | null,
+    isLive: boolean,
+    createdAt: number | null,
+  ): void {
+    if (this.baseline.has(slotKey)) return;
+    const isNew = isLive || (createdAt !== null && createdAt > this.startedAt);
+    this.baseline.set(slotKey, isNew ? '' : (itemKey ?? ''));
+    this.save('baseline');
+  }
+
+  private keyOf = (map: 'seen' | 'baseline') =>
+    `${KEY}${this.userId}${map === 'baseline' ? ':baseline' : ''}`;
+
+  /** Many chats are looked at together, and written once. */
+  private save(map: 'seen' | 'baseline'): void {
+    if (this.unsaved.size === 0) queueMicrotask(this.write);
+    this.unsaved.add(map);
+  }
+
+  private write = () => {
+    for (const map of this.unsaved) {
+      writeStored(this.storage, this.keyOf(map), JSON.stringify(Object.fromEntries(this[map])));
+    }
+    this.unsaved.clear();
+  };
+}

@@ -1,0 +1,78 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { useOpenQuestions } from '../../conversation/permissions/use-open-questions';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { windowStorage } from '../../services/navigation/window-storage';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
+import { AttentionTracker } from './attention-tracker';
+import type { ConversationAttention } from './conversation-attention';
+import { SeenAttention } from './seen-attention';
+
+const CHECK_MS = 60_000;
+
+const TrackerContext = createContext<AttentionTracker | null>(null);
+
+interface ConversationAttentionTrackerProps {
+  conversations: readonly Conversation[];
+  busyMap: Readonly<Record<string, boolean>>;
+  /** The chat on screen. */
+  activeId: string | null;
+  userId: string;
+  children: ReactNode;
+}
+
+/** Follows the listed chats for their rows. Another account has another tracker. */
+export function ConversationAttentionTracker({
+  conversations,
+  busyMap,
+  activeId,
+  userId,
+  children,
+}: ConversationAttentionTrackerProps) {
+  const [tracker] = useState(
+    () => new AttentionTracker(new SeenAttention(userId, windowStorage('localStorage'))),
+  );
+  const questions = useOpenQuestions();
+  useEffect(() => {
+    if (questions) tracker.takePermissions(questions);
+  }, [tracker, questions]);
+  useEffect(() => {
+    const running = Object.keys(busyMap).filter((id) => busyMap[id]);
+    tracker.list(conversations, new Set(running), activeId);
+  }, [tracker, conversations, busyMap, activeId]);
+
+  useEffect(() => {
+    const check = () => void tracker.check();
+    const news = ({ conversationId }: { conversationId: string }) =>
+      tracker.readNews(conversationId);
+    userRealtimeChannel.on('reconcileRequired', check);
+    userRealtimeChannel.on('conversationActivityChanged', news);
+    document.addEventListener('visibilitychange', tracker.publish);
+    const timer = setInterval(check, CHECK_MS);
+    return () => {
+      userRealtimeChannel.off('reconcileRequired', check);
+      userRealtimeChannel.off('conversationActivityChanged', news);
+      document.removeEventListener('visibilitychange', tracker.publish);
+      clearInterval(timer);
+    };
+  }, [tracker]);
+  return <TrackerContext value={tracker}>{children}</TrackerContext>;
+}
+
+const NOTHING = () => () => {};
+
+/** What waits for the user in this chat. */
+export function useConversationAttention(
+  conversationId: string,
+): ConversationAttention | undefined {
+  const tracker = useContext(TrackerContext);
+  return useSyncExternalStore(tracker?.attention.subscribe ?? NOTHING, () =>
+    tracker?.attention.getSnapshot().get(conversationId),
+  );
+}

@@ -1,0 +1,62 @@
+import { ChevronRight } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Button, Icon } from '../../kit';
+import './notices.css';
+
+interface SidebarNoticeStackProps {
+  welcome?: ReactNode;
+  usage?: ReactNode;
+  /** Always there: it knows itself whether it has something to show. */
+  invitation?: ReactNode;
+  hasInvitation: boolean;
+  aiTool?: ReactNode;
+}
+
+/** One notice at a time. */
+export function SidebarNoticeStack({
+  welcome,
+  usage,
+  invitation,
+  hasInvitation,
+  aiTool,
+}: SidebarNoticeStackProps) {
+  const [selected, setSelected] = useState('welcome');
+  const notices = [
+    { id: 'welcome', notice: welcome, isPresent: Boolean(welcome) },
+    { id: 'usage', notice: usage, isPresent: Boolean(usage) },
+    { id: 'invitation', notice: invitation, isPresent: hasInvitation },
+    { id: 'ai-tool', notice: aiTool, isPresent: Boolean(aiTool) },
+  ];
+  const present = notices.filter(({ isPresent }) => isPresent);
+  const index = Math.max(
+    0,
+    present.findIndex(({ id }) => id === selected),
+  );
+  const next = present[(index + 1) % present.length];
+  return (
+    <section
+      className="sidebar-notice-stack"
+      aria-label="Account notices"
+      hidden={present.length === 0}
+    >
+      {notices.map(({ id, notice }) => (
+        <div key={id} hidden={id !== present[index]?.id}>
+          {notice}
+        </div>
+      ))}
+      {next && present.length > 1 && (
+        <Button
+          variant="ghost"
+          size="xs"
+          className="sidebar-notice-stack__next"
+          title="Next notice"
+          aria-label={`Next notice, ${index + 1} of ${present.length}`}
+          onClick={() => setSelected(next.id)}
+        >
+          {index + 1}/{present.length}
+          <Icon icon={ChevronRight} size={12} />
+        </Button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,28 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { classNames, IconButton } from '../../kit';
+import './notices.css';
+
+interface SidebarNudgeCardProps {
+  label: string;
+  dismissLabel: string;
+  onDismiss(): void;
+  className?: string;
+  children: ReactNode;
+}
+
+/** Something small to read at the foot of the sidebar. */
+export function SidebarNudgeCard({
+  label,
+  dismissLabel,
+  onDismiss,
+  className,
+  children,
+}: SidebarNudgeCardProps) {
+  return (
+    <aside className={classNames('sidebar-nudge-card', className)} aria-label={label}>
+      {children}
+      <IconButton icon={X} title={dismissLabel} onClick={onDismiss} />
+    </aside>
+  );
+}
