@@ -1,0 +1,31 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { codingAgentsOfTurn } from './coding-agents-of-turn';
+import { ResponseModelBadges } from './response-model-badges';
+import { timelineBlock, toolCall, traceGroup } from './tool-call-fixture';
+
+afterEach(cleanup);
+
+const codex = toolCall('Ask Codex', { icon_kind: 'codex' });
+const paid = { executor: 'codex', credential_source: 'api_key' } as const;
+const turnOf = (...calls: (typeof codex)[]) =>
+  codingAgentsOfTurn([timelineBlock('assistant_trace', { groups: [traceGroup('g', calls)] })]);
+
+it('names each coding agent once, with whoever paid for it', () => {
+  const claude = toolCall('x', { credential_provenance: { executor: 'claude' } });
+  const uses = turnOf(codex, claude, { ...codex, credential_provenance: paid }, codex);
+  const autoModel = { label: 'Opus', provider: 'anthropic', effort: 'xhigh' };
+  render(<ResponseModelBadges autoModel={autoModel} codingAgents={uses} />);
+  expect(screen.getAllByRole('button').map((badge) => badge.getAttribute('aria-label'))).toEqual([
+    'Opus. Chosen by Auto · Reasoning: Extra high',
+    'Codex · API key. This turn used Codex with your OpenAI API key',
+    'Claude · Auth unknown. This turn used Claude, but the authentication method could not be determined',
+  ]);
+});
+
+it('says nothing of the steps of an agent', () => {
+  const { container } = render(
+    <ResponseModelBadges codingAgents={turnOf({ ...codex, row_level: 'inner' })} />,
+  );
+  expect(container.innerHTML).toBe('');
+});

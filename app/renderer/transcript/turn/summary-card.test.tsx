@@ -1,0 +1,30 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { plainPreview } from './plain-preview';
+import { SummaryCard } from './summary-card';
+
+afterEach(cleanup);
+
+it('opens and closes with its writer, and by hand', () => {
+  const card = (isActive: boolean) => (
+    <PlatformProvider>
+      <SummaryCard content="# One *two*" isActive={isActive} />
+    </PlatformProvider>
+  );
+  const { rerender } = render(card(true));
+  expect(screen.getByRole('heading', { name: 'One two' })).toBeTruthy();
+  rerender(card(false));
+  expect(screen.queryByRole('heading')).toBeNull();
+  expect(screen.getByText('Summary · 3 words')).toBeTruthy();
+  fireEvent.click(screen.getByRole('button', { name: 'Expand to view full' }));
+  expect(screen.getByRole('heading')).toBeTruthy();
+});
+
+it.each([
+  ['```js\nlet a;\n```', 'code block'],
+  ['## `a` ![b](c.png) [d](e)\n- *f*', 'a d f'],
+  ['a '.repeat(400), `${'a '.repeat(300).trim()}...`],
+])('previews %j without its markdown', (content, preview) => {
+  expect(plainPreview(content)).toBe(preview);
+});

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import type { TurnStatus } from '../../conversation/rows/timeline-block';
+import { timelineBlock } from './tool-call-fixture';
+import { type MessageStatus, resolveTurnStatus } from './turn-status';
+
+it.each<[TurnStatus[], boolean, MessageStatus, TurnStatus]>([
+  [['running', 'paused'], true, 'streaming', 'paused'],
+  [['paused', 'running'], true, 'streaming', 'running'],
+  [['running', 'paused'], false, 'interrupted', 'steered'],
+  [['failed', 'completed'], false, null, 'failed'],
+  [['completed'], false, null, 'completed'],
+  [['failed'], false, 'completed', 'completed'],
+])('blocks that are %j, running %s, message %s: %s', (statuses, running, message, status) => {
+  const blocks = statuses.map((one) => timelineBlock('markdown', { status: one }));
+  expect(resolveTurnStatus(blocks, running, message)).toBe(status);
+});
