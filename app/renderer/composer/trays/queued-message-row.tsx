@@ -3,7 +3,9 @@ import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/threa
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
 import type { AttachmentSource } from '../attachments/composer-attachment';
+import { SelectedTextAnnotations } from '../quotes/selected-text-annotations';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
+import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 
 interface SteerState {
   status: QueuedMessageView['status'];
@@ -57,7 +59,7 @@ export function QueuedMessageRow({
   const { status, contextPills } = item;
   const annotations = contextPills.filter((pill) => pill.kind === 'browser_annotation');
   const screenshots = annotations.map(({ screenshotAttachmentId }) => screenshotAttachmentId);
-  const { summary } = queuedAttachmentSummary(
+  const { summary, firstImage } = queuedAttachmentSummary(
     item.attachmentFilenames.filter((name) => !screenshots.includes(name)),
     attachmentPreview?.resolveAttachment,
   );
@@ -80,6 +82,16 @@ export function QueuedMessageRow({
             <PersonAvatar size="sm" name={author.label} seed={author.seed} />
           </span>
         </ShortcutTooltip>
+      )}
+      <SelectedTextAnnotations
+        annotations={contextPills.filter((pill) => pill.kind === 'selected_text')}
+        readOnly
+      />
+      {attachmentPreview && firstImage && (
+        <QueuedAttachmentThumbnail
+          attachment={firstImage}
+          loadContent={attachmentPreview.loadAttachmentContent}
+        />
       )}
       <OverflowTooltip className="u-queued-message__text" label={text} side="top">
         {text}

@@ -1,0 +1,28 @@
+import { Image } from 'lucide-react';
+import { useState } from 'react';
+import { Icon } from '../../kit';
+import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
+import { useImageAddress } from '../attachments/use-image-address';
+
+interface QueuedAttachmentThumbnailProps {
+  attachment: AttachmentRecord;
+  loadContent(attachment: AttachmentRecord): Promise<Uint8Array>;
+}
+
+/** A small picture; an icon until it can be shown. */
+export function QueuedAttachmentThumbnail({
+  attachment,
+  loadContent,
+}: QueuedAttachmentThumbnailProps) {
+  const { address } = useImageAddress({ attachment, mimeType: attachment.mime_type, loadContent });
+  const [broken, setBroken] = useState<string | null>(null);
+  if (!address || address === broken) return <Icon icon={Image} size={16} />;
+  return (
+    <img
+      className="u-queued-message__thumbnail"
+      src={address}
+      alt={attachment.filename}
+      onError={() => setBroken(address)}
+    />
+  );
+}

@@ -1,0 +1,41 @@
+import { readChatApiError } from '../../services/cloud/errors/chat-api-error';
+import { apiPath, read, withDetails } from '../../services/cloud/request';
+import { apiFetch, jsonRequest } from '../../services/session/api-fetch';
+
+export interface FoundationException {
+  /** Null for the usual one. */
+  requested_library_or_stack: string | null;
+  [field: string]: unknown;
+}
+
+export interface FoundationPolicy {
+  /** Whether this user may choose. */
+  can_change: boolean;
+  foundation_exception: FoundationException | null;
+}
+
+/** A service that offers no choice is no failure. */
+export async function loadFoundationPolicy(projectId: string): Promise<FoundationPolicy> {
+  const response = await apiFetch(apiPath`/projects/${projectId}/foundation-policy`);
+  if (response.ok) return response.json();
+  if ([404, 405].includes(response.status))
+    return { can_change: false, foundation_exception: null };
+  throw await readChatApiError(response, 'Could not load UI library settings.');
+}
+
+export const saveFoundationException = (
+  projectId: string,
+  sourceUserMessageId: string,
+  library: string | null,
+) =>
+  read<FoundationException>(
+    apiPath`/projects/${projectId}/foundation-exception`,
+    withDetails('Could not save the UI library choice.'),
+    jsonRequest('PUT', {
+      source_user_message_id: sourceUserMessageId,
+      requested_library_or_stack: library,
+      reason: library
+        ? 'Owner confirmed the requested UI library in the app'
+        : 'Owner chose the shadcn foundation in the app',
+    }),
+  );

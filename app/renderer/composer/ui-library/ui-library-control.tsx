@@ -1,0 +1,81 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
+import { Button, ErrorBanner } from '../../kit';
+import {
+  type FoundationPolicy,
+  loadFoundationPolicy,
+  saveFoundationException,
+} from './foundation-policy';
+import { UiLibraryDialog } from './ui-library-dialog';
+
+const FRESH_MS = 30_000;
+
+interface UiLibraryControlProps {
+  projectId: string;
+  messages: readonly TranscriptRow[];
+  /** A turn is running. */
+  busy: boolean;
+}
+
+/** Lets a project's owner build with another library than the usual one. */
+export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControlProps) {
+  const client = useQueryClient();
+  const queryKey = ['foundation-policy', projectId];
+  const prompt = messages.findLast(
+    (row): row is UserTranscriptRow => row.type === 'user' && row.messageId !== null,
+  );
+  const { data, isError, refetch } = useQuery({
+    queryKey,
+    queryFn: () => loadFoundationPolicy(projectId),
+    enabled: prompt !== undefined,
+    staleTime: FRESH_MS,
+    retry: false,
+  });
+  /** The prompt that the choice answers, also when a newer one arrives meanwhile. */
+  const [source, setSource] = useState<UserTranscriptRow | null>(null);
+  const [isOpen, setIsOpen] = useState(false);
+
+  if (!prompt) return null;
+  if (isError) {
+    return (
+      <ErrorBanner
+        title="UI library settings are unavailable"
+        action={{ label: 'Retry', onClick: () => void refetch() }}
+      />
+    );
+  }
+  if (!data?.can_change) return null;
+  const choice = data.foundation_exception?.requested_library_or_stack ?? null;
+
+  const confirm = async (library: string | null) => {
+    const foundation_exception = await saveFoundationException(
+      projectId,
+      source?.messageId ?? '',
+      library,
+    );
+    client.setQueryData<FoundationPolicy>(queryKey, { can_change: true, foundation_exception });
+  };
+  return (
+    <>
+      <Button
+        variant="ghost"
+        size="xs"
+        disabled={busy}
+        onClick={() => {
+          setSource(prompt);
+          setIsOpen(true);
+        }}
+      >
+        UI library: {choice ?? 'shadcn'}
+      </Button>
+      <UiLibraryDialog
+        open={isOpen}
+        onClose={() => setIsOpen(false)}
+        currentChoice={choice}
+        requestText={source?.content ?? ''}
+        onConfirm={confirm}
+      />
+    </>
+  );
+}
