@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { inSteps } from '../../../base/common/in-steps';
 
 /** However much happens at once, the lists are read again in steps that far apart. */
 const STEP_MS = 100;
@@ -6,21 +7,7 @@ const STEP_MS = 100;
 /** A number that grows whenever the sidebar's lists may have changed. */
 export function useSidebarRefresh() {
   const [refreshKey, setRefreshKey] = useState(0);
-  const [refresh] = useState(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    return {
-      invalidateSidebar() {
-        timer ??= setTimeout(() => {
-          timer = undefined;
-          setRefreshKey((key) => key + 1);
-        }, STEP_MS);
-      },
-      stop() {
-        clearTimeout(timer);
-        timer = undefined;
-      },
-    };
-  });
-  useEffect(() => refresh.stop, [refresh]);
-  return { refreshKey, invalidateSidebar: refresh.invalidateSidebar };
+  const [steps] = useState(() => inSteps(STEP_MS, () => setRefreshKey((key) => key + 1)));
+  useEffect(() => steps.stop, [steps]);
+  return { refreshKey, invalidateSidebar: steps.ask };
 }

@@ -8,7 +8,9 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 const FRESH_MS = 5000;
 const KEPT_MS = 5 * 60_000;
 
-export const conversationMetadataKey = (id: string) => ['conversation-metadata', id] as const;
+export const CONVERSATION_METADATA = 'conversation-metadata';
+
+export const conversationMetadataKey = (id: string) => [CONVERSATION_METADATA, id] as const;
 
 /** Holds good for as long as its cache entry: a record that was taken out is not put back. */
 export interface ConversationWriteToken {

@@ -1,0 +1,42 @@
+import { messageOf } from '../../../../base/common/message-of';
+import type {
+  SidebarResponse,
+  SidebarSection,
+} from '../../services/cloud/conversations/conversation-requests';
+import { PAGE_SIZE } from './section-pages';
+
+export interface ReadOn {
+  section: SidebarSection;
+  /** Why it did not become as long as wanted. */
+  error: string | null;
+}
+
+/** Reads further pages of a section for as long as chats are missing in it. */
+export async function readOn(
+  first: SidebarSection,
+  countMissing: (known: ReadonlySet<string>, total: number) => number,
+  readPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
+  isCurrent: () => boolean,
+): Promise<ReadOn> {
+  let section = first;
+  const known = new Set(first.items.map(({ id }) => id));
+  while (section.next_cursor && isCurrent()) {
+    const cursor = section.next_cursor;
+    const missing = countMissing(known, section.total);
+    if (missing <= 0) break;
+    try {
+      const { sections } = await readPage(cursor, Math.min(PAGE_SIZE, missing));
+      const page = sections.find(
+        ({ kind, project_id }) => kind === first.kind && project_id === first.project_id,
+      );
+      if (!page) throw new Error('Sidebar continuation omitted the requested section');
+      const added = page.items.filter(({ id }) => !known.has(id));
+      for (const { id } of added) known.add(id);
+      section = { ...page, items: [...section.items, ...added] };
+      if (page.next_cursor === cursor) throw new Error('Sidebar continuation did not advance');
+    } catch (error) {
+      return { section, error: messageOf(error) || 'Failed to restore chats' };
+    }
+  }
+  return { section, error: null };
+}

@@ -1,0 +1,82 @@
+import { expect, it } from 'vitest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { SidebarSection } from '../../services/cloud/conversations/conversation-requests';
+import type { Project } from '../../services/cloud/projects/project';
+import {
+  batchExpandedProjectIds,
+  emptySectionState,
+  expandedGroups,
+  loadedConversationsOf,
+  mergeSectionPage,
+  withoutLoading,
+  withVisibleCounts,
+} from './section-pages';
+
+const chat = (id: string, title = id): Conversation => ({
+  id,
+  title,
+  project_id: 'p',
+  status: 'active',
+});
+const page = (...items: Conversation[]): SidebarSection => ({
+  kind: 'project',
+  project_id: 'p',
+  items,
+  total: 9,
+  next_cursor: 'next',
+});
+const ids = (count: number) => Array.from({ length: count }, (_, index) => `p${index}`);
+
+it.each<[keys: string[], activeProjectId: string | null, sizes: number[], first?: string]>([
+  [[], null, [0]],
+  [ids(250), 'p249', [100, 100, 50], 'p249'],
+  [ids(100), null, [100], 'p0'],
+  [ids(3), 'elsewhere', [3], 'p0'],
+])('asks for groups in batches, the open project first', (keys, active, sizes, first) => {
+  const batches = batchExpandedProjectIds(keys, active);
+  expect(batches.map(({ length }) => length)).toEqual(sizes);
+  expect(batches[0]?.[0]).toBe(first);
+  expect(batches.flat().sort()).toEqual([...keys].sort());
+});
+
+it.each<[collapsed: string[], activeProjectId: string | null, expected: string[]]>([
+  [[], null, ['a', 'b', 'none']],
+  [['a', 'none'], null, ['b']],
+  [['a'], 'a', ['b', 'none', 'a']],
+  [[], 'a', ['a', 'b', 'none']],
+])(
+  'reads the groups that are unfolded or open: without %j, in %s',
+  (collapsed, active, expected) => {
+    const projects = [{ id: 'a' }, { id: 'b' }] as Project[];
+    const folded = Object.fromEntries(collapsed.map((id) => [id, true]));
+    expect(expandedGroups(projects, folded, active)).toEqual(expected);
+  },
+);
+
+it('adds a page without naming a chat twice, and keeps what a new read has not changed', () => {
+  const first = mergeSectionPage(emptySectionState(7), page(chat('a'), chat('b')));
+  expect(first).toMatchObject({ visibleCount: 7, total: 9, hasLoadedConversations: true });
+  const both = mergeSectionPage(first, page(chat('b'), chat('c')), { append: true });
+  expect(both.conversations.map(({ id }) => id)).toEqual(['a', 'b', 'c']);
+
+  const again = mergeSectionPage(both, page(chat('a'), chat('b'), chat('c')));
+  expect(again.conversations).toBe(both.conversations);
+  const renamed = mergeSectionPage(both, page(chat('b', 'New'), chat('a')));
+  expect(renamed.conversations.map(({ title }) => title)).toEqual(['New', 'a']);
+  expect(renamed.conversations[1]).toBe(both.conversations[0]);
+});
+
+it('lists each chat once, and says nothing new when nothing has changed', () => {
+  const sections = {
+    p: mergeSectionPage(undefined, page(chat('a', 'Of its project'), chat('b'))),
+    pinned: mergeSectionPage(undefined, page(chat('a'))),
+  };
+  const titles = loadedConversationsOf(sections).map(({ title }) => title);
+  expect(titles).toEqual(['Of its project', 'b']);
+  expect(withoutLoading(sections)).toBe(sections);
+  expect(withVisibleCounts(sections, { p: 0 })).toBe(sections);
+  expect(withVisibleCounts(sections, { p: 3, q: 1 })).toMatchObject({
+    p: { visibleCount: 3, conversations: [{ id: 'a' }, { id: 'b' }] },
+    q: { visibleCount: 1, hasLoadedConversations: false },
+  });
+});

@@ -1,0 +1,235 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../../local/cloud/test-service';
+import type { Project } from '../../services/cloud/projects/project';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
+import { createSidebarData } from './sidebar-data';
+
+const send = fetch;
+let service: TestService;
+let host: TestCaller;
+/** What comes in the way of a request, by its method and path. */
+let meddle: (line: string) => unknown;
+let lines: string[];
+
+beforeAll(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+});
+afterAll(() => service.close());
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  meddle = () => undefined;
+  lines = [];
+  stubService(async ({ method, path, body }) => {
+    const line = `${method} ${path.replace(service.address, '')}`;
+    lines.push(line);
+    const request = {
+      method,
+      headers: { Authorization: `Bearer ${host.token}` },
+      body: body ? JSON.stringify(body) : undefined,
+    };
+    const answer = () => send(service.address + line.slice(method.length + 1), request);
+    // What the service says at that moment may still arrive late.
+    const answered = await answer();
+    return (await meddle(line)) ?? answered;
+  });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+async function newProject(chats: number) {
+  const project = await host.json<{ id: string }>('POST', '/projects', { name: 'shop' });
+  const made: string[] = [];
+  for (let count = 0; count < chats; count++) {
+    const body = { project_id: project.id };
+    made.unshift((await host.json<{ id: string }>('POST', '/chat/conversations', body)).id);
+  }
+  lines = [];
+  return { id: project.id, chats: made };
+}
+
+function open(activeProjectId: string | null) {
+  const inputs = { activeProjectId, collapsedProjects: {} };
+  const data = createSidebarData(() => inputs);
+  const group = (key: string) => data.sections.getSnapshot().sections[key];
+  return {
+    ...data.operations,
+    data,
+    inputs,
+    group,
+    idsOf: (key: string) => group(key)?.conversations.map(({ id }) => id),
+    pinned: () => group('pinned')?.conversations.map(({ id }) => id),
+  };
+}
+
+/** Holds back what the service says to a request until the test lets it go. */
+function holdBack(wanted: RegExp) {
+  let release = () => {};
+  const held = new Promise<undefined>((resolve) => {
+    release = () => resolve(undefined);
+  });
+  let isHeld = false;
+  meddle = (line) => {
+    if (isHeld || !wanted.test(line)) return;
+    isHeld = true;
+    return held;
+  };
+  return { release, begun: () => vi.waitFor(() => expect(isHeld).toBe(true)) };
+}
+
+it('keeps a list as long as the user has made it', async () => {
+  const { id, chats } = await newProject(50);
+  const sidebar = open(id);
+  await sidebar.refreshSidebar([id]);
+  expect(sidebar.idsOf(id)).toEqual(chats.slice(0, 20));
+  await sidebar.loadConversationGroup(id, { append: true });
+  await sidebar.loadConversationGroup(id, { append: true });
+  expect(sidebar.idsOf(id)).toEqual(chats);
+
+  await host.json('DELETE', `/chat/conversations/${chats[0]}`);
+  lines = [];
+  await sidebar.refreshSidebar([id]);
+  expect(sidebar.idsOf(id)).toEqual(chats.slice(1));
+  expect(lines.map((line) => /limit=\d+/.exec(line)?.[0])).toEqual([
+    'limit=20',
+    'limit=20',
+    'limit=9',
+  ]);
+  expect(sidebar.group(id)).toMatchObject({ total: 49, nextCursor: null, isLoading: false });
+});
+
+it('shows a chat that was just pinned, however far down the pinned ones it is', async () => {
+  const { id, chats } = await newProject(22);
+  const [oldest, ...others] = chats.toReversed();
+  const sidebar = open(id);
+  const body = { pinned: true, expanded_project_ids: [], pinned_project_id: id };
+  for (const chat of others) await host.json('PUT', `/chat/conversations/${chat}/pin`, body);
+  await sidebar.refreshSidebar([id]);
+  expect(sidebar.pinned()).toHaveLength(20);
+  sidebar.togglePinnedConversation(String(oldest));
+  await vi.waitFor(() => expect(sidebar.pinned()).toContain(oldest));
+  expect(sidebar.idsOf(id)).toEqual([]);
+});
+
+it('gives a chat the last wish of a user who changes it while it is saved', async () => {
+  const { id, chats } = await newProject(2);
+  const chat = String(chats[0]);
+  const sidebar = open(id);
+  await sidebar.refreshSidebar([id]);
+  const pins = () => lines.filter((line) => line.startsWith('PUT')).length;
+
+  const first = holdBack(/^PUT/);
+  for (let count = 0; count < 3; count++) sidebar.togglePinnedConversation(chat);
+  await first.begun();
+  first.release();
+  await vi.waitFor(() => expect(sidebar.pinned()).toEqual([chat]));
+  expect(pins()).toBe(1);
+
+  const second = holdBack(/^PUT/);
+  sidebar.togglePinnedConversation(chat);
+  await second.begun();
+  sidebar.togglePinnedConversation(chat);
+  second.release();
+  await vi.waitFor(() => expect(pins()).toBe(3));
+  await vi.waitFor(() => expect(sidebar.group('pinned')?.isLoading).toBe(false));
+  expect(sidebar.pinned()).toEqual([chat]);
+});
+
+it('shows the true state after a pin that was refused', async () => {
+  const { id, chats } = await newProject(1);
+  const sidebar = open(id);
+  meddle = (line) => (line.startsWith('PUT') ? reply({ detail: 'Not now' }, 500) : undefined);
+  sidebar.togglePinnedConversation(String(chats[0]));
+  // The service has taken it, and only its answer was lost.
+  await vi.waitFor(() => expect(sidebar.pinned()).toEqual(chats));
+  expect(sidebar.group('pinned')?.error).toBeNull();
+});
+
+it('lets no late answer undo a change, and reads what the change kept from being read', async () => {
+  const [one, other] = [await newProject(2), await newProject(1)];
+  const sidebar = open(one.id);
+  const late = holdBack(/sidebar/);
+  const whole = sidebar.refreshSidebar([one.id, other.id]);
+  await late.begun();
+  await host.json('DELETE', `/chat/conversations/${one.chats[0]}`);
+  sidebar.removeConversationFromSidebar({ id: String(one.chats[0]) } as never);
+  await sidebar.refreshConversationGroup(one.id);
+  late.release();
+  await whole;
+  expect(sidebar.idsOf(one.id)).toEqual(one.chats.slice(1));
+  expect(sidebar.idsOf(other.id)).toEqual(other.chats);
+});
+
+it('says of each group whether it could be read', async () => {
+  const { id, chats } = await newProject(1);
+  const sidebar = open(id);
+  meddle = (line) => (line.includes('sidebar') ? reply({ detail: 'Not now' }, 500) : undefined);
+  await sidebar.refreshSidebar([id]);
+  expect(sidebar.group(id)).toMatchObject({ isLoading: false, error: 'Not now' });
+  meddle = () => undefined;
+  await sidebar.retryPinnedRead();
+  expect(sidebar.group(id)).toMatchObject({ error: null, conversations: [{ id: chats[0] }] });
+});
+
+it('keeps the known projects when they cannot be read, and those that a late list lacks', async () => {
+  const { id } = await newProject(3);
+  const { data, ...sidebar } = open(null);
+  const listed = () => data.projects.getSnapshot().projects.map((project) => project.id);
+  await sidebar.loadProjects();
+  expect(listed()).toContain(id);
+  meddle = (line) => (line.startsWith('GET /projects') ? reply({}, 500) : undefined);
+  await sidebar.loadProjects();
+  expect(data.projects.getSnapshot()).toMatchObject({ projectsLoadFailed: true, isLoading: false });
+  expect(listed()).toContain(id);
+
+  const late = holdBack(/^GET .projects/);
+  const reading = sidebar.loadProjects();
+  await late.begun();
+  sidebar.updateLinkedProject({ id: 'accepted', name: 'Of a friend' } as Project);
+  sidebar.removeProjectFromSidebar(id);
+  late.release();
+  await reading;
+  expect(data.projects.getSnapshot().projectsLoadFailed).toBe(false);
+  expect(listed()).toContain('accepted');
+  expect(listed()).not.toContain(id);
+  await sidebar.loadProjects({ fresh: true });
+  expect(listed()).not.toContain('accepted');
+});
+
+it('believes the newest word on whether a chat runs, and reads the list when one ends', async () => {
+  const { id, chats } = await newProject(2);
+  const [told, assumed] = chats.map(String) as [string, string];
+  const { data, refreshSidebar } = open(id);
+  const stop = data.follow();
+  await refreshSidebar([id]);
+  const tell = (running: boolean, actorRevision: number) =>
+    userRealtimeChannel.emit('conversationActivityChanged', {
+      conversationId: told,
+      running,
+      actorRevision,
+    });
+  const busy = () => [told, assumed].map((chat) => data.activity.getSnapshot()[chat]);
+  tell(true, 5);
+  tell(false, 4);
+  data.activity.setRunning(assumed, true);
+  await vi.waitFor(() => expect(busy()).toEqual([true, true]));
+  // The service, when asked, knows of no turn in either of them yet.
+  userRealtimeChannel.emit('reconcileRequired');
+  await vi.waitFor(() => expect(busy()).toEqual([true, false]));
+  await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));
+
+  lines = [];
+  for (let revision = 6; revision < 50; revision++) tell(false, revision);
+  await vi.waitFor(() => expect(busy()).toEqual([false, false]));
+  await vi.waitFor(() => expect(lines).toHaveLength(1));
+  expect(lines[0]).toContain('/chat/sidebar');
+  stop();
+});

@@ -1,0 +1,114 @@
+import { inSteps } from '../../../../base/common/in-steps';
+import { ForcedSingleFlight } from '../../../../base/common/single-flight';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type {
+  Conversation,
+  ConversationStatus,
+} from '../../services/cloud/conversations/conversation';
+import type { SidebarState } from '../sidebar-state';
+import { createActivityMap } from './activity-map';
+import { createPinQueue } from './pin-queue';
+import { createProjectList } from './project-list';
+import { expandedGroups, loadedConversationsOf } from './section-pages';
+import { createSidebarSections } from './sidebar-sections';
+
+/** Chats that end at the same time are one reason to read the list again. */
+const STEP_MS = 100;
+const LIST_PAGE = 100;
+
+export interface SidebarInputs {
+  activeProjectId: string | null;
+  /** The groups that the user has folded, by project id. */
+  collapsedProjects: Readonly<Record<string, boolean>>;
+}
+
+async function listAllProjectConversations(
+  projectId: string,
+  status?: ConversationStatus,
+): Promise<Conversation[]> {
+  const found: Conversation[] = [];
+  for (;;) {
+    const { conversations, total } = await cloudApi.listConversations({
+      limit: LIST_PAGE,
+      offset: found.length,
+      status,
+      projectId,
+    });
+    found.push(...conversations);
+    if (conversations.length === 0 || found.length >= total) return found;
+  }
+}
+
+/** All that the sidebar knows, for as long as it is mounted. */
+export function createSidebarData(inputs: () => SidebarInputs) {
+  const activeProjectId = () => inputs().activeProjectId;
+  const projects = createProjectList();
+  const sections = createSidebarSections(activeProjectId, projects.setCounts);
+  const groups = () =>
+    expandedGroups(projects.getSnapshot().projects, inputs().collapsedProjects, activeProjectId());
+
+  const readings = new ForcedSingleFlight<void>();
+  let isListWanted = false;
+  /** Lets a reading under way come to its end: else steady news would keep all of them from it. */
+  const readAgain = () =>
+    readings.run(true, async () => {
+      if (isListWanted) {
+        isListWanted = false;
+        await projects.loadProjects({ fresh: true });
+      }
+      await sections.refresh(groups());
+    });
+  const readSoon = inSteps(STEP_MS, () => void readAgain());
+  const activity = createActivityMap(
+    () => loadedConversationsOf(sections.getSnapshot().sections).map(({ id }) => id),
+    readSoon.ask,
+  );
+
+  const refreshSidebar = (keys = groups()) => sections.refresh(keys);
+  const refreshConversationGroup = (key: string) => sections.refresh([key]);
+  const loadConversationGroup = (key: string, { append = false } = {}) =>
+    append ? sections.loadMore(key) : sections.refresh([key]);
+
+  const operations = {
+    loadProjects: projects.loadProjects,
+    updateLinkedProject: projects.updateLinkedProject,
+    refreshSidebar,
+    retryPinnedRead: () => sections.refresh(groups()),
+    refreshConversationGroup,
+    loadConversationGroup,
+    loadMorePinnedConversations: () => sections.loadMore('pinned'),
+    async ensureConversationGroupLoaded(key) {
+      const state = sections.getSnapshot().sections[key];
+      if (!state?.hasLoadedConversations && !state?.isLoading) await sections.refresh([key]);
+    },
+    loadExpandedConversationGroup: (key) => sections.refresh(key ? [key] : []),
+    ...createPinQueue(sections, activeProjectId, groups),
+    removeConversationFromSidebar: ({ id }) => sections.removeConversation(id),
+    removeProjectFromSidebar(id) {
+      projects.removeProject(id);
+      sections.removeGroup(id);
+    },
+    listAllProjectConversations,
+  } satisfies Partial<SidebarState>;
+
+  return {
+    projects,
+    sections,
+    activity,
+    operations,
+
+    readEverything(): void {
+      isListWanted = true;
+      void readAgain();
+    },
+
+    follow(): () => void {
+      const unfollow = activity.follow();
+      return () => {
+        unfollow();
+        readSoon.stop();
+        sections.invalidate();
+      };
+    },
+  };
+}

@@ -1,0 +1,79 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { renameConversation } from '../../conversation/records/conversation-metadata';
+import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
+import { stubService } from '../../services/cloud/service-fixture';
+import { useSidebarState } from './use-sidebar-state';
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const wrapper = ({ children }: { children: ReactNode }) => (
+  <AccountQueryClientProvider accountId={null}>{children}</AccountQueryClientProvider>
+);
+const chatOf = (project_id: string, title = 'Old') => ({
+  id: `chat-of-${project_id}`,
+  title,
+  project_id,
+  status: 'active' as const,
+  updated_at: '2026-01-01T00:00:00Z',
+});
+
+it('shows the open project and its chats, with the titles that they have just got', async () => {
+  let saveTitle = () => {};
+  stubService(({ method, path }) => {
+    if (path.startsWith('/projects')) return [{ id: 'a' }, { id: 'b' }];
+    if (method === 'PATCH') {
+      return new Promise((resolve) => {
+        saveTitle = () => resolve(chatOf('a', 'New'));
+      });
+    }
+    if (!path.startsWith('/chat/sidebar')) return {};
+    const query = new URLSearchParams(path.split('?')[1]);
+    const section = { total: 1, next_cursor: null };
+    return {
+      visible_conversation_counts: { a: 1, b: 1 },
+      sections: [
+        { ...section, kind: 'pinned', project_id: query.get('pinned_project_id'), items: [] },
+        ...query.getAll('expanded_project_id').map((project_id) => ({
+          ...section,
+          kind: 'project',
+          project_id,
+          items: [chatOf(project_id)],
+        })),
+      ],
+    };
+  });
+  const inputs = {
+    activeProjectId: 'a',
+    collapsedProjects: { b: true, none: true },
+    activeConversationId: null,
+    activeConversationBusy: false,
+    sidebarRefreshKey: 0,
+  };
+  const { result, rerender } = renderHook(
+    (props) => ({ state: useSidebarState(props), client: useQueryClient() }),
+    { wrapper, initialProps: inputs },
+  );
+  const titles = () => result.current.state.loadedConversations.map(({ title }) => title);
+  await waitFor(() => expect(titles()).toEqual(['Old']));
+  expect(result.current.state).toMatchObject({
+    expandedProjectIds: ['a'],
+    projects: [{ id: 'a', conversation_count: 1 }, { id: 'b' }],
+  });
+
+  const renamed = renameConversation(result.current.client, chatOf('a'), 'New');
+  await waitFor(() => expect(titles()).toEqual(['New']));
+  await act(() => result.current.state.refreshSidebar());
+  expect(titles()).toEqual(['New']);
+  saveTitle();
+  await act(() => renamed);
+  expect(titles()).toEqual(['New']);
+
+  rerender({ ...inputs, activeProjectId: 'b' });
+  await waitFor(() => expect(titles()).toEqual(['New', 'Old']));
+});

@@ -1,0 +1,71 @@
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
+import type { SidebarState } from '../sidebar-state';
+import { emptySectionState, expandedGroups, loadedConversationsOf, PINNED } from './section-pages';
+import { createSidebarData, type SidebarInputs } from './sidebar-data';
+import { useSidebarTitleOverlay } from './title-overlay';
+
+export interface SidebarStateInputs extends SidebarInputs {
+  activeConversationId: string | null;
+  activeConversationBusy: boolean;
+  /** Another number asks for everything anew. */
+  sidebarRefreshKey: number;
+}
+
+const NOTHING_PINNED = emptySectionState();
+
+/** The user's projects and chats, kept up to date. One sidebar reads them, for one account. */
+export function useSidebarState({
+  activeProjectId,
+  collapsedProjects,
+  activeConversationId,
+  activeConversationBusy,
+  sidebarRefreshKey,
+}: SidebarStateInputs): SidebarState {
+  const inputs = useLatest<SidebarInputs>({ activeProjectId, collapsedProjects });
+  const [data] = useState(() => createSidebarData(inputs));
+  const { projects, sections, activity, operations, readEverything, follow } = data;
+  const held = useSyncExternalStore(sections.subscribe, sections.getSnapshot);
+  const projectList = useSyncExternalStore(projects.subscribe, projects.getSnapshot);
+  const busyMap = useSyncExternalStore(activity.subscribe, activity.getSnapshot);
+  const shown = useSidebarTitleOverlay(held.sections);
+  const loadedConversations = useMemo(() => loadedConversationsOf(shown), [shown]);
+
+  useEffect(follow, [follow]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the number stands for what has changed
+  useEffect(readEverything, [readEverything, sidebarRefreshKey]);
+  useOnAuthRecovered(readEverything);
+
+  const readProjectId = useRef(activeProjectId);
+  useEffect(() => {
+    if (readProjectId.current === activeProjectId) return;
+    readProjectId.current = activeProjectId;
+    void operations.loadExpandedConversationGroup(activeProjectId ?? undefined);
+  }, [operations, activeProjectId]);
+
+  useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
+  useEffect(() => {
+    if (activeConversationId) activity.setRunning(activeConversationId, activeConversationBusy);
+  }, [activity, activeConversationId, activeConversationBusy]);
+
+  const [pinned, projectConversationStates] = useMemo(() => {
+    const { [PINNED]: first, ...groups } = shown;
+    return [first, groups];
+  }, [shown]);
+  const expandedProjectIds = useMemo(
+    () => expandedGroups(projectList.projects, collapsedProjects, activeProjectId),
+    [projectList.projects, collapsedProjects, activeProjectId],
+  );
+  const pinnedState = (held.pinnedScope === activeProjectId && pinned) || NOTHING_PINNED;
+  return {
+    ...operations,
+    ...projectList,
+    pinnedState,
+    pinnedConversations: pinnedState.conversations,
+    projectConversationStates,
+    loadedConversations,
+    busyMap,
+    expandedProjectIds,
+  };
+}
