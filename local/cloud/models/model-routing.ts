@@ -28,15 +28,15 @@ function modelFor(category: Category, models: CatalogModel[]): CatalogModel | un
   return models[Math.min(place, models.length - 1)];
 }
 
-export function eligibleModels(
+export const reachableModels = (credentials: DesktopCredentials): CatalogModel[] =>
+  MODEL_CATALOG.filter(
+    (model) => model.id !== REHEARSAL_MODEL_ID && isReachable(model, credentials),
+  );
+
+export const eligibleModels = (
   credentials: DesktopCredentials,
   enabled: ReadonlySet<string>,
-): CatalogModel[] {
-  return MODEL_CATALOG.filter(
-    (model) =>
-      model.id !== REHEARSAL_MODEL_ID && enabled.has(model.id) && isReachable(model, credentials),
-  );
-}
+): CatalogModel[] => reachableModels(credentials).filter((model) => enabled.has(model.id));
 
 export interface RoutedChoice {
   model: CatalogModel;

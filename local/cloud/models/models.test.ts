@@ -125,11 +125,12 @@ describe('Auto', () => {
     expect(await choose('Hello', withPlan(4))).toMatchObject({ credential_provider: 'openai' });
   });
 
-  it('says when no key reaches any model', async () => {
+  it('is not there before the user has a provider', async () => {
     const path = '/config/model-routing/local-availability';
-    expect(await ask(path, {}, { current_selection })).toMatchObject({ available: false });
+    const isOff = { error_code: 'auto_routing_disabled' };
+    expect(await ask(path, {}, { current_selection })).toMatchObject(isOff);
+    expect(await choose('Hello', {})).toMatchObject(isOff);
     expect(await ask(path, withKeys, { current_selection })).toMatchObject({ available: true });
-    expect(await choose('Hello', {})).toMatchObject({ error_code: 'no_eligible_model' });
   });
 
   it.each([

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudArea, CloudError } from '../area';
+import { type CloudArea, type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
-import { readDesktopCredentials } from './desktop-credentials';
+import { type DesktopCredentials, readDesktopCredentials } from './desktop-credentials';
 import { modelSelectionSchema } from './model-catalog';
-import { CLASSIFIER, chooseModel, eligibleModels } from './model-routing';
+import { CLASSIFIER, chooseModel, eligibleModels, reachableModels } from './model-routing';
 import {
   credentialReadiness,
   providerConfiguration,
@@ -18,13 +19,24 @@ const choiceBody = availabilityBody.extend({
   attachment_filenames: z.array(z.unknown()).nullish(),
 });
 
-const NOTHING_ELIGIBLE = 'Auto has no eligible model. Connect a provider in Settings.';
+const NOTHING_ELIGIBLE = 'Auto has no eligible model. Switch one on in Settings.';
+
+const NO_PROVIDER = 'Auto needs a provider of your own. Connect one in Settings.';
 
 const OLD_SUBSCRIPTION_CHECK =
   'It is a while since your ChatGPT plan was checked. Check it again and repeat your prompt.';
 
 export interface ModelServices {
   enabledModels(accountId: string): string[];
+}
+
+/** While nothing can be chosen from, the window leaves the choice to the user. */
+function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredentials {
+  const credentials = readDesktopCredentials(c);
+  if (reachableModels(credentials).length === 0) {
+    throw new CloudError(404, 'auto_routing_disabled', NO_PROVIDER);
+  }
+  return credentials;
 }
 
 /** Which models there are, which of them the user's credentials reach, and which one suits a prompt. */
@@ -48,7 +60,7 @@ export function createModels({ enabledModels }: ModelServices): CloudArea {
       app.post('/config/model-routing/local-availability', (c) => {
         readBody(c, availabilityBody);
         const enabled = new Set(enabledModels(c.get('caller').userId));
-        const eligible = eligibleModels(readDesktopCredentials(c), enabled);
+        const eligible = eligibleModels(readRoutingCredentials(c), enabled);
         const available = eligible.length > 0;
         const detail = available ? null : NOTHING_ELIGIBLE;
         return c.json({
@@ -66,7 +78,7 @@ export function createModels({ enabledModels }: ModelServices): CloudArea {
           throw new CloudError(422, 'unknown_classifier', 'This way of choosing is unknown.');
         }
         const enabled = new Set(enabledModels(c.get('caller').userId));
-        const credentials = readDesktopCredentials(c);
+        const credentials = readRoutingCredentials(c);
         const eligible = eligibleModels(credentials, enabled);
         const attachments = body.attachment_filenames?.length ?? 0;
         const choice = chooseModel(body.prompt, attachments, body.current_selection, eligible);

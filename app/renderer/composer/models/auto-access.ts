@@ -1,0 +1,38 @@
+import type { AutoAvailability } from './auto-requests';
+
+/** The one way of choosing that this window knows. */
+export const CLASSIFIER = 'jev';
+
+/** What the service said last of Auto; "off" where the account does not have it. */
+export type AutoCheck = { answer: AutoAvailability | 'off' } | { error: Error } | null;
+
+interface AutoAccess {
+  isOffered: boolean;
+  /** Why the entry cannot be chosen. */
+  disabledReason?: string;
+  /** Why a prompt that waits for Auto's choice is kept back. */
+  refusal?: string;
+}
+
+const NO_MODEL = 'Auto has no eligible model. Check model access in Settings.';
+const CHECK_FAILED = 'Could not check Auto model access. Try again when the backend is ready.';
+const NOT_CHECKED =
+  'Auto could not check model access. Try again shortly or choose a model manually.';
+
+export function autoAccess(check: AutoCheck): AutoAccess {
+  if (!check) return { isOffered: true, disabledReason: 'Checking available Auto models.' };
+  if ('error' in check) {
+    return {
+      isOffered: true,
+      disabledReason: check.error.message || CHECK_FAILED,
+      refusal: NOT_CHECKED,
+    };
+  }
+  const { answer } = check;
+  if (answer === 'off') return { isOffered: false };
+  const classifier = answer.classifier_options?.find(({ id }) => id === CLASSIFIER);
+  const isMissing = answer.classifier_options && !classifier?.available;
+  if (answer.available && !isMissing) return { isOffered: true };
+  const refusal = classifier?.detail || answer.detail || NO_MODEL;
+  return { isOffered: true, disabledReason: refusal, refusal };
+}

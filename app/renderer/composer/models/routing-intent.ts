@@ -1,0 +1,12 @@
+import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+
+/** Whether an account's prompts go to the model of the user's choice, or of the service's. */
+export type RoutingIntent = 'auto' | 'manual';
+
+const keyOf = (accountId: string) => `vostrel.model-routing-intent.${accountId}`;
+
+export const readRoutingIntent = (accountId: string): RoutingIntent =>
+  readStored(windowStorage('localStorage'), keyOf(accountId)) === 'manual' ? 'manual' : 'auto';
+
+export const storeRoutingIntent = (accountId: string, intent: RoutingIntent): void =>
+  writeStored(windowStorage('localStorage'), keyOf(accountId), intent);

@@ -1,0 +1,158 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { credentialChannels } from '../../../shared/channels/credentials';
+import type { RoutingRequest } from '../../conversation/sending/submission-inputs';
+import { createAccountQueryClient } from '../../services/cloud/account-query-client';
+import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { useAutoModelRouting } from './use-auto-model-routing';
+
+const GPT = { provider: 'openai', model_id: 'gpt' };
+const OPUS = { provider: 'anthropic', model_id: 'opus' };
+const CHOICE = { model_selection: OPUS, funding_kind: 'personal', routing_classifier: 'jev' };
+const AVAILABLE = { available: true, classifier_options: [{ id: 'jev', available: true }] };
+const PROVIDERS = {
+  anthropic: true,
+  openai: true,
+  google: false as const,
+  default_model_selection: GPT,
+  model_catalog: [],
+};
+const PROMPT = {
+  conversationId: 'c1',
+  commandId: 'turn',
+  content: 'Hello',
+  mimeTypes: [],
+  context: { command_kind: 'send' },
+  queuedBehind: null,
+} as unknown as RoutingRequest;
+
+const refusal = (status: number, code: string, message = code) =>
+  reply({ error: { code, message } }, status);
+
+/** A chat page of an account whose service answers the check and the choice as the test says. */
+function openPage(availability: unknown, choose: (request: SentRequest) => unknown = () => CHOICE) {
+  const service = stubService((request) =>
+    request.path.endsWith('availability') ? availability : choose(request),
+  );
+  const client = createAccountQueryClient('ada');
+  const saveSelection = vi.fn();
+  const page = renderHook(
+    ({ modelSelection }) =>
+      useAutoModelRouting({
+        accountId: 'ada',
+        modelSelection,
+        availableProviders: PROVIDERS,
+        arePreferencesResolved: true,
+        saveSelection,
+      }),
+    {
+      initialProps: { modelSelection: GPT as typeof GPT & { effort?: string } },
+      wrapper: ({ children }) => (
+        <QueryClientProvider client={client}>{children}</QueryClientProvider>
+      ),
+    },
+  );
+  const auto = () => page.result.current;
+  const choices = () => service.sent.filter(({ path }) => path.endsWith('choice')).length;
+  return { ...service, page, auto, choices };
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  localStorage.clear();
+});
+
+it('chooses for each prompt until the user does', async () => {
+  const { auto, choices } = openPage(AVAILABLE);
+  // The check is still under way.
+  expect(await auto().resolve(PROMPT)).toMatchObject(CHOICE);
+  await waitFor(() => expect(auto().option?.active).toBe(true));
+  expect(await auto().resolve({ ...PROMPT, queuedBehind: OPUS })).toBe(OPUS);
+
+  act(() => auto().selectManual());
+  expect(auto().option?.active).toBe(false);
+  expect(await auto().resolve(PROMPT)).toBe(GPT);
+  expect(choices()).toBe(1);
+  const later = openPage(AVAILABLE);
+  await waitFor(() => expect(later.auto().option?.disabledReason).toBeUndefined());
+  expect(later.auto().option?.active).toBe(false);
+});
+
+it('leaves the choice to the user where the account has no Auto', async () => {
+  const { auto, choices } = openPage(refusal(404, 'auto_routing_disabled'));
+  expect(await auto().resolve(PROMPT)).toBe(GPT);
+  await waitFor(() => expect(auto().option).toBeUndefined());
+  expect([auto().settled, choices()]).toEqual([true, 0]);
+});
+
+it.each([
+  [
+    'the reason of its classifier',
+    { ...AVAILABLE, classifier_options: [{ id: 'jev', available: false, detail: 'No credits.' }] },
+    'No credits.',
+  ],
+  [
+    'that there is no model',
+    { available: false },
+    'Auto has no eligible model. Check model access in Settings.',
+  ],
+  [
+    'that nobody could ask',
+    refusal(500, 'broken'),
+    'Auto could not check model access. Try again shortly or choose a model manually.',
+  ],
+])('keeps prompts back and says %s', async (_case, answer, reason) => {
+  const { auto } = openPage(answer);
+  await expect(auto().resolve(PROMPT)).rejects.toThrow(reason);
+  await waitFor(() => expect(auto().option?.disabledReason).toBeTruthy());
+  expect(auto().option?.active).toBe(false);
+});
+
+it.each([
+  [
+    'another model',
+    (page: ReturnType<typeof openPage>) => page.page.rerender({ modelSelection: OPUS }),
+    true,
+  ],
+  [
+    'the user’s own choice',
+    (page: ReturnType<typeof openPage>) => act(() => page.auto().selectManual()),
+    true,
+  ],
+  [
+    'another effort',
+    (page: ReturnType<typeof openPage>) =>
+      page.page.rerender({ modelSelection: { ...GPT, effort: 'high' } }),
+    false,
+  ],
+])('heeds %s that came while the service was choosing', async (_case, change, isStale) => {
+  let answer = (_choice: unknown) => {};
+  const page = openPage(AVAILABLE, () => new Promise((resolve) => (answer = resolve)));
+  const sending = page.auto().resolve(PROMPT);
+  await waitFor(() => expect(page.choices()).toBe(1));
+  change(page);
+  answer(CHOICE);
+  if (isStale) await expect(sending).rejects.toThrow('Model changed while Auto was choosing.');
+  else expect(await sending).toMatchObject(CHOICE);
+});
+
+it('looks at this computer’s sign-ins again before it gives up', async () => {
+  const answers = [refusal(409, 'subscription_check_expired'), CHOICE];
+  const { auto, bridge } = openPage(AVAILABLE, () => answers.shift());
+  const recheck = vi.fn(() => ({}) as never);
+  bridge.answer(credentialChannels.recheckMachine, recheck);
+  expect(await auto().resolve(PROMPT)).toMatchObject(CHOICE);
+  expect(recheck).toHaveBeenCalledOnce();
+});
+
+it('goes when it is turned off during a choice', async () => {
+  const { auto } = openPage(AVAILABLE, () => refusal(404, 'auto_routing_disabled'));
+  await expect(auto().resolve(PROMPT)).rejects.toThrow('Auto was turned off.');
+  await waitFor(() => expect(auto().option).toBeUndefined());
+});

@@ -1,0 +1,185 @@
+import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { createFence } from '../../../../base/common/fence';
+import type { AutoChoice, RoutingRequest } from '../../conversation/sending/submission-inputs';
+import { useLatest } from '../../kit/use-latest';
+import {
+  type ModelSelection,
+  modelSelectionKey,
+  type ProviderAvailability,
+} from '../../services/cloud/credentials/model-selection';
+import { ApiResponseError } from '../../services/session/api-error';
+import { logStructured } from '../../services/session/structured-log';
+import { type AutoCheck, autoAccess, CLASSIFIER } from './auto-access';
+import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
+import type { AutoRouteOption } from './auto-route-option';
+import { type RoutingIntent, readRoutingIntent, storeRoutingIntent } from './routing-intent';
+
+const LOG = '[local-model-routing]';
+const RECHECK_MS = 60_000;
+const QUERY_KEY = ['auto-availability'];
+
+const STALE_CHOICE =
+  'Model changed while Auto was choosing. Send again with your current selection.';
+const OTHER_CLASSIFIER =
+  'Auto classifier changed during admission. Send again with your current selection.';
+const TURNED_OFF = 'Auto was turned off. Send again to use your selected model.';
+
+interface AutoRoutingInputs {
+  accountId: string;
+  modelSelection: ModelSelection;
+  availableProviders: ProviderAvailability;
+  arePreferencesResolved: boolean;
+  /** Saves the model of the chat. */
+  saveSelection(selection: ModelSelection): void;
+}
+
+interface AutoModelRouting {
+  /** Absent where the account does not have Auto. */
+  option?: AutoRouteOption;
+  /** The model for a prompt: the service's choice, or the user's. */
+  resolve(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
+  /** It is known who chooses. */
+  settled: boolean;
+  selectManual(): void;
+}
+
+const isRefusal = (error: unknown, status: number, code?: string) =>
+  error instanceof ApiResponseError && error.status === status && (!code || error.code === code);
+
+async function checkAuto(
+  selection: ModelSelection,
+  signal: AbortSignal,
+): Promise<AutoAvailability | 'off'> {
+  try {
+    const answer = await fetchAutoAvailability(selection, signal);
+    logStructured(`${LOG} availability`, {
+      available: answer.available,
+      fundingKind: answer.funding_kind,
+      eligibleModelIds: answer.eligible_model_ids,
+    });
+    return answer;
+  } catch (error) {
+    if (isRefusal(error, 404)) return 'off';
+    throw error;
+  }
+}
+
+/** What a prompt that is about to leave may rely on; a check that failed is made once more. */
+async function checkNow(client: QueryClient, selection: ModelSelection): Promise<AutoCheck> {
+  const hasFailed = client.getQueryState(QUERY_KEY)?.status === 'error';
+  try {
+    const answer = await client.fetchQuery({
+      queryKey: QUERY_KEY,
+      queryFn: ({ signal }) => checkAuto(selection, signal),
+      staleTime: hasFailed ? 0 : Infinity,
+    });
+    return { answer };
+  } catch (error) {
+    return { error: error as Error };
+  }
+}
+
+async function chooseModel(
+  request: RoutingRequest,
+  selection: ModelSelection,
+): Promise<AutoChoice> {
+  const { conversationId, commandId } = request;
+  try {
+    const choice = await requestAutoChoice(request, selection, CLASSIFIER);
+    logStructured(`${LOG} choice received`, {
+      conversationId,
+      commandId,
+      modelId: choice.model_selection.model_id,
+      effort: choice.model_selection.effort,
+      effortLevel: choice.effort_level,
+      category: choice.category,
+      confidence: choice.confidence,
+      fundingKind: choice.funding_kind,
+      fundingPreference: choice.funding_preference,
+      billingBasis: choice.billing_basis,
+      paidPriceComparison: choice.paid_price_comparison,
+      credentialProvider: choice.credential_provider,
+      eligibleModelIds: choice.eligible_model_ids,
+    });
+    return choice;
+  } catch (error) {
+    const { name, status } = error as Partial<ApiResponseError>;
+    logStructured(`${LOG} choice failed`, { conversationId, errorType: name, status }, 'warn');
+    throw error;
+  }
+}
+
+/** Lets the service choose the model for each prompt, where the user has not chosen one. */
+export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting {
+  const { accountId, modelSelection, availableProviders, saveSelection } = inputs;
+  const client = useQueryClient();
+  const { data, error, isFetched } = useQuery({
+    queryKey: QUERY_KEY,
+    queryFn: ({ signal }) => checkAuto(modelSelection, signal),
+    refetchInterval: RECHECK_MS,
+    refetchOnWindowFocus: 'always',
+  });
+  const { anthropic, openai, openrouter, codex_subscription_connected } = availableProviders;
+  const reach = [anthropic, openai, openrouter, codex_subscription_connected].join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: Auto has what the account can reach
+  useEffect(() => {
+    void client.refetchQueries({ queryKey: QUERY_KEY }, { cancelRefetch: false });
+  }, [client, reach]);
+
+  // A new record for each choice, so that one that was taken back in between is noticed.
+  const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
+  const latest = useLatest({ routing, modelSelection });
+  const choose = (intent: RoutingIntent) => {
+    storeRoutingIntent(accountId, intent);
+    setRouting({ intent });
+  };
+
+  const access = autoAccess(error ? { error } : data ? { answer: data } : null);
+  const isManual = routing.intent === 'manual';
+  const classifierOptions =
+    data && data !== 'off'
+      ? data.classifier_options?.filter(({ id }) => id === CLASSIFIER)
+      : undefined;
+  const option: AutoRouteOption = {
+    active: !isManual && !access.disabledReason,
+    label: 'Auto',
+    classifier: CLASSIFIER,
+    classifierOptions,
+    onSelect: () => choose('auto'),
+    onEffortChange: inputs.arePreferencesResolved ? saveSelection : undefined,
+    disabledReason: access.disabledReason,
+  };
+
+  return {
+    option: access.isOffered ? option : undefined,
+    settled: isManual || isFetched,
+    selectManual: () => choose('manual'),
+    async resolve(request) {
+      const check = isManual ? null : await checkNow(client, latest().modelSelection);
+      const { isOffered, refusal } = autoAccess(check);
+      const { modelSelection: selection, routing } = latest();
+      if (!isOffered || routing.intent === 'manual') return selection;
+      if (refusal) throw new Error(refusal);
+      const { conversationId, commandId, queuedBehind } = request;
+      if (queuedBehind) {
+        const { model_id: modelId, effort } = queuedBehind;
+        const facts = { conversationId, commandId, modelId, effort };
+        logStructured(`${LOG} queued prompt keeps the running model`, facts);
+        return queuedBehind;
+      }
+      const isCurrent = createFence(
+        () => latest().routing,
+        () => modelSelectionKey(latest().modelSelection),
+      );
+      const choice = await chooseModel(request, selection).catch((error) => {
+        if (!isRefusal(error, 404, 'auto_routing_disabled')) throw error;
+        client.setQueryData(QUERY_KEY, 'off');
+        throw new Error(TURNED_OFF);
+      });
+      if (!isCurrent()) throw new Error(STALE_CHOICE);
+      if (choice.routing_classifier !== CLASSIFIER) throw new Error(OTHER_CLASSIFIER);
+      return choice;
+    },
+  };
+}
