@@ -1,8 +1,10 @@
-import { Check } from 'lucide-react';
+import { Check, LoaderCircle, Mic, Square } from 'lucide-react';
 import type { KeyboardEvent, RefObject } from 'react';
 import { cutText } from '../../conversation/pills/cut-text';
 import { MAX_COMMENT_CHARS } from '../../conversation/pills/selected-text-comment';
 import { Button, Icon, Textarea } from '../../kit';
+import { useLatest } from '../../kit/use-latest';
+import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 
 export interface SelectionCommentEditorProps {
   textareaRef: RefObject<HTMLTextAreaElement | null>;
@@ -13,6 +15,39 @@ export interface SelectionCommentEditorProps {
   onFinish(): void;
 }
 
+function DictationButton({
+  recorder,
+  onWords,
+}: {
+  recorder: ReturnType<typeof useVoiceRecorder>;
+  onWords(words: string): void;
+}) {
+  const { isSupported, isStarting, isRecording, isTranscribing } = recorder;
+  const dictate = async () => {
+    if (!isRecording) return void recorder.startRecording();
+    const words = await recorder.stopAndTranscribe();
+    if (words) onWords(words);
+  };
+  const idleIcon = isRecording ? Square : Mic;
+  return (
+    <Button
+      variant="ghost"
+      size="icon-xs"
+      className="icon-button"
+      title={isRecording ? 'Stop recording' : 'Dictate comment'}
+      aria-label={isRecording ? 'Stop recording and transcribe' : 'Dictate comment'}
+      disabled={!isSupported || isStarting || isTranscribing}
+      onClick={dictate}
+    >
+      <Icon
+        icon={isTranscribing ? LoaderCircle : idleIcon}
+        size={14}
+        className={isTranscribing ? 'is-spinning' : undefined}
+      />
+    </Button>
+  );
+}
+
 export function SelectionCommentEditor({
   textareaRef,
   comment,
@@ -21,10 +56,20 @@ export function SelectionCommentEditor({
   onClearError,
   onFinish,
 }: SelectionCommentEditorProps) {
+  const recorder = useVoiceRecorder();
+  const isDictating = recorder.isStarting || recorder.isRecording || recorder.isTranscribing;
+  const latestComment = useLatest(comment);
+  const change = (text: string) => {
+    setComment(cutText(text, MAX_COMMENT_CHARS));
+    onClearError();
+  };
+  const finish = () => {
+    if (!isDictating) onFinish();
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
     event.preventDefault();
-    onFinish();
+    finish();
   };
   return (
     <>
@@ -36,17 +81,22 @@ export function SelectionCommentEditor({
         aria-label="Annotation comment"
         aria-invalid={invalid}
         value={comment}
-        onChange={(event) => {
-          setComment(cutText(event.target.value, MAX_COMMENT_CHARS));
-          onClearError();
-        }}
+        onChange={(event) => change(event.target.value)}
         onKeyDown={onKeyDown}
+      />
+      <DictationButton
+        recorder={recorder}
+        onWords={(words) => {
+          const before = latestComment().trimEnd();
+          change(before ? `${before} ${words}` : words);
+        }}
       />
       <Button
         size="icon-xs"
         title="Finish comment"
         aria-label="Finish annotation comment"
-        onClick={onFinish}
+        disabled={isDictating}
+        onClick={finish}
       >
         <Icon icon={Check} size={14} />
       </Button>

@@ -148,7 +148,7 @@ export class PromptSender {
       });
     } catch (error) {
       this.dropTurn(draft, options);
-      if (attachments.length > 0) inputs.attachments?.rollBack(attachments);
+      if (attachments.length > 0) inputs.attachments?.rollBack(attachments, { wasSent: false });
       const isCancelled = error instanceof TurnPreparationCancelledError;
       const failure = isCancelled ? error : notSent(error);
       this.page().showError(isCancelled ? null : failure.message);
@@ -184,7 +184,9 @@ export class PromptSender {
       if (!resolutionInProgress && isHere() && attachments.length > 0) {
         // A refused command holds its files for the retry.
         if (isRuntimeAdmissionError(cause)) files?.clear(attachments);
-        else if (classification !== 'submission_ambiguous') files?.rollBack(attachments);
+        else if (classification !== 'submission_ambiguous') {
+          files?.rollBack(attachments, { wasSent: true });
+        }
       }
       throw error;
     }

@@ -65,7 +65,8 @@ export interface SubmissionInputs {
     /** Uploads what is not there yet. */
     prepare(conversationId: string, attachments: PromptAttachment[]): Promise<PromptAttachment[]>;
     markSubmitted(attachments: PromptAttachment[]): void;
-    rollBack(attachments: PromptAttachment[]): void;
+    /** One that was sent may still be sent again as it was, with its files. */
+    rollBack(attachments: PromptAttachment[], fate: { wasSent: boolean }): void;
     clear(attachments: PromptAttachment[]): void;
     onSubmitted?(attachments: PromptAttachment[]): void;
   };

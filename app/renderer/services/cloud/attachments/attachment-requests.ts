@@ -1,7 +1,8 @@
-import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import { jsonRequest } from '../../session/api-fetch';
 import { apiPath, read, withDetails, withMessage, withStatus } from '../request';
 import { getAttachmentContent } from './attachment-content';
 import type { AttachmentRecord } from './attachment-records';
+import { deleteAttachment } from './delete-attachment';
 import { uploadAttachment } from './upload-attachment';
 import { previewWordDocument } from './word-preview';
 
@@ -12,6 +13,7 @@ const attachmentsOf = (id: string) => apiPath`/chat/conversations/${id}/attachme
 export const attachmentRequests = {
   uploadAttachment,
   getAttachmentContent,
+  deleteAttachment,
   previewWordDocument,
 
   listAttachments: (conversationId: string) =>
@@ -37,14 +39,6 @@ export const attachmentRequests = {
         timeoutMs: PREFLIGHT_TIMEOUT_MS,
       },
     ),
-
-  async deleteAttachment(conversationId: string, attachmentId: string): Promise<void> {
-    const path = `${attachmentsOf(conversationId)}${apiPath`/${attachmentId}`}`;
-    const response = await apiFetch(path, { method: 'DELETE' });
-    if (!response.ok && response.status !== 404) {
-      await withStatus('Failed to delete attachment')(response);
-    }
-  },
 
   /** Speech to text. */
   transcribeAudio(recording: Blob, signal?: AbortSignal): Promise<{ text: string }> {

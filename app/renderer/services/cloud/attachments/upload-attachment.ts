@@ -2,6 +2,7 @@ import { jsonRequest } from '../../session/api-fetch';
 import { logStructured } from '../../session/structured-log';
 import { apiPath, read, withMessage } from '../request';
 import type { AttachmentRecord } from './attachment-records';
+import { deleteAttachment } from './delete-attachment';
 import { sha256Hex } from './sha256';
 
 interface AttachmentUploadTicket {
@@ -90,17 +91,23 @@ export async function uploadAttachment(
         content_hash: contentHash,
       }),
     );
-    await timed('uploadMs', sendBytes(ticket, file));
-    const record = await timed(
-      'completeMs',
-      read<AttachmentRecord>(
-        `${uploadsOf(conversationId)}${apiPath`/${attachmentId}/complete`}`,
-        withMessage('Failed to finalize attachment upload'),
-        jsonRequest('POST', { attachment_id: attachmentId, content_hash: contentHash }),
-      ),
-    );
-    status = record.status || 'unknown';
-    return record;
+    try {
+      await timed('uploadMs', sendBytes(ticket, file));
+      const record = await timed(
+        'completeMs',
+        read<AttachmentRecord>(
+          `${uploadsOf(conversationId)}${apiPath`/${attachmentId}/complete`}`,
+          withMessage('Failed to finalize attachment upload'),
+          jsonRequest('POST', { attachment_id: attachmentId, content_hash: contentHash }),
+        ),
+      );
+      status = record.status || 'unknown';
+      return record;
+    } catch (error) {
+      // The service may have it all the same, and nobody would ever ask for it.
+      deleteAttachment(conversationId, attachmentId).catch(() => {});
+      throw error;
+    }
   } finally {
     logStructured('[attachments] upload timings', {
       sizeBytes: file.size,

@@ -1,0 +1,14 @@
+import { apiFetch } from '../../session/api-fetch';
+import { apiPath, withStatus } from '../request';
+
+/** One that is gone already counts as deleted. */
+export async function deleteAttachment(
+  conversationId: string,
+  attachmentId: string,
+): Promise<void> {
+  const path = apiPath`/chat/conversations/${conversationId}/attachments/${attachmentId}`;
+  const response = await apiFetch(path, { method: 'DELETE' });
+  if (!response.ok && response.status !== 404) {
+    await withStatus('Failed to delete attachment')(response);
+  }
+}

@@ -1,0 +1,124 @@
+import type { Request, Route } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { eventually } from './eventually';
+import { loadClients } from './window-clients';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+interface Item {
+  _localId: string;
+  status: string;
+  error?: string;
+  attachment_id?: string;
+}
+
+let window: WindowPage;
+let conversationId: string;
+
+const run = <Result>(script: string) => window.page.evaluate<Result>(script);
+const shown = () => run<Item[]>("drafts.list('chat')");
+const stage = (isReady = false) =>
+  run<string>(`drafts.stage('chat', new File(['Hello'], 'notes.txt'), ${isReady})`);
+const heldByService = (id = conversationId) =>
+  window.call<{ attachment_id: string }[]>('GET', `/chat/conversations/${id}/attachments`);
+const newConversation = async () =>
+  (await window.call<{ id: string }>('POST', '/chat/conversations', {})).id;
+const expectShown = (...items: Partial<Item>[]) =>
+  eventually(async () => expect(await shown()).toMatchObject(items));
+const expectNothingLeft = () => eventually(async () => expect(await heldByService()).toEqual([]));
+
+/** Lets the test decide over the next request of that kind. */
+const next = (kind: RegExp) =>
+  new Promise<Route>((resolve) => {
+    void window.page.route(kind, resolve, { times: 1 });
+  });
+const isDeletion = (request: Request) => request.method() === 'DELETE';
+
+const BYTES = /attachment-uploads/;
+const COMPLETION = /uploads\/[^/]+\/complete/;
+
+beforeAll(async () => {
+  window = await prepareWindowPage();
+  await window.open();
+  await loadClients(window.page);
+});
+afterAll(() => window.close());
+
+beforeEach(async () => {
+  conversationId = await newConversation();
+  await run('globalThis.drafts = new clients.AttachmentDrafts(); null');
+});
+afterEach(() => window.page.unrouteAll());
+
+it('leaves nothing behind of a file that is removed while it is uploaded', async () => {
+  const bytes = next(BYTES);
+  const id = await stage();
+  await run(`drafts.startUpload('${conversationId}', '${id}')`);
+  const route = await bytes;
+  await run(`drafts.remove('${id}')`);
+  const deletion = window.page.waitForRequest(isDeletion);
+  await route.continue();
+  await (await deletion).response();
+  expect(await shown()).toEqual([]);
+  await expectNothingLeft();
+});
+
+it('uploads again what was lost on its way, and keeps only the last record', async () => {
+  const completion = next(COMPLETION);
+  const id = await stage();
+  await run(`drafts.startUpload('${conversationId}', '${id}')`);
+  const route = await completion;
+  // The service has the file, but its answer never arrives.
+  await route.fetch();
+  expect(await heldByService()).toHaveLength(1);
+  await route.abort();
+  await expectShown({ status: 'error' });
+  await expectNothingLeft();
+
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    await run(`drafts.retry('${conversationId}', '${id}')`);
+    await expectShown({ status: 'ready' });
+    await eventually(async () => {
+      const [item] = await shown();
+      expect(await heldByService()).toMatchObject([{ attachment_id: item?.attachment_id }]);
+    });
+  }
+});
+
+it('brings a file back from a prompt that never left, and takes its record away with it', async () => {
+  const id = await stage(true);
+  const send = (conversation: string) =>
+    run(`(async () => {
+      globalThis.sent = drafts.list('chat');
+      drafts.markSubmitted(sent);
+      return drafts.prepare('${conversation}', sent);
+    })()`);
+  await send(conversationId);
+  expect(await shown()).toEqual([]);
+  await run("drafts.rollBack('chat', sent, { wasSent: false })");
+  await expectShown({ _localId: id, status: 'ready' });
+
+  const other = await newConversation();
+  await send(other);
+  await expectNothingLeft();
+  expect(await heldByService(other)).toHaveLength(1);
+
+  // A failed prompt can be sent again as it was: its file stays.
+  await run("drafts.rollBack('chat', sent, { wasSent: true })");
+  await run(`drafts.remove('${id}')`);
+  expect(await shown()).toEqual([]);
+  await run("fetch('/')");
+  expect(await heldByService(other)).toHaveLength(1);
+});
+
+it('ends with its account, whatever is still under way', async () => {
+  const bytes = next(BYTES);
+  await stage(true);
+  await run(`globalThis.sending = drafts.prepare('${conversationId}', drafts.list('chat'))
+    .catch(({ message }) => message); null`);
+  const route = await bytes;
+  await run('drafts.retire()');
+  await route.continue();
+  expect(await run('sending')).toBe('Attachment draft is no longer active');
+  await stage();
+  expect(await shown()).toEqual([]);
+});
