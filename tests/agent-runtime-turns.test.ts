@@ -100,6 +100,27 @@ describe('a turn', () => {
     expect(runtime.events.filter(({ type }) => type === 'answer.delta')).toEqual([]);
   });
 
+  it('hands over a document once, and tells whoever watches when it is done', async () => {
+    const handOver = (path: string) => `use hand_over_document {"file_path": "${path}"}`;
+    const prompt = [
+      'write docs/plan.md: # Plan',
+      handOver('docs/plan.md'),
+      handOver('./docs/plan.md'),
+    ];
+    await runtime.submit('c1', 'm1', [...prompt, handOver('../secret.md')].join('\n'));
+    const report = await service.ending('m1');
+    const document = { path: 'docs/plan.md', title: 'plan.md', size: 7 };
+    expect(blocks(report).filter(({ kind }) => kind === 'artifact')).toMatchObject([
+      { scope: 'final', data: document },
+    ]);
+    expect(calls(report).at(-1)).toMatchObject({ status: 'failed' });
+    await eventually(async () =>
+      expect(service.events.filter(({ type }) => type === 'workflow_event')).toMatchObject([
+        { event_name: 'completed', data: { final_artifact: document } },
+      ]),
+    );
+  });
+
   it('runs once, however often it is submitted', async () => {
     const submit = () => runtime.submit('c1', 'm1', 'run echo x >> count.txt');
     const receipts = await Promise.all([submit(), submit(), submit()]);

@@ -11,6 +11,7 @@ import type { AgentTool } from './tools/agent-tool';
 import { DesktopTools } from './tools/desktop-tools';
 import { createFileTools } from './tools/file-tools';
 import { FormerContents } from './tools/former-contents';
+import { handOverTool } from './tools/hand-over-tool';
 import { listTool } from './tools/list-tool';
 import { ProjectPaths } from './tools/project-paths';
 import { ProjectTasks } from './tools/project-tasks';
@@ -69,6 +70,7 @@ export class AgentRuntime {
       techStackTool,
       ...createShellTools(this.tasks),
       ...createWireframeTools(seen),
+      handOverTool,
     ];
     this.turns = new ConversationTurns({
       linked: () => this.session.ready,

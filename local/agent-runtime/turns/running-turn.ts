@@ -14,6 +14,7 @@ import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { readModelSelection, TURN_ENDED } from '../models/model';
 import type { AgentTool } from '../tools/agent-tool';
 import { ChangedFiles } from '../tools/changed-files';
+import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
@@ -25,7 +26,7 @@ import { ConversationMemory, type MemoryStore } from './memory/conversation-memo
 import type { PermissionRequests } from './permission-requests';
 import { promptText } from './prompt-text';
 import { TurnReporter } from './turn-reporter';
-import { type ShownCall, TurnTimeline } from './turn-timeline';
+import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-timeline';
 import { WorkingPlace } from './working-place';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
@@ -169,6 +170,8 @@ export class RunningTurn {
     const changes = this.#place ? await this.#changes.summary(this.#place.folder) : null;
     if (changes) this.#timeline.show('diff', changes);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
+    const { document } = this.#timeline;
+    if (status === 'completed' && document) this.#tellOfDocument(document);
   }
 
   /** Does the turn; answers with an error where it cannot even begin. */
@@ -214,7 +217,7 @@ export class RunningTurn {
       return null;
     }
     const instructions = agentInstructions(this.#place !== null, new Date());
-    const tools = [...(this.#place ? folderTools : []), ...desktopTools()];
+    const tools = [...outlookTools, ...(this.#place ? folderTools : []), ...desktopTools()];
     const room = new ContextRoom({
       memory,
       model: chosen.model,
@@ -278,6 +281,17 @@ export class RunningTurn {
       tool_call: { ...call },
     });
     this.reporter.changed();
+  }
+
+  /** Whoever watches sees the document at once. */
+  #tellOfDocument(document: HandedOverDocument): void {
+    this.#tell({
+      type: 'workflow_event',
+      artifact_type: 'doc',
+      event_name: 'completed',
+      data: { final_artifact: document },
+      agent_id: null,
+    });
   }
 
   #showContext(tokens: number, window: number, compacted = false): void {

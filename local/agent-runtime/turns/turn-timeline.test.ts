@@ -57,3 +57,37 @@ it('forgets a step that begins anew, and nothing else', () => {
     'markdown canceled: Answer.',
   ]);
 });
+
+it('keeps one plan beside the steps, and suggestions for after the work', () => {
+  const timeline = new TurnTimeline('m1');
+  const call = (id: string) => timeline.beginCalls().tool_calls.push(newShownCall(id, 'tool'));
+  call('a');
+  timeline.plan([{ content: 'Look', status: 'in_progress' }], 'Tidy up');
+  timeline.suggest([{ label: 'Test', prompt: 'Test it' }]);
+  timeline.endStep();
+  const [before] = timeline.units();
+  call('b');
+  timeline.plan([{ content: 'Look', status: 'completed' }], 'Tidy up');
+  const units = timeline.units();
+  expect(units).toMatchObject([
+    {
+      data: {
+        block_id: before?.data.block_id,
+        kind: 'todo_list',
+        data: {
+          items: [{ id: '1', content: 'Look', status: 'completed' }],
+          intent_summary: 'Tidy up',
+        },
+      },
+    },
+    { data: { kind: 'assistant_trace', groups: [{}, {}] } },
+  ]);
+  expect(units[0]?.data.revision).toBeGreaterThan(Number(before?.data.revision));
+  timeline.finish('completed');
+  expect(timeline.units().at(-1)).toEqual({
+    type: 'next_actions',
+    data: { actions: [{ id: 'next-1', label: 'Test', prompt: 'Test it' }] },
+  });
+  timeline.finish('failed');
+  expect(timeline.units()).toHaveLength(2);
+});

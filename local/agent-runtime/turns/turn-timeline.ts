@@ -26,7 +26,14 @@ interface TraceGroup {
 
 interface Block {
   block_id: string;
-  kind: 'assistant_trace' | 'markdown' | 'user_steer' | 'diff' | 'wireframe_artifact';
+  kind:
+    | 'assistant_trace'
+    | 'markdown'
+    | 'user_steer'
+    | 'diff'
+    | 'artifact'
+    | 'wireframe_artifact'
+    | 'todo_list';
   revision: number;
   order: number;
   scope: 'intermediate' | 'final';
@@ -36,6 +43,23 @@ interface Block {
   elapsed_ms: number;
   groups?: TraceGroup[];
   data?: Record<string, unknown>;
+}
+
+export interface PlanStep {
+  content: string;
+  status: 'pending' | 'in_progress' | 'completed';
+}
+
+/** What the user can ask for next with one click. */
+export interface NextStep {
+  label: string;
+  prompt: string;
+}
+
+export interface HandedOverDocument {
+  path: string;
+  title: string;
+  size: number;
 }
 
 /**
@@ -51,6 +75,11 @@ export class TurnTimeline {
   #group: TraceGroup | null = null;
   #calling = false;
   #pause: Block | null = null;
+  /** Apart from the other blocks: the steps go on around it. */
+  #plan: Block | null = null;
+  #nextSteps: NextStep[] = [];
+  #document: HandedOverDocument | null = null;
+  #isCompleted = false;
   #opened = 0;
 
   constructor(commandId: string, now: () => number = Date.now) {
@@ -61,6 +90,11 @@ export class TurnTimeline {
   /** The text of the step in progress, or of the finished answer. */
   get answer(): string {
     return String(this.#answer?.data?.content ?? '');
+  }
+
+  /** The last document that the turn has handed over. */
+  get document(): HandedOverDocument | null {
+    return this.#document;
   }
 
   write(text: string): void {
@@ -150,17 +184,39 @@ export class TurnTimeline {
 
   steer(content: string): void {
     this.#settleAnswer();
+    this.#nextSteps = [];
     const trace = this.#blocks.at(-1);
     if (trace?.status === 'running') this.#end(trace, 'completed');
     this.#end(this.#open('user_steer', 'intermediate', { data: { content } }), 'completed');
   }
 
-  show(kind: 'diff' | 'wireframe_artifact', data: Record<string, unknown>): void {
+  show(kind: 'diff' | 'artifact' | 'wireframe_artifact', data: Record<string, unknown>): void {
     this.#end(this.#open(kind, 'final', { data }), 'completed');
+  }
+
+  /** Shows the plan as it stands now. */
+  plan(steps: PlanStep[], summary: string): void {
+    this.#plan ??= this.#create('todo_list', 'intermediate', {});
+    const items = steps.map((step, place) => ({ id: String(place + 1), ...step }));
+    this.#end(this.#plan, 'completed');
+    const { revision } = this.#plan;
+    this.#plan.data = { items, intent_summary: summary, todo_revision: revision };
+  }
+
+  suggest(steps: NextStep[]): void {
+    this.#nextSteps = steps;
+  }
+
+  handOver(document: HandedOverDocument): void {
+    const isSame = ({ kind, data }: Block) => kind === 'artifact' && data?.path === document.path;
+    this.#remove(this.#blocks.find(isSame) ?? null);
+    this.show('artifact', { document_kind: 'doc', ...document });
+    this.#document = document;
   }
 
   finish(status: Exclude<BlockStatus, 'running' | 'paused'>): void {
     this.pause(null);
+    this.#isCompleted = status === 'completed';
     for (const block of this.#blocks) {
       if (block.status !== 'running') continue;
       for (const call of (block.groups ?? []).flatMap((group) => group.tool_calls)) {
@@ -171,16 +227,28 @@ export class TurnTimeline {
   }
 
   units(error: TurnError | null = null): MessageUnit[] {
-    const blocks = this.#blocks.map((block) => ({
+    const blocks = [...(this.#plan ? [this.#plan] : []), ...this.#blocks];
+    const units: MessageUnit[] = blocks.map((block) => ({
       type: 'timeline_block',
       data: structuredClone(block) as unknown as Record<string, unknown>,
     }));
-    return error ? [...blocks, { type: 'error', data: { ...error } }] : blocks;
+    if (this.#isCompleted && this.#nextSteps.length > 0) {
+      const actions = this.#nextSteps.map((step, place) => ({ id: `next-${place + 1}`, ...step }));
+      units.push({ type: 'next_actions', data: { actions } });
+    }
+    if (error) units.push({ type: 'error', data: { ...error } });
+    return units;
   }
 
   #open(kind: Block['kind'], scope: Block['scope'], content: Partial<Block>): Block {
+    const block = this.#create(kind, scope, content);
+    this.#blocks.push(block);
+    return block;
+  }
+
+  #create(kind: Block['kind'], scope: Block['scope'], content: Partial<Block>): Block {
     const order = ++this.#opened;
-    const block: Block = {
+    return {
       block_id: `${this.#commandId}:${kind}:${order}`,
       kind,
       revision: 1,
@@ -192,8 +260,6 @@ export class TurnTimeline {
       elapsed_ms: 0,
       ...content,
     };
-    this.#blocks.push(block);
-    return block;
   }
 
   #end(block: Block, status: BlockStatus): void {

@@ -1,0 +1,24 @@
+import { realpath } from 'node:fs/promises';
+import { basename, relative } from 'node:path';
+import { z } from 'zod';
+import { defineTool } from './agent-tool';
+import { openInside, resolveInside, ToolRefusal } from './contained-path';
+
+export const handOverTool = defineTool({
+  name: 'hand_over_document',
+  description:
+    'Hand a finished document of the project to the user, who then sees it beside the chat. For what they asked you to write, such as a report or a design; not for code.',
+  input: z.object({
+    file_path: z.string().min(1),
+    title: z.string().trim().max(200).default(''),
+  }),
+  view: ({ file_path }) => ({ verb: 'Complete', target: file_path }),
+  async run({ file_path, title }, { folder, timeline }) {
+    const file = await openInside(folder, file_path);
+    const { size } = await file.stat().finally(() => file.close());
+    if (size === 0) throw new ToolRefusal(`${file_path} is empty. Write it first.`);
+    const path = relative(await realpath(folder), await resolveInside(folder, file_path));
+    timeline.handOver({ path, title: title || basename(path), size });
+    return { text: `The user has ${path}.` };
+  },
+});

@@ -1,0 +1,52 @@
+import { z } from 'zod';
+import { type AgentTool, defineTool } from './agent-tool';
+
+const words = (longest: number) => z.string().trim().min(1).max(longest);
+
+/** With these an agent tells what lies ahead: in its own work, and for the user after it. */
+export const outlookTools: AgentTool[] = [
+  defineTool({
+    name: 'update_plan',
+    description:
+      'Show the user your plan for work of several steps, and again whenever a step begins or is done. Give all steps each time.',
+    input: z.object({
+      summary: z.string().trim().max(200).default('').describe('What the plan is for.'),
+      steps: z
+        .array(
+          z.object({
+            content: words(300),
+            status: z.enum(['pending', 'in_progress', 'completed']).default('pending'),
+          }),
+        )
+        .min(1)
+        .max(50),
+    }),
+    view: () => ({ verb: 'Update', target: 'the plan' }),
+    async run({ summary, steps }, { timeline }) {
+      timeline.plan(steps, summary);
+      const done = steps.filter(({ status }) => status === 'completed').length;
+      return { text: 'The user sees the plan.', summary: `${done} of ${steps.length} done` };
+    },
+  }),
+  defineTool({
+    name: 'suggest_next_steps',
+    description:
+      'At the end of your work, offer the user up to four things to ask for next. Only what follows from it; else offer none.',
+    input: z.object({
+      steps: z
+        .array(
+          z.object({
+            label: words(60).describe('A few words for a button.'),
+            prompt: words(2_000).describe('What the user then asks of you.'),
+          }),
+        )
+        .min(1)
+        .max(4),
+    }),
+    view: () => ({ verb: 'Select', target: 'next steps' }),
+    async run({ steps }, { timeline }) {
+      timeline.suggest(steps);
+      return { text: 'The user sees the suggestions below your answer.' };
+    },
+  }),
+];
