@@ -48,8 +48,9 @@ function openPage(
   const client = createAccountQueryClient('ada');
   const showError = vi.fn();
   const page = renderHook(
-    ({ id }) => {
-      const [conversation, setConversation] = useState(initial);
+    ({ id, made }) => {
+      const [held, setConversation] = useState(initial);
+      const conversation = held ?? made;
       const settings = {
         conversationId: id,
         conversation,
@@ -60,7 +61,7 @@ function openPage(
       return { ...usePermissionMode(settings), ...useModelSelection(settings) };
     },
     {
-      initialProps: { id: initial?.id ?? null },
+      initialProps: { id: initial?.id ?? null, made: null as Conversation | null },
       wrapper: ({ children }) => (
         <AuthProvider>
           <UserPreferencesScope>
@@ -141,9 +142,19 @@ it('keeps quiet about a chat that the user has left', async () => {
   const { shown, page, showError } = openPage(CHAT, ({ method }) => method === 'PATCH');
   await act(async () => {
     const change = shown().handleModelChange(CLAUDE);
-    page.rerender({ id: 'c2' });
+    page.rerender({ id: 'c2', made: null });
     await change;
   });
   expect(showError.mock.calls).toEqual([[null]]);
   expect(shown().modelSelection).toEqual(GPT);
+});
+
+it('changes a conversation that was being made when the user chose', async () => {
+  const { shown, page, live, sent } = openPage(null);
+  await act(() => shown().handlePermissionModeChange('ask_first'));
+  expect(live).toEqual([]);
+  await act(async () => page.rerender({ id: null, made: CHAT }));
+  await waitFor(() => expect(live).toEqual(['ask_first']));
+  const changes = sent.filter(({ method }) => method === 'PATCH').map(({ body }) => body);
+  expect(changes).toEqual([{ permission_mode: 'ask_first' }]);
 });

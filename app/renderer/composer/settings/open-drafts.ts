@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import {
   type ComposerDrafts,
   isSessionOnlyDraftKey,
@@ -23,6 +24,9 @@ export class OpenDrafts {
   /** How often a text was put into an editor from outside. */
   private readonly placed = createSnapshotStore(0);
 
+  private readonly tell = () => this.placed.publish((times) => times + 1);
+  private lastPut = '';
+
   readonly subscribe = this.placed.subscribe;
 
   textOf(scopeKey: string): string {
@@ -40,8 +44,12 @@ export class OpenDrafts {
   }
 
   put(scopeKey: string, text: string): void {
+    const isChanged = text !== this.textOf(scopeKey);
+    // An editor takes only what differs from what the page gave it last: first the page catches up.
+    if (text && isChanged && text === this.lastPut) flushSync(this.tell);
+    this.lastPut = text;
     this.note(scopeKey, text);
-    this.placed.publish((times) => times + 1);
+    this.tell();
   }
 
   /** Before what was written since the text was taken. */

@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import type { ConversationChange } from '../../conversation/records/conversation-metadata';
 import { useLatest } from '../../kit/use-latest';
@@ -28,6 +28,13 @@ interface ChatSettingInputs<Value> extends ChatSettingPage {
   failure: string;
 }
 
+interface HeldChoice<Value> {
+  conversationId: string | null;
+  choice: SettingChoice<Value>;
+  /** What was chosen before the chat had its conversation. */
+  ofNewChat?: Value;
+}
+
 /** A setting of one chat: shown at once, saved, and as it was before when it could not be saved. */
 export function useChatSetting<Value>({
   conversationId: addressedId,
@@ -41,36 +48,41 @@ export function useChatSetting<Value>({
 }: ChatSettingInputs<Value>) {
   // The address of a new chat's page comes after its conversation.
   const conversationId = addressedId ?? conversation?.id ?? null;
-  const [held, setHeld] = useState(() => ({
+  const [held, setHeld] = useState<HeldChoice<Value>>(() => ({
     conversationId,
-    choice: new SettingChoice<Value>(),
+    choice: new SettingChoice(),
   }));
   if (held.conversationId !== conversationId) {
-    setHeld({ conversationId, choice: new SettingChoice() });
+    const ofNewChat = held.conversationId ? undefined : held.choice.getSnapshot().chosen;
+    setHeld({ conversationId, choice: new SettingChoice(), ofNewChat });
   }
   const { choice } = held;
   const shown = useLatest(conversationId);
   const { chosen = stored, isSaving } = useSyncExternalStore(choice.subscribe, choice.getSnapshot);
 
-  return {
-    value: chosen,
-    isSaving,
-    async choose(value: Value): Promise<void> {
-      const { chosen: before = stored, isSaving } = choice.getSnapshot();
-      if (isSaving || isSame(value, before)) return;
-      showError(null);
-      if (!conversationId) {
-        choice.keep(value);
-        keep?.(value);
-        return;
-      }
-      try {
-        await choice.save(value, () => save(conversationId, value, before));
-      } catch (error) {
-        console.error(failure, error);
-        // The user may have gone on to another chat.
-        if (shown() === conversationId) showError(messageOf(error) || failure);
-      }
-    },
+  const choose = async (value: Value): Promise<void> => {
+    const { chosen: before = stored, isSaving } = choice.getSnapshot();
+    if (isSaving || isSame(value, before)) return;
+    showError(null);
+    if (!conversationId) {
+      choice.keep(value);
+      keep?.(value);
+      return;
+    }
+    try {
+      await choice.save(value, () => save(conversationId, value, before));
+    } catch (error) {
+      console.error(failure, error);
+      // The user may have gone on to another chat.
+      if (shown() === conversationId) showError(messageOf(error) || failure);
+    }
   };
+
+  const takeAlong = useEffectEvent(({ ofNewChat }: HeldChoice<Value>) => {
+    if (ofNewChat !== undefined) void choose(ofNewChat);
+  });
+  // The conversation may have been on its way already when the user chose.
+  useEffect(() => takeAlong(held), [held]);
+
+  return { value: chosen, isSaving, choose };
 }

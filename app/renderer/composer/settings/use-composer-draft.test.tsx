@@ -1,0 +1,49 @@
+import { act, renderHook } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { useComposerDraft } from './use-composer-draft';
+
+afterEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+});
+
+function openPage(accountId: string) {
+  const activeConversationIdRef = { current: null as string | null };
+  const given: string[] = [];
+  const page = renderHook(
+    ({ conversationId }) => {
+      const draft = useComposerDraft({
+        accountId,
+        projectId: 'p',
+        conversationId,
+        activeConversationIdRef,
+      });
+      if (given.at(-1) !== draft.currentComposerDraft) given.push(draft.currentComposerDraft);
+      return draft;
+    },
+    { initialProps: { conversationId: null as string | null } },
+  );
+  return { page, given, activeConversationIdRef, draft: () => page.result.current };
+}
+
+it('gives the editor the same text again when it was changed since', () => {
+  const { draft, given } = openPage('ada');
+  act(() => draft().setDraftForCurrentScope('Suggested'));
+  draft().onDraftChange('Suggested and changed');
+  act(() => draft().setDraftForCurrentScope('Suggested'));
+  expect(given).toEqual(['', 'Suggested', 'Suggested and changed', 'Suggested']);
+});
+
+it('follows its chat, and shows nothing to another account', () => {
+  const { draft, page, activeConversationIdRef } = openPage('ben');
+  const sentFrom = draft();
+  draft().onDraftChange('Second');
+  activeConversationIdRef.current = 'c1';
+  act(() => sentFrom.restoreDraft(sentFrom.composerScopeKey, 'First'));
+  page.rerender({ conversationId: 'c1' });
+  expect(draft().currentComposerDraft).toBe('First\n\nSecond');
+  expect(openPage('ben').draft().currentComposerDraft).toBe('');
+  const other = openPage('eve');
+  other.page.rerender({ conversationId: 'c1' });
+  expect(other.draft().currentComposerDraft).toBe('');
+});
