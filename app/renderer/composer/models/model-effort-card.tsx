@@ -38,8 +38,7 @@ export function ModelEffortCard({
           onClick={onChooseModel}
         >
           <span className="u-picker-item__text">
-            <small>{providerLabel}</small>
-            {modelLabel}
+            <small>{providerLabel}</small> {modelLabel}
           </span>
           <Icon icon={ChevronRight} size={14} />
         </PickerItem>
