@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { PermissionMode } from '../../shared/permission-mode';
 import type { ContextPill } from '../conversation/pills/context-pill';
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import type {
   ModelSelection,
   ProviderAvailability,
@@ -39,6 +40,7 @@ export interface ChatInputProps {
   /** False, also later, says that the files were not taken. */
   onFilesSelected?(files: File[], options?: FilesSelectedOptions): boolean | Promise<boolean>;
   onRemoveAttachment?(reference: string): void;
+  onOpenAttachment?(attachment: AttachmentRecord): void;
 
   modelSelection?: ModelSelection;
   availableProviders?: ProviderAvailability;

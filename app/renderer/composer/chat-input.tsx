@@ -1,6 +1,7 @@
 import { memo, useRef } from 'react';
 import { classNames, DisabledControlHint } from '../kit';
 import type { ChatInputProps } from './chat-input-props';
+import { ComposerAttachmentItem } from './composer-attachment-item';
 import { AttachButton, SendButton, StopButton, VoiceButton } from './composer-foot';
 import { composerPlaceholder } from './composer-words';
 import { VoiceRecordingBar } from './dictation/voice-recording-bar';
@@ -45,6 +46,19 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
               aria-label="Message composer"
               disabled={isTextDisabled && !recorder.isRecording}
             >
+              {facts.attachments.length > 0 && (
+                <div className="u-prompt__chips">
+                  {facts.attachments.map((attachment) => (
+                    <ComposerAttachmentItem
+                      key={attachment._localId || attachment.filename}
+                      attachment={attachment}
+                      onRemove={isTextDisabled ? undefined : props.onRemoveAttachment}
+                      onEdit={isTextDisabled ? undefined : files.editPastedText}
+                      onOpen={props.onOpenAttachment}
+                    />
+                  ))}
+                </div>
+              )}
               <PromptEditor
                 ref={draft.field}
                 defaultText={draft.text}

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { ChatInput } from '../chat-input';
 import type { ChatInputProps } from '../chat-input-props';
 
@@ -19,10 +20,34 @@ npm test -- draft-queue
 
 > It loses what was not sent.`;
 
+const file = (name: string, more: Partial<ComposerAttachment> = {}): ComposerAttachment => ({
+  _localId: name,
+  filename: name,
+  size: 21_900,
+  mime_type: 'text/plain',
+  status: 'ready',
+  attachment_id: `att_${name}`,
+  uploaded_at: '',
+  ...more,
+});
+
 const states = {
   Empty: {},
   Written: { initialDraft: WRITTEN },
   Long: { initialDraft: LONG_PROMPT },
+  Files: {
+    attachments: [
+      file('notes.md'),
+      file('Pasted text.txt', { _file: new File(['Long ago'], 'a.txt'), _source: 'pasted-text' }),
+    ],
+  },
+  Uploading: {
+    initialDraft: 'Have a look',
+    attachments: [
+      file('films.zip', { status: 'uploading' }),
+      file('save.log', { status: 'error', error: 'The connection was lost.' }),
+    ],
+  },
   Running: {
     showStopButton: true,
     isThinking: true,
@@ -47,6 +72,7 @@ const states = {
 
 function Sample(props: Partial<ChatInputProps>) {
   const [draft, setDraft] = useState(props.initialDraft ?? '');
+  const [attachments, setAttachments] = useState(props.attachments);
   return (
     <ChatInput
       sessionId="session"
@@ -58,6 +84,10 @@ function Sample(props: Partial<ChatInputProps>) {
       }}
       footer="Running on this device"
       {...props}
+      attachments={attachments}
+      onRemoveAttachment={(reference) =>
+        setAttachments((held) => held?.filter(({ _localId }) => _localId !== reference))
+      }
       initialDraft={draft}
       onDraftChange={setDraft}
     />

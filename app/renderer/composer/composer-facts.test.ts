@@ -1,0 +1,119 @@
+import { expect, it } from 'vitest';
+import type { ComposerAttachment } from './attachments/composer-attachment';
+import { type ComposerSituation, composerFacts } from './composer-facts';
+import { keyAction, type PromptKey } from './composer-keys';
+import { attachWords, composerPlaceholder, sendRefusal, voiceWords } from './composer-words';
+
+const idle: ComposerSituation = {
+  hasText: false,
+  attachments: [],
+  contextPills: [],
+  isTextDisabled: false,
+  isSendBlocked: false,
+  isSubmitting: false,
+  isTurnRunning: false,
+  takesSteers: true,
+  isSteerReady: false,
+};
+const file = (status: ComposerAttachment['status']) => ({ status }) as ComposerAttachment;
+const ready = { attachments: [file('ready')] };
+const busy = { attachments: [file('ready'), file('uploading')] };
+const failed = { attachments: [file('error')] };
+const running = { isTurnRunning: true, isSteerReady: true };
+const text = { hasText: true };
+const locked = { isTextDisabled: true };
+const blocked = { isSendBlocked: true };
+
+const factsOf = (situation: Partial<ComposerSituation>) => composerFacts({ ...idle, ...situation });
+
+const press = (keys: string, more: Partial<PromptKey> = {}): PromptKey => ({
+  key: keys.split('-').at(-1) ?? '',
+  shiftKey: keys.includes('Shift'),
+  ctrlKey: keys.includes('Ctrl'),
+  metaKey: keys.includes('Cmd'),
+  altKey: keys.includes('Alt'),
+  caret: { atStart: true, atEnd: true },
+  isBrowsing: false,
+  canRecall: false,
+  ...more,
+});
+
+it.each([
+  ['Enter', {}, null],
+  ['Enter', text, 'send'],
+  ['Enter', ready, 'send'],
+  ['Enter', { ...text, ...running }, 'send'],
+  ['Enter', { ...text, ...locked }, 'nothing'],
+  ['Enter', { ...text, ...blocked }, 'nothing'],
+  ['Enter', { ...text, ...busy }, 'nothing'],
+  ['Shift-Enter', text, null],
+  ['Cmd-Enter', { ...text, ...running }, 'steer'],
+  ['Ctrl-Enter', { ...text, ...running }, 'steer'],
+  ['Ctrl-Enter', { ...text, ...running, isSteerReady: false }, 'send'],
+  ['Ctrl-Enter', { ...text, ...running, takesSteers: false }, 'send'],
+  ['Ctrl-Enter', { ...text, ...running, ...ready }, 'send'],
+  ['Ctrl-Enter', { ...text, ...running, ...blocked }, 'nothing'],
+  ['Ctrl-Enter', {}, 'nothing'],
+  ['ArrowUp', {}, 'older'],
+  ['Alt-ArrowUp', {}, null],
+  ['ArrowDown', {}, 'newer'],
+  ['a', text, null],
+] as const)('%s with %j: %s', (keys, situation, action) => {
+  expect(keyAction(press(keys), factsOf(situation))).toBe(action);
+});
+
+it('takes a queued message back only into an empty prompt, and before it browses', () => {
+  const canRecall = true;
+  expect(keyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
+  expect(keyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
+  expect(keyAction(press('ArrowUp', { canRecall, isBrowsing: true }), factsOf({}))).toBe('older');
+  const caret = { atStart: false, atEnd: false };
+  expect(keyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
+});
+
+it.each([
+  [{}, 'How can I help you today?'],
+  [ready, 'Add a message (optional)'],
+  [running, 'Enter to queue • Cmd/Ctrl+Enter to steer'],
+  [{ ...running, isSteerReady: false }, 'Enter to queue'],
+  [{ ...running, ...ready }, 'Enter to queue • attachments cannot be steered yet'],
+  [{ ...running, takesSteers: false }, 'How can I help you today?'],
+  [{ ...running, ...locked }, 'Waiting for chat...'],
+])('asks with %j: %s', (situation, placeholder) => {
+  const facts = factsOf(situation);
+  expect(composerPlaceholder(facts, { isDragging: false })).toBe(placeholder);
+  expect(composerPlaceholder(facts, { isDragging: true })).toBe('Drop files here...');
+});
+
+it.each([
+  [text, undefined],
+  [ready, undefined],
+  [{}, 'Enter a message or add an attachment first.'],
+  [{ ...text, isSubmitting: true }, 'Your message is being submitted.'],
+  [{ ...text, ...blocked, disabledReason: 'Choose a model.' }, 'Choose a model.'],
+  [{ ...text, ...blocked }, 'Sending is unavailable while the chat or runtime is not ready.'],
+  [
+    { ...text, ...failed },
+    'Wait for attachments to finish processing, or remove the failed attachment.',
+  ],
+])('says of sending with %j: %s', (situation, reason) => {
+  expect(sendRefusal(factsOf(situation))).toBe(reason);
+});
+
+it('says why no file and no recording can be added', () => {
+  const full = factsOf({ attachments: Array.from({ length: 20 }, () => file('ready')) });
+  expect(attachWords(full)).toEqual({
+    title: 'Maximum 20 attachments',
+    disabledReason: 'Remove an attachment first. The limit is 20.',
+  });
+  expect(attachWords(factsOf(ready))).toEqual({ title: 'Attach file' });
+  const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
+  expect(voiceWords(factsOf({}), recorder).disabledReason).toBeUndefined();
+  expect(voiceWords(factsOf(locked), recorder).disabledReason).toBe(
+    'The chat is not ready yet. Wait for it to finish loading.',
+  );
+  expect(voiceWords(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
+    title: 'Transcribing…',
+    disabledReason: 'The previous recording is being transcribed.',
+  });
+});
