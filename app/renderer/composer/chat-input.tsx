@@ -1,11 +1,13 @@
 import { memo, useRef } from 'react';
 import { classNames, DisabledControlHint } from '../kit';
 import type { ChatInputProps } from './chat-input-props';
-import { ComposerAttachmentItem } from './composer-attachment-item';
+import { ComposerChips } from './composer-chips';
 import { AttachButton, SendButton, StopButton, VoiceButton } from './composer-foot';
+import { ComposerModel, ComposerPermissions } from './composer-settings';
 import { composerPlaceholder } from './composer-words';
 import { VoiceRecordingBar } from './dictation/voice-recording-bar';
 import { PromptEditor } from './editor/prompt-editor';
+import { ContextMeter } from './models/context-meter';
 import { useComposer } from './use-composer';
 import './chat-input.css';
 
@@ -15,6 +17,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
   const composer = useComposer(props);
   const { draft, facts, recorder, files } = composer;
   const { isTextDisabled } = facts;
+  const isHostLocked = isTextDisabled || (props.hostControlsDisabled ?? false);
   const chooser = useRef<HTMLInputElement>(null);
 
   return (
@@ -46,19 +49,14 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
               aria-label="Message composer"
               disabled={isTextDisabled && !recorder.isRecording}
             >
-              {facts.attachments.length > 0 && (
-                <div className="u-prompt__chips">
-                  {facts.attachments.map((attachment) => (
-                    <ComposerAttachmentItem
-                      key={attachment._localId || attachment.filename}
-                      attachment={attachment}
-                      onRemove={isTextDisabled ? undefined : props.onRemoveAttachment}
-                      onEdit={isTextDisabled ? undefined : files.editPastedText}
-                      onOpen={props.onOpenAttachment}
-                    />
-                  ))}
-                </div>
-              )}
+              <ComposerChips
+                facts={facts}
+                onRemoveContextPill={props.onRemoveContextPill}
+                onUpdateSelectedTextComment={props.onUpdateSelectedTextComment}
+                onRemoveAttachment={props.onRemoveAttachment}
+                onOpenAttachment={props.onOpenAttachment}
+                onEdit={files.editPastedText}
+              />
               <PromptEditor
                 ref={draft.field}
                 defaultText={draft.text}
@@ -93,7 +91,9 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                 ) : (
                   <>
                     <AttachButton facts={facts} onClick={() => chooser.current?.click()} />
+                    {!compact && <ComposerPermissions {...props} isHostLocked={isHostLocked} />}
                     <span className="u-prompt__spring" />
+                    {!compact && <ComposerModel {...props} isHostLocked={isHostLocked} />}
                     {!compact && <VoiceButton facts={facts} recorder={recorder} />}
                     {showStopButton ? (
                       <span className="u-prompt__send-place" />
@@ -113,7 +113,12 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
             />
           )}
         </div>
-        {!compact && <div className="u-prompt__footer">{props.footer}</div>}
+        {!compact && (
+          <div className="u-prompt__footer">
+            {props.footer ?? <span />}
+            <ContextMeter contextUsage={props.contextUsage} draft={draft.text} />
+          </div>
+        )}
         <input ref={chooser} type="file" multiple hidden onChange={files.onChosen} />
       </div>
     </div>

@@ -37,11 +37,19 @@ const NOT_READY = 'The chat is not ready yet. Wait for it to finish loading.';
 const ATTACHMENTS_WAIT =
   'Attachments cannot be steered yet. Press Enter to keep this message queued.';
 
+/** A mark's screenshot is still on its way. */
+const isPictureMissing = (pill: ContextPill) =>
+  pill.kind === 'browser_annotation' &&
+  Boolean(pill.attachmentLocalId) &&
+  !pill.screenshotAttachmentId &&
+  !pill.warning;
+
 export function composerFacts(situation: ComposerSituation): ComposerFacts {
   const { attachments, contextPills, isTextDisabled, isSendBlocked, isTurnRunning } = situation;
-  const annotations = contextPills.filter(({ kind }) => kind === 'browser_annotation');
-  const areAttachmentsBusy = attachments.some(({ status }) => status !== 'ready');
-  const hasReadyAttachments = attachments.length > 0 && !areAttachmentsBusy;
+  const areAttachmentsBusy =
+    attachments.some(({ status }) => status !== 'ready') || contextPills.some(isPictureMissing);
+  const hasReadyAttachments =
+    attachments.length > 0 && attachments.every(({ status }) => status === 'ready');
   const hasContent =
     situation.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
   const isOpen = !isTextDisabled && !isSendBlocked && !areAttachmentsBusy;
@@ -60,7 +68,7 @@ export function composerFacts(situation: ComposerSituation): ComposerFacts {
       situation.isSteerReady &&
       isOpen &&
       !hasReadyAttachments &&
-      annotations.length === 0,
+      contextPills.every(({ kind }) => kind !== 'browser_annotation'),
     steerAttachmentHint: isTurnRunning && hasReadyAttachments ? ATTACHMENTS_WAIT : undefined,
   };
 }

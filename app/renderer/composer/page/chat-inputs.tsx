@@ -1,7 +1,11 @@
 import { useState } from 'react';
+import type { PermissionMode } from '../../../shared/permission-mode';
+import type { ContextPill } from '../../conversation/pills/context-pill';
+import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { ChatInput } from '../chat-input';
 import type { ChatInputProps } from '../chat-input-props';
+import { OPUS, PROVIDERS, usage } from './model-controls';
 
 /** What the page was handed, for whoever tries it. */
 const handed: string[] = [];
@@ -31,6 +35,20 @@ const file = (name: string, more: Partial<ComposerAttachment> = {}): ComposerAtt
   ...more,
 });
 
+const quote: ContextPill = {
+  id: 'quote',
+  kind: 'selected_text',
+  createdAt: 0,
+  text: 'The queue needs a store of its own.',
+  preview: 'The queue needs a store of its own.',
+  comment: 'Which one?',
+  sourceMessageId: 'm',
+  sourceBlockId: 'b',
+  sourceKind: 'assistant_markdown',
+  originalCharCount: 35,
+  truncated: false,
+};
+
 const states = {
   Empty: {},
   Written: { initialDraft: WRITTEN },
@@ -41,6 +59,7 @@ const states = {
       file('Pasted text.txt', { _file: new File(['Long ago'], 'a.txt'), _source: 'pasted-text' }),
     ],
   },
+  Quoting: { contextPills: [quote], showStopButton: true },
   Uploading: {
     initialDraft: 'Have a look',
     attachments: [
@@ -73,6 +92,8 @@ const states = {
 function Sample(props: Partial<ChatInputProps>) {
   const [draft, setDraft] = useState(props.initialDraft ?? '');
   const [attachments, setAttachments] = useState(props.attachments);
+  const [mode, setMode] = useState<PermissionMode>('ask_first');
+  const [selection, setSelection] = useState<ModelSelection>(OPUS.model_selection);
   return (
     <ChatInput
       sessionId="session"
@@ -82,6 +103,12 @@ function Sample(props: Partial<ChatInputProps>) {
         for (const { name } of files) note('file')(name);
         return true;
       }}
+      onPermissionModeChange={setMode}
+      permissionMode={mode}
+      availableProviders={PROVIDERS}
+      modelSelection={selection}
+      onModelChange={setSelection}
+      contextUsage={usage(76_000)}
       footer="Running on this device"
       {...props}
       attachments={attachments}

@@ -30,8 +30,8 @@ const model = (
   };
 };
 
-const OPUS = model('anthropic', 'Claude Opus 5.5', { help: 'For long and hard work' });
-const PROVIDERS = {
+export const OPUS = model('anthropic', 'Claude Opus 5.5', { help: 'For long and hard work' });
+export const PROVIDERS = {
   anthropic: true,
   openai: false,
   openrouter: true,
@@ -59,7 +59,7 @@ const ACTIONS = ['Run all tests', 'Review the changes', 'Open a pull request'].m
 
 const wait = () => new Promise((resolve) => setTimeout(resolve, 2000));
 
-const usage = (total_tokens: number) => ({
+export const usage = (total_tokens: number) => ({
   estimate: { total_tokens, context_window_tokens: 200_000 },
   compacted: false,
   turnRevision: null,

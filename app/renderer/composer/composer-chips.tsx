@@ -1,0 +1,49 @@
+import type { ComposerAttachment } from './attachments/composer-attachment';
+import type { ChatInputProps } from './chat-input-props';
+import { ComposerAttachmentItem } from './composer-attachment-item';
+import { ComposerContextChips } from './composer-context-chips';
+import type { ComposerFacts } from './composer-facts';
+
+/** All that the next prompt takes along besides its text. */
+export function ComposerChips({
+  facts: { attachments, contextPills, isTextDisabled },
+  onEdit,
+  ...props
+}: Pick<
+  ChatInputProps,
+  'onRemoveContextPill' | 'onUpdateSelectedTextComment' | 'onRemoveAttachment' | 'onOpenAttachment'
+> & {
+  facts: ComposerFacts;
+  onEdit(attachment: ComposerAttachment): void;
+}) {
+  const pills = contextPills.filter(({ kind }) => kind !== 'assistant_response');
+  if (attachments.length === 0 && pills.length === 0) return null;
+  // A mark shows its own picture.
+  const shownByMarks = pills.map((pill) =>
+    pill.kind === 'browser_annotation' ? pill.attachmentLocalId : undefined,
+  );
+  return (
+    <div className="u-prompt__chips">
+      {pills.length > 0 && (
+        <ComposerContextChips
+          pills={pills}
+          attachments={attachments}
+          readOnly={isTextDisabled}
+          onRemove={props.onRemoveContextPill}
+          onUpdateComment={props.onUpdateSelectedTextComment}
+        />
+      )}
+      {attachments
+        .filter(({ _localId }) => !shownByMarks.includes(_localId))
+        .map((attachment) => (
+          <ComposerAttachmentItem
+            key={attachment._localId || attachment.filename}
+            attachment={attachment}
+            onRemove={isTextDisabled ? undefined : props.onRemoveAttachment}
+            onEdit={isTextDisabled ? undefined : onEdit}
+            onOpen={props.onOpenAttachment}
+          />
+        ))}
+    </div>
+  );
+}

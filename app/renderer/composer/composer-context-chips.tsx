@@ -1,0 +1,45 @@
+import type {
+  BrowserAnnotationPill,
+  ContextPill,
+  SelectedTextPill,
+} from '../conversation/pills/context-pill';
+import type { ComposerAttachment } from './attachments/composer-attachment';
+import { BrowserAnnotationList } from './quotes/browser-annotation-list';
+import { SelectedTextAnnotations } from './quotes/selected-text-annotations';
+
+const isQuote = (pill: ContextPill): pill is SelectedTextPill => pill.kind === 'selected_text';
+const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
+  pill.kind === 'browser_annotation';
+
+/** Passages and marks that the next prompt takes along. */
+export function ComposerContextChips({
+  pills,
+  attachments,
+  readOnly,
+  onRemove,
+  onUpdateComment,
+}: {
+  pills: readonly ContextPill[];
+  attachments: readonly ComposerAttachment[];
+  readOnly: boolean;
+  onRemove?(id: string): void;
+  onUpdateComment?(id: string, comment: string): boolean;
+}) {
+  return (
+    <>
+      <SelectedTextAnnotations
+        annotations={pills.filter(isQuote)}
+        readOnly={readOnly}
+        onRemove={onRemove}
+        onUpdateComment={onUpdateComment}
+      />
+      <BrowserAnnotationList
+        annotations={pills.filter(isAnnotation)}
+        attachments={attachments}
+        uploading={attachments.some(({ status }) => status === 'uploading')}
+        readOnly={readOnly}
+        onRemove={onRemove}
+      />
+    </>
+  );
+}
