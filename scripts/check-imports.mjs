@@ -71,6 +71,7 @@ const MAY_IMPORT = {
   'app/renderer/sidebar': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
   'app/renderer/transcript/page': [
     ...SCREEN,
+    'app/renderer/composer',
     'app/renderer/conversation',
     'app/renderer/styles',
     'app/renderer/transcript',

@@ -15,8 +15,8 @@ interface CopyButtonProps {
   text: string;
   label: string;
   copiedLabel: string;
-  /** A tooltip of the kit, which goes on to say that the text was copied. */
-  hasTooltip?: boolean;
+  /** Where a tooltip of the kit stands, which goes on to say that the text was copied. */
+  tooltipSide?: 'top' | 'bottom';
   resetDelayMs?: number;
   disabled?: boolean;
   className?: string;
@@ -27,7 +27,7 @@ export function CopyButton({
   text,
   label,
   copiedLabel,
-  hasTooltip = false,
+  tooltipSide,
   resetDelayMs,
   disabled,
   className,
@@ -40,11 +40,11 @@ export function CopyButton({
       variant="ghost"
       size="icon-sm"
       className={className}
-      title={hasTooltip ? undefined : words}
+      title={tooltipSide ? undefined : words}
       aria-label={words}
       disabled={disabled}
       // Else a tooltip closes with the press.
-      onPointerDown={(event) => hasTooltip && event.preventDefault()}
+      onPointerDown={(event) => tooltipSide && event.preventDefault()}
       onClick={(event) => {
         event.preventDefault();
         void copy(text);
@@ -58,5 +58,11 @@ export function CopyButton({
       )}
     </Button>
   );
-  return hasTooltip ? <ShortcutTooltip label={words}>{button}</ShortcutTooltip> : button;
+  return tooltipSide ? (
+    <ShortcutTooltip label={words} side={tooltipSide}>
+      {button}
+    </ShortcutTooltip>
+  ) : (
+    button
+  );
 }

@@ -1,5 +1,5 @@
 import { MonitorPlay } from 'lucide-react';
-import { memo, useMemo } from 'react';
+import { memo, useDeferredValue, useMemo } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { classNames, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
@@ -97,18 +97,22 @@ const MarkdownPiece = memo(function MarkdownPiece({
 export const MarkdownContent = memo(function MarkdownContent({
   content,
   size = 'sm',
-  isGrowing = false,
+  isGrowing: isGrowingNow = false,
   fileExists,
   variant = 'chat',
   enableHeadingIds = false,
   allowHashLinks = false,
-  renderMermaid = !isGrowing,
-  highlightCode = !isGrowing,
+  renderMermaid: givenRenderMermaid,
+  highlightCode: givenHighlightCode,
   onOpenDocument,
   onOpenFile,
   documentBasePath,
   projectPath,
 }: MarkdownContentProps) {
+  // The end of a long text changes much of it: that is done bit by bit.
+  const isGrowing = useDeferredValue(isGrowingNow);
+  const renderMermaid = givenRenderMermaid ?? !isGrowing;
+  const highlightCode = givenHighlightCode ?? !isGrowing;
   // What hasn't changed isn't drawn again, however the text grows.
   const options = useMemo(
     () => ({

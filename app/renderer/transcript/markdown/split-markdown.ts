@@ -1,7 +1,7 @@
 import { fenceFinder } from './normalize-markdown';
 
 /** Shorter pieces cost more to draw than they save. */
-const PIECE_LENGTH = 1000;
+const PIECE_LENGTH = 300;
 
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/;
 /** Indented text and items can belong to a list that began before the blank line. */

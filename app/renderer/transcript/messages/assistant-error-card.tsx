@@ -1,15 +1,7 @@
-import { Check } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
-import {
-  type BannerAction,
-  Button,
-  CopyIcon,
-  ErrorBanner,
-  Icon,
-  useAnimatedIconHover,
-  useCopyToClipboard,
-} from '../../kit';
+import { type BannerAction, ErrorBanner } from '../../kit';
 import type { SettingsSectionLink } from '../../regions';
+import { CopyButton } from '../copy-button';
 import { MarkdownContent } from '../markdown/markdown-content';
 import type { AssistantErrorInfo } from './assistant-error';
 import {
@@ -18,8 +10,6 @@ import {
   assistantErrorTone,
 } from './assistant-error-copy';
 import './assistant-error-card.css';
-
-const ICON_SIZE = 14;
 
 /** In the order in which they lead. */
 const SETTINGS_ACTIONS: readonly [AssistantErrorAction, string, SettingsSectionLink][] = [
@@ -51,16 +41,8 @@ function useRetry(onRetry: Retry | undefined) {
   return { isRetrying, retry };
 }
 
-interface ErrorDetailsProps {
-  id: string;
-  info: AssistantErrorInfo;
-  isOpen: boolean;
-}
-
-function ErrorDetails({ id, info, isOpen }: ErrorDetailsProps) {
+function ErrorDetails({ id, info }: { id: string; info: AssistantErrorInfo }) {
   const { rawMessage, details } = info;
-  const { copied, copy } = useCopyToClipboard();
-  const { ref, hoverProps } = useAnimatedIconHover();
   return (
     <div id={id} className="assistant-error-card__details">
       {rawMessage && (
@@ -68,17 +50,12 @@ function ErrorDetails({ id, info, isOpen }: ErrorDetailsProps) {
           <MarkdownContent content={rawMessage} size="xs" />
         </div>
       )}
-      <Button
-        variant="ghost"
-        size="icon-sm"
+      <CopyButton
+        text={[rawMessage, details].filter(Boolean).join('\n\n')}
+        label="Copy technical details"
+        copiedLabel="Copied technical details"
         className="assistant-error-card__copy"
-        aria-label="Copy technical details"
-        tabIndex={isOpen ? undefined : -1}
-        onClick={() => void copy([rawMessage, details].filter(Boolean).join('\n\n'))}
-        {...hoverProps}
-      >
-        {copied ? <Icon icon={Check} size={ICON_SIZE} /> : <CopyIcon ref={ref} size={ICON_SIZE} />}
-      </Button>
+      />
       {details && <pre>{details}</pre>}
     </div>
   );
@@ -133,7 +110,7 @@ export function AssistantErrorCard({ parsed, onOpenSettings, onRetry }: Assistan
           : undefined
       }
     >
-      {hasDetails && <ErrorDetails id={detailsId} info={parsed} isOpen={isOpen} />}
+      {hasDetails && <ErrorDetails id={detailsId} info={parsed} />}
     </ErrorBanner>
   );
 }

@@ -7,10 +7,14 @@ import '../../styles/index.css';
 import { MarkdownContent } from '../markdown/markdown-content';
 import { answers, hostileAnswer } from './answers';
 import { Files } from './files';
+import { modelCatalog, resolveAttachment } from './row-samples';
+import { rowSections } from './rows';
 import { turnSections } from './turns';
 import './page.css';
 
 /** Shows what a transcript is made of. A hash picks one section. */
+
+const delay = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms));
 
 const projectFiles = ['src/sync/draft-store.ts', 'docs/format.md'];
 const fileExists = async (path: string) => projectFiles.includes(path);
@@ -53,6 +57,20 @@ const actions = {
   onOpenArtifact: note('artifact'),
   onOpenWireframe: () => note('wireframe')(''),
   onOpenSettings: note('settings'),
+  onRetryMessage: () => delay(2000),
+  async onResubmitMessage(text: string) {
+    await delay(1000);
+    if (text.includes('refuse')) throw new Error('Refused');
+  },
+  onAddSelectedTextPill: () => true,
+  onUpdateSelectedTextComment: () => true,
+  resolvePromptAuthor: (id: string) => ({
+    label: id === 'host' ? 'Host' : 'Collaborator',
+    seed: id,
+    isSelf: id === 'host',
+  }),
+  modelCatalog,
+  resolveAttachment,
 };
 
 const sections: Record<string, ReactNode> = {
@@ -64,9 +82,10 @@ const sections: Record<string, ReactNode> = {
   ),
   Files: <Files />,
   ...turnSections(actions),
+  ...rowSections(actions),
 };
 /** These show only by themselves. */
-const apart = ['Hostile', 'Long turn'];
+const apart = ['Hostile', 'Long turn', 'Growing answer'];
 
 function Page() {
   const chosen = decodeURIComponent(location.hash.slice(1));

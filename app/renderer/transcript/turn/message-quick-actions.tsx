@@ -21,7 +21,7 @@ export function MessageQuickActions({ timelineBlocks, createdAt }: MessageQuickA
         text={text}
         label="Copy response"
         copiedLabel="Copied"
-        hasTooltip
+        tooltipSide="bottom"
         resetDelayMs={COPIED_MS}
         disabled={!text}
       />

@@ -1,0 +1,55 @@
+import { useMemo } from 'react';
+import type { AssistantTranscriptRow } from '../../conversation/rows/transcript-row';
+import { AssistantTurn } from './assistant-turn';
+import { resolveAutoModelBadge } from './auto-model-badge';
+import { PreviewAvailableCard } from './preview-available-card';
+import { useTranscriptActions } from './transcript-actions';
+
+export interface AssistantMessageProps {
+  message: AssistantTranscriptRow;
+  /** The turn is the one under way. */
+  turnRunning?: boolean;
+  showStreamingIndicator?: boolean;
+  /** The prompt that the turn answers; without it nothing can be tried again. */
+  retryText?: string;
+  /** Given where the turn left something to look at. */
+  onOpenPreviewArtifact?(): void;
+}
+
+export function AssistantMessage({
+  message,
+  turnRunning = false,
+  showStreamingIndicator = false,
+  retryText,
+  onOpenPreviewArtifact,
+}: AssistantMessageProps) {
+  const { onRetryMessage, modelCatalog } = useTranscriptActions();
+  const { retryCommandId, turnId, autoModelSelection } = message;
+  const retry = useMemo(() => {
+    if (!onRetryMessage || !retryText) return undefined;
+    return () =>
+      retryCommandId
+        ? onRetryMessage(retryText, retryCommandId)
+        : onRetryMessage(retryText, null, turnId);
+  }, [onRetryMessage, retryText, retryCommandId, turnId]);
+  const autoModel = useMemo(
+    () => resolveAutoModelBadge(autoModelSelection, modelCatalog),
+    [autoModelSelection, modelCatalog],
+  );
+  return (
+    <div className="chat-ai-message">
+      <AssistantTurn
+        row={message}
+        isTurnRunning={turnRunning}
+        showStreamingIndicator={showStreamingIndicator}
+        autoModel={autoModel}
+        onRetry={retry}
+      />
+      {onOpenPreviewArtifact && (
+        <div className="chat-ai-message__preview-artifact">
+          <PreviewAvailableCard onOpen={onOpenPreviewArtifact} />
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,97 @@
+import { memo, useMemo, useRef, useState } from 'react';
+import { SelectionBubble } from '../../composer/quotes/selection-bubble';
+import type { AssistantTranscriptRow } from '../../conversation/rows/transcript-row';
+import { WorkingIndicator } from '../../kit';
+import { codingAgentsOfTurn } from '../turn/coding-agents-of-turn';
+import { MessageQuickActions } from '../turn/message-quick-actions';
+import type { AutoModel } from '../turn/model-explanations';
+import { ResponseModelBadges } from '../turn/response-model-badges';
+import { TurnProgress } from '../turn/turn-progress';
+import { AnswerStream } from './answer-stream';
+import { AssistantErrorCard } from './assistant-error-card';
+import { useTranscriptActions } from './transcript-actions';
+import { latestActivityLabel, turnViewOf } from './turn-view';
+import './assistant-turn.css';
+
+/** A label stays until the next one comes: not every change of a turn brings one. */
+function useActivityLabel({ timelineBlocks }: AssistantTranscriptRow, isLive: boolean): string {
+  const [known, setKnown] = useState('');
+  const label = isLive ? latestActivityLabel(timelineBlocks) || known : '';
+  if (label !== known) setKnown(label);
+  return label || (timelineBlocks?.length ? 'Thinking' : 'Churning');
+}
+
+interface AssistantTurnProps {
+  row: AssistantTranscriptRow;
+  isTurnRunning: boolean;
+  showStreamingIndicator: boolean;
+  autoModel: AutoModel | null;
+  /** The same one as long as it does the same. */
+  onRetry?: () => Promise<void>;
+}
+
+/** What became of a prompt: the work, the answer, and what went wrong. */
+export const AssistantTurn = memo(function AssistantTurn({
+  row,
+  isTurnRunning,
+  showStreamingIndicator,
+  autoModel,
+  onRetry,
+}: AssistantTurnProps) {
+  const { onOpenSettings, onAddSelectedTextPill, onUpdateSelectedTextComment } =
+    useTranscriptActions();
+  const { messageId, timelineBlocks, startedAt } = row;
+  const turn = useRef<HTMLDivElement>(null);
+  const view = useMemo(() => turnViewOf(row, isTurnRunning), [row, isTurnRunning]);
+  const { isLive, texts, hasAnswer, error } = view;
+  const activity = useActivityLabel(row, isLive);
+  const retry = view.canRetry ? onRetry : undefined;
+  const codingAgents = useMemo(() => codingAgentsOfTurn(timelineBlocks ?? []), [timelineBlocks]);
+  const hasFooter = view.isCompleted || autoModel !== null || codingAgents.length > 0;
+
+  return (
+    <div ref={turn} className="assistant-turn">
+      <TurnProgress
+        blocks={view.progressBlocks}
+        startedAt={startedAt}
+        completedAt={row.completedAt}
+        hasFollowingOutput={texts.length > 0 || error !== null}
+        turnRunning={isLive}
+        messageStatus={row.status ?? undefined}
+        artifactMetadata={row.artifactMetadata}
+        onRetry={retry}
+      />
+      {texts.map((text, index) => (
+        <AnswerStream
+          // biome-ignore lint/suspicious/noArrayIndexKey: a text keeps its place when it gets another id
+          key={index}
+          text={text}
+          isStreaming={isLive}
+          onRetry={retry}
+        />
+      ))}
+      {error && (
+        <AssistantErrorCard parsed={error} onOpenSettings={onOpenSettings} onRetry={retry} />
+      )}
+      {isLive && showStreamingIndicator && !hasAnswer && (
+        <WorkingIndicator startedAt={startedAt} label={`${activity}…`} />
+      )}
+      {hasFooter && (
+        <footer className="assistant-response-footer">
+          {view.isCompleted && (
+            <MessageQuickActions timelineBlocks={timelineBlocks ?? []} createdAt={row.createdAt} />
+          )}
+          <ResponseModelBadges autoModel={autoModel} codingAgents={codingAgents} />
+        </footer>
+      )}
+      {!isLive && messageId && onAddSelectedTextPill && (
+        <SelectionBubble
+          messageId={messageId}
+          containerRef={turn}
+          onAddSelectedTextPill={onAddSelectedTextPill}
+          onUpdateSelectedTextComment={onUpdateSelectedTextComment}
+        />
+      )}
+    </div>
+  );
+});

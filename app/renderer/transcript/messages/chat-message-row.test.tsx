@@ -1,0 +1,237 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type {
+  AssistantTranscriptRow,
+  NoticeTranscriptRow,
+  TranscriptRow,
+  UserTranscriptRow,
+} from '../../conversation/rows/transcript-row';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { ChatMessageRow, type ChatMessageRowProps } from './chat-message-row';
+import { formatMessageTimestamp } from './message-timestamp';
+import { type TranscriptActions, TranscriptActionsProvider } from './transcript-actions';
+import { revealWords } from './use-word-reveal';
+
+const prompt: UserTranscriptRow = {
+  type: 'user',
+  rowId: 'u',
+  authorId: 'me',
+  turnId: 'command',
+  requestTurnId: null,
+  messageId: 'm1',
+  clientMessageId: 'c',
+  content: 'Do it, as [told](https://example.com)',
+  createdAt: 1,
+  attachmentFilenames: null,
+  contextPills: null,
+};
+const answer: AssistantTranscriptRow = {
+  type: 'ai',
+  rowId: 'a',
+  turnId: 'command',
+  requestTurnId: null,
+  messageId: 'm2',
+  status: 'completed',
+  isStreaming: false,
+  content: '',
+  streamingMessages: null,
+  timelineBlocks: null,
+  answerText: null,
+  artifactMetadata: null,
+  assistantError: null,
+  retryCommandId: null,
+  createdAt: 1,
+  startedAt: 1,
+  completedAt: 2,
+  routingDecision: null,
+  autoModelSelection: null,
+  nextActions: [],
+  hasPersistedNextActionsUnit: false,
+};
+const live = { status: 'streaming', isStreaming: true, completedAt: null } as const;
+
+function row(
+  message: TranscriptRow,
+  actions: TranscriptActions = {},
+  facts: Partial<ChatMessageRowProps> = {},
+) {
+  return (
+    <PlatformProvider>
+      <TranscriptActionsProvider value={actions}>
+        <ChatMessageRow message={message} retryText="Do it" {...facts} />
+      </TranscriptActionsProvider>
+    </PlatformProvider>
+  );
+}
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
+
+afterEach(cleanup);
+
+describe('a prompt', () => {
+  it('is edited in its place, and stays there until it was taken', async () => {
+    const user = userEvent.setup();
+    const onResubmitMessage = vi.fn().mockRejectedValueOnce(new Error('Refused'));
+    render(row(prompt, { onResubmitMessage }));
+    await user.dblClick(screen.getByRole('link'));
+    expect(screen.queryByRole('textbox')).toBeNull();
+    await user.dblClick(screen.getByText(/Do it/));
+    const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Edit prompt' });
+    expect(document.activeElement).toBe(field());
+    expect(field().selectionStart).toBe(prompt.content.length);
+
+    await user.type(field(), ' now ');
+    await user.click(button('Send'));
+    expect(onResubmitMessage).toHaveBeenCalledWith(`${prompt.content} now `, 'command');
+    expect(field().value).toBe(`${prompt.content} now `);
+    expect(button('Send').disabled).toBe(false);
+
+    onResubmitMessage.mockResolvedValueOnce(undefined);
+    await user.keyboard('{Control>}{Enter}{/Control}');
+    expect(screen.queryByRole('textbox')).toBeNull();
+    expect(document.activeElement).toBe(button('Edit prompt'));
+  });
+
+  it('is not edited after Escape, nor where nobody takes it', async () => {
+    const { unmount } = render(row(prompt, { onResubmitMessage: vi.fn() }));
+    fireEvent.click(button('Edit prompt'));
+    fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Escape' });
+    expect(screen.queryByRole('textbox')).toBeNull();
+    unmount();
+    render(row(prompt));
+    expect(screen.queryByRole('button', { name: 'Edit prompt' })).toBeNull();
+  });
+
+  it('shows its beginning when it is long and tall', () => {
+    const height = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(229);
+    const toggle = () => screen.queryByRole('button', { name: /^Show/ })?.textContent;
+    const { rerender } = render(row({ ...prompt, content: 'a'.repeat(700) }));
+    expect(toggle()).toBeUndefined();
+    rerender(row({ ...prompt, content: 'a'.repeat(701) }));
+    fireEvent.click(button('Show more'));
+    expect(toggle()).toBe('Show less');
+    rerender(row({ ...prompt, content: 'b\n'.repeat(12) }));
+    expect(toggle()).toBe('Show more');
+    height.mockReturnValue(228);
+    rerender(row({ ...prompt, content: 'c\n'.repeat(12) }));
+    expect(toggle()).toBeUndefined();
+    height.mockRestore();
+  });
+});
+
+it.each([
+  ['2026-03-01T12:00:30', '2026-03-01T12:00', 'Just now'],
+  ['2026-03-01T12:00', '2026-03-01T12:05', 'Just now'],
+  ['2026-03-01T12:00', '2026-03-01T09:05', 'Today, 9:05 AM'],
+  ['2026-03-01T00:10', '2026-02-28T23:59', 'Yesterday, 11:59 PM'],
+  ['2026-03-01T12:00', '2026-02-01T09:05', 'Feb 1, 9:05 AM'],
+  ['2026-03-01T12:00', '2025-12-31T09:05', 'Dec 31, 2025, 9:05 AM'],
+])('says at %s when something was sent at %s', (now, time, expected) => {
+  expect(formatMessageTimestamp(Date.parse(time), Date.parse(now)).replace(/\s/g, ' ')).toBe(
+    expected,
+  );
+});
+
+describe('an answer', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+  const pass = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+  const shown = () => document.querySelector('.answer-stream')?.textContent;
+  const words = (text: string) => ({ ...answer, answerText: { text, blocks: [] } });
+
+  it('comes word by word, and whole at its end', () => {
+    vi.stubGlobal('matchMedia', () => ({ matches: false }));
+    const text = 'The first words of it';
+    const { rerender } = render(row({ ...words(text), ...live }, {}, { turnRunning: true }));
+    expect(shown()).toBe('');
+    pass(80);
+    expect(shown()).toBe('The');
+    pass(160);
+    expect(shown()).toBe('The first words');
+    rerender(row({ ...words('Another text'), ...live }, {}, { turnRunning: true }));
+    expect(shown()).toBe('');
+    const blocks = [{ blockId: 'b', sourceKind: 'assistant_summary' as const, text }];
+    const element = document.querySelector('.answer-stream');
+    rerender(row({ ...answer, answerText: { text, blocks } }));
+    expect(shown()).toBe(text);
+    expect(document.querySelector('[data-block-id="b"]')).toBe(element);
+  });
+
+  it('is an error only once nothing can follow', () => {
+    const failed = { ...answer, content: 'Half.\n\nSorry, I encountered an error: 429' };
+    const { rerender } = render(row({ ...failed, ...live }, {}, { turnRunning: true }));
+    expect(screen.queryByText('Technical details')).toBeNull();
+    rerender(row(failed, { onRetryMessage: vi.fn() }));
+    expect(screen.getByText('The provider rate limit reached')).not.toBeNull();
+    expect(screen.getByText('Half.')).not.toBeNull();
+    expect(button('Retry').disabled).toBe(false);
+  });
+
+  it('says what the agent is doing until it speaks', () => {
+    const doing = (activity_label?: string): TranscriptRow => ({
+      ...answer,
+      ...live,
+      timelineBlocks: [
+        {
+          block_id: 'b',
+          kind: 'assistant_trace',
+          order: 0,
+          groups: [{ tool_calls: [{ tool_call_id: 't', tool_name: 'read', activity_label }] }],
+        },
+      ],
+    });
+    const running = { turnRunning: true, showStreamingIndicator: true };
+    const label = () => document.querySelector('.working-indicator__label')?.textContent;
+    const { rerender } = render(row({ ...answer, ...live }, {}, running));
+    expect(label()).toBe('Churning…');
+    for (const [told, expected] of [
+      [undefined, 'Thinking…'],
+      ['Reading', 'Reading…'],
+      [' ', 'Reading…'],
+    ]) {
+      rerender(row(doing(told), {}, running));
+      expect(label()).toBe(expected);
+    }
+    rerender(row({ ...words('Done'), ...live }, {}, running));
+    expect(label()).toBeUndefined();
+  });
+});
+
+it('reveals a twelfth of what is hidden, in whole words', () => {
+  const text = 'word '.repeat(30);
+  expect(revealWords(text, '')).toBe('word '.repeat(3));
+  expect(revealWords(text, 'other')).toBe('word '.repeat(3));
+  expect(revealWords('wor', 'word ')).toBe('wor');
+});
+
+describe('a failed answer', () => {
+  const error = { code: 'provider_overloaded', message: 'Too busy' };
+  it.each([
+    ['its own command', { retryCommandId: 'command' }, ['Do it', 'command']],
+    ['its turn', {}, ['Do it', null, 'command']],
+  ])('is tried again by %s', (_, facts, call) => {
+    const onRetryMessage = vi.fn(async () => {});
+    render(row({ ...answer, ...facts, assistantError: error }, { onRetryMessage }));
+    fireEvent.click(button('Retry'));
+    expect(onRetryMessage).toHaveBeenCalledWith(...call);
+  });
+
+  it.each([
+    ['that cannot help', { ...error, retryable: false }, 'Do it'],
+    ['without its prompt', error, undefined],
+  ])('is not tried again %s', (_, assistantError, retryText) => {
+    render(row({ ...answer, assistantError }, { onRetryMessage: vi.fn() }, { retryText }));
+    expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
+  });
+});
+
+it.each<[NoticeTranscriptRow['notice'], string]>([
+  [{ kind: 'context-compacted' }, 'Context compacted'],
+  [{ kind: 'model-change', label: '', provider: '' }, 'Model changed to Unknown model'],
+])('says between two turns what changed', (notice, text) => {
+  render(row({ type: 'notice', rowId: 'n', content: '', notice }));
+  expect(screen.getByRole('status').textContent).toBe(text);
+});

@@ -1,0 +1,88 @@
+import type { TimelineBlock } from '../../conversation/rows/timeline-block';
+import type {
+  ActorTurnError,
+  AssistantTranscriptRow,
+  FinalAnswerBlock,
+  TranscriptRow,
+} from '../../conversation/rows/transcript-row';
+import { type AssistantErrorInfo, assistantErrorFromText } from './assistant-error';
+
+/** A text of a turn, and what its passages are quoted under. */
+export interface TurnText extends FinalAnswerBlock {
+  /** An agent can write there that it failed. */
+  mayTellError: boolean;
+}
+
+export interface TurnView {
+  isLive: boolean;
+  /** What the agent did on its way. */
+  progressBlocks: TimelineBlock[];
+  texts: TurnText[];
+  hasAnswer: boolean;
+  error: AssistantErrorInfo | null;
+  canRetry: boolean;
+  /** The turn came to its end and left something to read. */
+  isCompleted: boolean;
+}
+
+const ENDED: readonly unknown[] = ['completed', 'canceled', 'interrupted', 'failed'];
+
+type AnswerText = NonNullable<AssistantTranscriptRow['answerText']>;
+
+const idFor = (name: string, messageId: string | null) =>
+  messageId ? `${name}:${messageId}` : name;
+
+function answerTexts({ text, blocks }: AnswerText, messageId: string | null): TurnText[] {
+  if (blocks.length > 0) return blocks.map((block) => ({ ...block, mayTellError: false }));
+  if (!text.trim()) return [];
+  const blockId = idFor('assistant-final-answer', messageId);
+  return [{ blockId, sourceKind: 'assistant_markdown', text, mayTellError: true }];
+}
+
+function plainTexts({ content, messageId }: AssistantTranscriptRow): TurnText[] {
+  if (!content.trim()) return [];
+  const blockId = idFor('assistant-legacy-content', messageId);
+  return [{ blockId, sourceKind: 'assistant_markdown', text: content, mayTellError: true }];
+}
+
+/** What a turn has to show, as far as it got. */
+export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean): TurnView {
+  const { status, completedAt, messageId, answerText, timelineBlocks } = row;
+  const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);
+  const answer = answerText ? answerTexts(answerText, messageId) : [];
+  const texts = [...plainTexts(row), ...answer];
+  const blocks = timelineBlocks ?? [];
+  const answerIds = new Set(answer.map(({ blockId }) => blockId));
+  const turnError: Partial<ActorTurnError> = row.assistantError ?? {};
+  const { code, message, retryable, suggestedAction, resetAt } = turnError;
+  return {
+    isLive,
+    progressBlocks: blocks.filter(({ block_id }) => !answerIds.has(block_id)),
+    texts,
+    hasAnswer: answer.length > 0,
+    error: assistantErrorFromText(message, code, { retryable, suggestedAction, resetAt }),
+    canRetry: retryable !== false || suggestedAction === 'retry',
+    isCompleted:
+      (status === null || status === 'completed') &&
+      !isLive &&
+      (blocks.length > 0 || texts.length > 0),
+  };
+}
+
+/** The newest word of the agent on what it is doing. */
+export const latestActivityLabel = (blocks: readonly TimelineBlock[] | null): string =>
+  (blocks ?? [])
+    .filter(({ kind }) => kind === 'assistant_trace')
+    .flatMap(({ groups }) => groups ?? [])
+    .flatMap(({ tool_calls }) => tool_calls ?? [])
+    .findLast(({ activity_label }) => activity_label?.trim())?.activity_label ?? '';
+
+/** Whether an answer has begun to say something. */
+export function hasRenderableAssistantContent(row: TranscriptRow): row is AssistantTranscriptRow {
+  if (row.type !== 'ai') return false;
+  const said = (row.timelineBlocks ?? []).flatMap(({ kind, data, groups }) => {
+    if (kind === 'assistant_trace') return (groups ?? []).map(({ narration }) => narration);
+    return kind === 'markdown' || kind === 'summary' ? [data?.content] : [];
+  });
+  return [row.content, row.answerText?.text, ...said].some((text) => text?.trim());
+}

@@ -1,0 +1,105 @@
+import { attachmentProcessingNotice } from '../../composer/attachments/attachment-processing-notice';
+import type { AttachmentResolution } from '../../composer/attachments/composer-attachment';
+import { ComposerAttachmentChip } from '../../composer/attachments/composer-attachment-chip';
+import { looksLikeAttachmentId } from '../../composer/attachments/looks-like-attachment-id';
+import { MessageContextPills } from '../../composer/quotes/message-context-pills';
+import type { ContextPill } from '../../conversation/pills/context-pill';
+import { ErrorBanner } from '../../kit';
+import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
+import { useTranscriptActions } from './transcript-actions';
+
+/** What a prompt took along. */
+
+const REASONS = {
+  ambiguous: 'Unavailable: multiple files share this legacy name.',
+  metadata_error: 'Attachment metadata is unavailable. Retrying…',
+  missing: 'Attachment is unavailable or was deleted.',
+};
+
+const unknownAttachment = (reference: string): AttachmentResolution => ({
+  status: 'unavailable',
+  displayName: looksLikeAttachmentId(reference) ? 'Attachment unavailable' : reference,
+  reason: 'missing',
+});
+
+/** The chip says enough of it. */
+const isUnsupportedFileType = ({ status, error }: AttachmentRecord) =>
+  status === 'failed' && /^unsupported file type(?:\s|$)/i.test(error?.trim() ?? '');
+
+function UserMessageAttachment({ resolution }: { resolution: AttachmentResolution }) {
+  const { openAttachment, loadAttachmentContent } = useTranscriptActions();
+  const { displayName } = resolution;
+  if (resolution.status !== 'resolved') {
+    const text =
+      resolution.status === 'loading' ? 'Loading attachment…' : REASONS[resolution.reason];
+    return (
+      <ComposerAttachmentChip
+        filename={displayName}
+        status={resolution.status}
+        statusText={text}
+        failureReason={text}
+      />
+    );
+  }
+  const { attachment } = resolution;
+  const notice = attachmentProcessingNotice({
+    status: 'ready',
+    processingStatus: attachment.status,
+    error: attachment.error,
+  });
+  return (
+    <>
+      <ComposerAttachmentChip
+        filename={displayName}
+        mimeType={attachment.mime_type}
+        attachment={attachment}
+        statusLabel={notice?.label}
+        statusText={notice?.message}
+        failureReason={attachment.error}
+        onOpen={openAttachment}
+        loadContent={loadAttachmentContent}
+      />
+      {notice && !isUnsupportedFileType(attachment) && (
+        <ErrorBanner
+          tone="warning"
+          title={`${displayName} — ${notice.label}`}
+          description={notice.message}
+        />
+      )}
+    </>
+  );
+}
+
+interface UserMessageAttachmentsProps {
+  references: readonly string[];
+  pills: readonly ContextPill[];
+}
+
+export function UserMessageAttachments({ references, pills }: UserMessageAttachmentsProps) {
+  const { resolveAttachment } = useTranscriptActions();
+  // The picture of a marked page belongs to its mark.
+  const pictures = pills.map((pill) =>
+    pill.kind === 'browser_annotation' ? pill.screenshotAttachmentId : undefined,
+  );
+  const files = [...new Set(references)].filter((reference) => !pictures.includes(reference));
+  if (files.length === 0) return null;
+  return (
+    <div className="chat-user-attachments">
+      {files.map((reference) => (
+        <UserMessageAttachment
+          key={reference}
+          resolution={resolveAttachment?.(reference) ?? unknownAttachment(reference)}
+        />
+      ))}
+    </div>
+  );
+}
+
+export function UserMessagePills({ pills }: { pills: readonly ContextPill[] }) {
+  if (!pills.some(({ kind }) => kind !== 'assistant_response')) return null;
+  return (
+    <div className="chat-user-attachments">
+      <MessageContextPills contextPills={pills} />
+    </div>
+  );
+}

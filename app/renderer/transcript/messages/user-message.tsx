@@ -1,0 +1,136 @@
+import { Pencil } from 'lucide-react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { SelectionBubble } from '../../composer/quotes/selection-bubble';
+import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
+import type { ResolvedAuthor } from '../../conversation/thread/chat-thread';
+import { PersonAvatar } from '../../identity/person-avatar';
+import { Button, classNames, Icon, ShortcutTooltip } from '../../kit';
+import { CopyButton } from '../copy-button';
+import { formatMessageTimestamp, formatWholeTimestamp } from './message-timestamp';
+import { PromptBody } from './prompt-body';
+import { useTranscriptActions } from './transcript-actions';
+import { UserMessageAttachments, UserMessagePills } from './user-message-attachments';
+import { UserMessageEditor } from './user-message-editor';
+import './user-message.css';
+
+function Author({ author }: { author: ResolvedAuthor }) {
+  return (
+    <ShortcutTooltip label={author.label} side="top">
+      <PersonAvatar
+        name={author.label}
+        seed={author.seed}
+        size="sm"
+        role="img"
+        aria-hidden={false}
+        aria-label={author.label}
+        tabIndex={0}
+      />
+    </ShortcutTooltip>
+  );
+}
+
+function SentAt({ time }: { time: number }) {
+  return (
+    <ShortcutTooltip label={formatWholeTimestamp(time)} side="top">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reads the whole date */}
+      <time dateTime={new Date(time).toISOString()} tabIndex={0}>
+        {formatMessageTimestamp(time)}
+      </time>
+    </ShortcutTooltip>
+  );
+}
+
+/** Whether the editor is open; closed, it gives the focus back to the button that opens it. */
+function useEditing() {
+  const [isEditing, setEditing] = useState(false);
+  const wasEditing = useRef(false);
+  const editButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (wasEditing.current && !isEditing) editButton.current?.focus();
+    wasEditing.current = isEditing;
+  }, [isEditing]);
+  return { isEditing, setEditing, editButton };
+}
+
+const isControl = (target: EventTarget) =>
+  target instanceof Element && target.closest('a, button, input, textarea') !== null;
+
+export function UserMessage({ row }: { row: UserTranscriptRow }) {
+  const { content, createdAt, messageId, turnId, attachmentFilenames, contextPills } = row;
+  const { resolvePromptAuthor, onResubmitMessage, ...actions } = useTranscriptActions();
+  const group = useRef<HTMLDivElement>(null);
+  const { isEditing, setEditing, editButton } = useEditing();
+  const author = resolvePromptAuthor?.(row.authorId);
+  const edit = onResubmitMessage && (() => setEditing(true));
+  const state = classNames(author && 'is-attributed', isEditing && 'is-editing');
+
+  return (
+    <div
+      ref={group}
+      className={classNames(
+        'chat-user-message-group',
+        author && 'chat-user-message-group--attributed',
+        state,
+      )}
+    >
+      <UserMessagePills pills={contextPills ?? []} />
+      <UserMessageAttachments references={attachmentFilenames ?? []} pills={contextPills ?? []} />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same */}
+      <div
+        className={classNames(
+          'chat-user-message',
+          isEditing && 'chat-user-message--editing',
+          state,
+        )}
+        onDoubleClick={
+          isEditing ? undefined : (event: MouseEvent) => !isControl(event.target) && edit?.()
+        }
+      >
+        {author && <Author author={author} />}
+        {isEditing && onResubmitMessage ? (
+          <UserMessageEditor
+            content={content}
+            onResubmit={(text) => onResubmitMessage(text, turnId)}
+            onClose={() => setEditing(false)}
+          />
+        ) : (
+          <PromptBody key={content} content={content} messageId={messageId} />
+        )}
+      </div>
+      {!isEditing && (
+        <div className="chat-message-meta">
+          {createdAt > 0 && <SentAt time={createdAt} />}
+          <CopyButton
+            text={content}
+            label="Copy prompt"
+            copiedLabel="Copied"
+            tooltipSide="top"
+            className="chat-message-action"
+          />
+          {edit && (
+            <ShortcutTooltip label="Edit prompt" side="top">
+              <Button
+                ref={editButton}
+                variant="ghost"
+                size="icon-sm"
+                className="chat-message-action"
+                aria-label="Edit prompt"
+                onClick={edit}
+              >
+                <Icon icon={Pencil} size={14} />
+              </Button>
+            </ShortcutTooltip>
+          )}
+        </div>
+      )}
+      {!isEditing && messageId && actions.onAddSelectedTextPill && (
+        <SelectionBubble
+          messageId={messageId}
+          containerRef={group}
+          onAddSelectedTextPill={actions.onAddSelectedTextPill}
+          onUpdateSelectedTextComment={actions.onUpdateSelectedTextComment}
+        />
+      )}
+    </div>
+  );
+}
