@@ -11,7 +11,7 @@ import { cutText } from './cut-text';
 import { contextPillPreview } from './pill-preview';
 import { frameSelectedTextComment, MAX_COMMENT_CHARS } from './selected-text-comment';
 
-const MAX_ANNOTATIONS = 5;
+export const MAX_ANNOTATIONS = 5;
 
 /** What a composer holds of context. Each change answers the new list, or null for a refusal. */
 export interface HeldPills {

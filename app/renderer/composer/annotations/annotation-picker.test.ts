@@ -1,0 +1,122 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { BrowserAnnotationPill, ContextPill } from '../../conversation/pills/context-pill';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
+import { AnnotationPicker } from './annotation-picker';
+import type { BrowserAnnotationPickRequest, BrowserAnnotationPickResult } from './page-annotations';
+
+const picture = `data:image/jpeg;base64,${btoa('bytes')}`;
+const mark = (id: string, changes: Partial<BrowserAnnotationPickResult> = {}) =>
+  ({
+    action: 'create',
+    source: { documentId: 'd' },
+    page: {},
+    target: { kind: 'region', id },
+    ...changes,
+  }) as BrowserAnnotationPickResult;
+
+let pills: ContextPill[];
+let reserved: ContextPill[];
+let files: ComposerAttachment[];
+let answers: ((result: BrowserAnnotationPickResult | null) => void)[];
+const requests: BrowserAnnotationPickRequest[] = [];
+const browser = {
+  pick: (request: BrowserAnnotationPickRequest) => {
+    requests.push(request);
+    return new Promise<BrowserAnnotationPickResult | null>((resolve) => answers.push(resolve));
+  },
+  sync: vi.fn(async () => {}),
+  cancel: vi.fn(async () => {}),
+};
+const removeAttachment = vi.fn();
+const onError = vi.fn();
+const upload = vi.fn((_conversationId: string, file: File) => file.name);
+
+const start = () => {
+  const picker = new AnnotationPicker(browser, {
+    pills: () => pills,
+    reserved: () => reserved,
+    attachments: () => files,
+    add: (pill) => pills.push(pill) > 0,
+    updateComment: () => {},
+    remove: (id) => {
+      pills = pills.filter((pill) => pill.id !== id);
+    },
+    patch: (id, changes) => {
+      pills = pills.map((pill) =>
+        pill.id === id ? ({ ...pill, ...changes } as ContextPill) : pill,
+      );
+      return true;
+    },
+    upload,
+    removeAttachment,
+    ensureConversation: async () => 'c',
+    onError,
+  });
+  void picker.toggle('w', 't');
+  return picker;
+};
+const answer = async (result: BrowserAnnotationPickResult | null) => {
+  answers.at(-1)?.(result);
+  await new Promise((resolve) => setTimeout(resolve));
+};
+const only = () => pills[0] as BrowserAnnotationPill;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  [pills, reserved, files, answers] = [[], [], [], []];
+  requests.length = 0;
+});
+
+it('takes each mark along with its picture, as long as the mark is there', async () => {
+  const picker = start();
+  await answer(mark('a', { screenshot: picture, comment: ' Too small ' }));
+  expect(
+    requests.map(({ revision, expectedDocumentId }) => [revision, expectedDocumentId]),
+  ).toEqual([
+    [0, undefined],
+    [1, 'd'],
+  ]);
+  expect(only()).toMatchObject({ comment: 'Too small', attachmentLocalId: 'browser-a.jpg' });
+
+  const id = `att_${'0'.repeat(32)}`;
+  files = [{ _localId: 'browser-a.jpg', status: 'ready', attachment_id: id } as ComposerAttachment];
+  picker.follow();
+  expect(only().screenshotAttachmentId).toBe(id);
+
+  // While a send holds it, the picture stays; when it is removed for good, it goes.
+  [pills, reserved] = [[], pills];
+  picker.follow();
+  await Promise.resolve();
+  expect(removeAttachment).not.toHaveBeenCalled();
+  reserved = [];
+  picker.follow();
+  await Promise.resolve();
+  expect(removeAttachment).toHaveBeenCalledWith('browser-a.jpg');
+});
+
+it('keeps a mark whose picture is lost', async () => {
+  const picker = start();
+  await answer(mark('a', { screenshot: 'data:text/html,<b>' }));
+  expect(only().warning).toBe('upload_failed');
+  expect(onError).toHaveBeenCalledWith('The screenshot is no picture.');
+
+  pills = [];
+  await answer(mark('b', { screenshot: picture }));
+  files = [{ _localId: 'browser-b.jpg', status: 'error' } as ComposerAttachment];
+  picker.follow();
+  expect(only()).toMatchObject({ warning: 'upload_failed', attachmentLocalId: undefined });
+});
+
+it('asks for no more marks than there is room for, and adds none after it was ended', async () => {
+  const annotation = { kind: 'browser_annotation' } as ContextPill;
+  pills = Array.from({ length: 4 }, () => annotation);
+  reserved = [annotation];
+  const picker = start();
+  expect(requests[0]?.maxTargets).toBe(0);
+  pills = [];
+  void picker.toggle('w', 't');
+  await answer(mark('late'));
+  expect(pills).toEqual([]);
+  expect(picker.phase.getSnapshot()).toBe('idle');
+  expect(browser.cancel).toHaveBeenCalledTimes(1);
+});

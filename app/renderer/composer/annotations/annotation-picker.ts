@@ -1,0 +1,227 @@
+import { messageOf } from '../../../../base/common/message-of';
+import {
+  type BrowserAnnotationPill,
+  type ContextPill,
+  MAX_CONTEXT_PILLS,
+} from '../../conversation/pills/context-pill';
+import { MAX_ANNOTATIONS } from '../../conversation/pills/held-pills';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
+import type {
+  BrowserAnnotationPickRequest,
+  BrowserAnnotationPickResult,
+  PageAnnotations,
+} from './page-annotations';
+import { screenshotFile } from './screenshot-file';
+
+const MAX_ATTACHMENTS = 20;
+const ATTACHMENT_ID = /^att_[0-9a-f]{32}$/;
+
+/** What the composer holds, and how marks change it. */
+export interface AnnotationPickerInputs {
+  pills(): readonly ContextPill[];
+  reserved(): readonly ContextPill[];
+  attachments(): readonly ComposerAttachment[];
+  add(pill: BrowserAnnotationPill): boolean;
+  updateComment(annotationId: string, comment: string): void;
+  remove(pillId: string): void;
+  /** False when there is no room for the changed pill. */
+  patch(pillId: string, changes: Partial<BrowserAnnotationPill>): boolean;
+  upload(conversationId: string, file: File): string;
+  removeAttachment(localId: string): void;
+  ensureConversation(): Promise<string>;
+  onError(message: string): void;
+}
+
+/** One time of marking, in one tab. */
+interface PickRun {
+  id: string;
+  workspaceId: string;
+  tabId: string;
+  documentId?: string;
+  revision: number;
+  /** Requests reach the page in their order. */
+  sync: Promise<void>;
+}
+
+type Phase = 'idle' | 'picking' | 'preparing';
+
+const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
+  pill.kind === 'browser_annotation';
+
+/** Lets the user mark things on a page of the in-app browser, and takes them along as context. */
+export class AnnotationPicker {
+  readonly phase = createSnapshotStore<Phase>('idle');
+  private run: PickRun | null = null;
+  /** The pictures on their way, by local id. */
+  private readonly screenshots = new Map<string, string>();
+
+  constructor(
+    private readonly browser: PageAnnotations,
+    private readonly inputs: AnnotationPickerInputs,
+  ) {}
+
+  toggle(workspaceId: string, tabId: string): Promise<void> {
+    if (this.run) return this.cancel();
+    const id = crypto.randomUUID();
+    this.run = { id, workspaceId, tabId, revision: -1, sync: Promise.resolve() };
+    this.phase.publish('picking');
+    return this.pick(this.run);
+  }
+
+  async cancel(): Promise<void> {
+    const run = this.run;
+    this.run = null;
+    this.phase.publish('idle');
+    if (!run) return;
+    const { workspaceId, tabId, id: modeId, documentId: expectedDocumentId } = run;
+    try {
+      await this.browser.cancel({ workspaceId, tabId, modeId, expectedDocumentId });
+    } catch (error) {
+      this.inputs.onError(messageOf(error) || 'Could not cancel browser annotation.');
+    }
+  }
+
+  /** The draft has changed: the page shows the same marks, and each picture finds its mark. */
+  follow(): void {
+    const { run } = this;
+    if (run) {
+      run.sync = run.sync.then(async () => {
+        if (this.run !== run) return;
+        await this.browser.sync(this.requestOf(run)).catch((error) => {
+          this.inputs.onError(messageOf(error) || 'Could not sync browser annotations.');
+        });
+      });
+    }
+    for (const [localId, annotationId] of this.screenshots) this.settle(localId, annotationId);
+  }
+
+  /** A picture that came back with a recalled message. */
+  adoptRecoveredScreenshot(annotationId: string, localId: string): void {
+    this.screenshots.set(localId, annotationId);
+    this.follow();
+  }
+
+  private async pick(run: PickRun): Promise<void> {
+    const isCurrent = () => this.run === run;
+    try {
+      while (isCurrent()) {
+        const picked = await this.browser.pick(this.requestOf(run));
+        if (!picked || !isCurrent()) break;
+        run.documentId = picked.source.documentId;
+        await this.take(picked, isCurrent);
+        if (isCurrent()) this.phase.publish('picking');
+      }
+    } catch (error) {
+      if (isCurrent()) {
+        this.inputs.onError(messageOf(error) || 'Could not add browser annotation.');
+      }
+    }
+    if (isCurrent()) await this.cancel();
+  }
+
+  private async take(picked: BrowserAnnotationPickResult, isCurrent: () => boolean): Promise<void> {
+    const { target, action, comment } = picked;
+    const held = this.inputs
+      .pills()
+      .find((pill) => isAnnotation(pill) && pill.annotationId === target.id);
+    if (action === 'delete') {
+      if (held) this.inputs.remove(held.id);
+    } else if (action === 'update') {
+      this.inputs.updateComment(target.id, comment ?? '');
+    } else {
+      await this.create(picked, isCurrent);
+    }
+  }
+
+  private async create(
+    { source, page, target, comment, screenshot, warning }: BrowserAnnotationPickResult,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const picture = screenshot ? await this.prepare(target.id, screenshot) : null;
+    if (!isCurrent()) return;
+    const isRefused =
+      (screenshot && !picture) || this.inputs.attachments().length >= MAX_ATTACHMENTS;
+    const pill: BrowserAnnotationPill = {
+      kind: 'browser_annotation',
+      id: `pill-${crypto.randomUUID()}`,
+      annotationId: target.id,
+      source,
+      page,
+      target,
+      comment: comment?.trim() ?? '',
+      createdAt: Date.now(),
+      ...((warning || (screenshot && isRefused)) && { warning: warning ?? 'upload_failed' }),
+    };
+    if (!this.inputs.add(pill) || !picture || isRefused) return;
+    const localId = this.inputs.upload(picture.conversationId, picture.file);
+    this.screenshots.set(localId, target.id);
+    this.inputs.patch(pill.id, { attachmentLocalId: localId });
+  }
+
+  /** Null when the mark has to do without its picture; the user knows why by then. */
+  private async prepare(targetId: string, screenshot: string) {
+    this.phase.publish('preparing');
+    try {
+      const file = screenshotFile(targetId, screenshot);
+      return { file, conversationId: await this.inputs.ensureConversation() };
+    } catch (error) {
+      this.inputs.onError(messageOf(error) || 'Could not prepare annotation screenshot.');
+      return null;
+    }
+  }
+
+  private settle(localId: string, annotationId: string): void {
+    const isIts = (pill: ContextPill): pill is BrowserAnnotationPill =>
+      isAnnotation(pill) &&
+      pill.annotationId === annotationId &&
+      pill.attachmentLocalId === localId;
+    // A send in flight holds it.
+    if (this.inputs.reserved().some(isIts)) return;
+    const pill = this.inputs.pills().find(isIts);
+    const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);
+    if (!pill) {
+      // It may only be on its way into a send.
+      queueMicrotask(() => {
+        const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(isIts);
+        if (!isHeld && this.screenshots.delete(localId)) this.inputs.removeAttachment(localId);
+      });
+      return;
+    }
+    if (!file || file.status === 'uploading') return;
+    const id = file.status === 'ready' ? file.attachment_id : undefined;
+    if (id && id === pill.screenshotAttachmentId) return;
+    if (
+      id &&
+      ATTACHMENT_ID.test(id) &&
+      this.inputs.patch(pill.id, { screenshotAttachmentId: id })
+    ) {
+      return;
+    }
+    this.screenshots.delete(localId);
+    this.inputs.removeAttachment(localId);
+    this.inputs.patch(pill.id, {
+      attachmentLocalId: undefined,
+      screenshotAttachmentId: undefined,
+      warning: 'upload_failed',
+    });
+  }
+
+  private requestOf(run: PickRun): BrowserAnnotationPickRequest {
+    const annotations = this.inputs.pills().filter(isAnnotation);
+    const reserved = this.inputs.reserved();
+    const roomForAnnotations =
+      MAX_ANNOTATIONS - annotations.length - reserved.filter(isAnnotation).length;
+    const room = MAX_CONTEXT_PILLS - this.inputs.pills().length - reserved.length;
+    return {
+      workspaceId: run.workspaceId,
+      tabId: run.tabId,
+      modeId: run.id,
+      ...(run.documentId && { expectedDocumentId: run.documentId }),
+      revision: ++run.revision,
+      theme: document.documentElement.classList.contains('dark') ? 'dark' : 'light',
+      maxTargets: Math.max(0, Math.min(roomForAnnotations, room)),
+      targets: annotations.map(({ source, target, comment }) => ({ source, target, comment })),
+    };
+  }
+}

@@ -1,0 +1,12 @@
+const DATA_ADDRESS = /^data:(image\/(?:png|jpeg));base64,/;
+
+/** The picture of a mark as a file. The page may not fetch data addresses, and need not. */
+export function screenshotFile(targetId: string, dataUrl: string): File {
+  const [header, type] = DATA_ADDRESS.exec(dataUrl) ?? [];
+  if (!header || !type) throw new Error('The screenshot is no picture.');
+  const bytes = Uint8Array.from(atob(dataUrl.slice(header.length)), (character) =>
+    character.charCodeAt(0),
+  );
+  const ending = type === 'image/jpeg' ? 'jpg' : 'png';
+  return new File([bytes], `browser-${targetId}.${ending}`, { type });
+}
