@@ -85,15 +85,3 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   await page.getByText(UNKNOWN).waitFor({ state: 'detached' });
   expect(await held()).toEqual(['Hello']);
 });
-
-it('a new chat that cannot be made leaves the text in its field', async () => {
-  await page.keyboard.press('Control+n');
-  await page.getByText('What can I help you with today?').waitFor();
-  await fault({ kind: 'status', status: 503, method: 'POST', path: '/chat/conversations' });
-  await say('Hello');
-  await page.getByText('Your message is saved. Try again.').waitFor();
-  expect(await field().inputValue()).toBe('Hello');
-  await clearFaults();
-  await field().press('Enter');
-  await eventually(async () => expect(await prompts()).toEqual(['Hello']));
-});

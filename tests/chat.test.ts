@@ -12,6 +12,10 @@ let working: WorkingApplication;
 
 beforeEach(async () => {
   working = await WorkingApplication.start(makeRepository);
+  // What was chosen last holds for the next new chat.
+  const settings = JSON.stringify({ permissionMode: 'ask_first' });
+  await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
+  await working.page.keyboard.press('Control+n');
 }, 120_000);
 afterEach(() => working.stop());
 
@@ -24,7 +28,9 @@ async function say(page: Page, text: string, key = 'Enter') {
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
 const shownId = (page: Page) => String(new URL(page.url()).pathname.split('/').at(-1));
-const transcript = (page: Page) => page.locator('.chat-thread').innerText();
+/** Without its line breaks: a file's name becomes a link once the file is found. */
+const transcript = async (page: Page) =>
+  (await page.locator('.chat-thread').innerText()).replace(/\s+/g, ' ');
 const prompts = (page: Page) => page.locator('.chat-user-message').allInnerTexts();
 
 it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {

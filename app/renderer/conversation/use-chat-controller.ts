@@ -37,12 +37,13 @@ export interface ChatControllerInputs extends SetupKickoffInputs {
   arePreferencesResolved: boolean;
   submission: SubmissionInputs;
   setUIState(change: { error?: string | null; preparingMessages?: TranscriptRow[] }): void;
+  onContextUsage: ConversationHandlers['onContextUsage'];
   /** It was made, or has got its workspace. */
   onConversationCreated(conversation: Conversation): void;
 }
 
 /** What the thread does with the news of its conversation. */
-const newsHandlers = (thread: ChatThread): ConversationHandlers => ({
+const newsHandlers = ({ thread, onContextUsage }: ChatControllerInputs): ConversationHandlers => ({
   onAnswerDelta: thread.onAnswerDelta,
   onAnswerReplace: thread.onAnswerReplace,
   onAnswerReset: thread.onAnswerReset,
@@ -52,7 +53,7 @@ const newsHandlers = (thread: ChatThread): ConversationHandlers => ({
     if (typeof title === 'string') thread.setConversation((held) => held && { ...held, title });
   },
   onDocumentEvent: () => {},
-  onContextUsage: () => {},
+  onContextUsage,
   onError: (error) => console.error('[Chat] Realtime transport error:', error),
 });
 
@@ -74,7 +75,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     conversationId,
     sessionId,
     sessionKey: inputs.chatSessionKey,
-    handlers: newsHandlers(thread),
+    handlers: newsHandlers(inputs),
   });
   const sendStop = useSendStopController({
     accountId,

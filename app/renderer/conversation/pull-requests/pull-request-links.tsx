@@ -49,8 +49,8 @@ export function PullRequestLinkProvider({
 }: {
   conversation: Conversation | null;
   project: Project | null;
-  /** Shows the view of pull requests. */
-  onOpen(): void;
+  /** Shows the pull request. */
+  onOpen(url: string): void;
   children: ReactNode;
 }) {
   const conversationId = conversation?.id;
@@ -77,7 +77,7 @@ export function PullRequestLinkProvider({
       const isManaged = matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url;
       if (!conversationId || !(urls.includes(url) || isManaged)) return;
       setRequest((last) => ({ scope: conversationId, url, sequence: (last?.sequence ?? 0) + 1 }));
-      onOpen();
+      onOpen(url);
     },
     [conversationId, urls, projectId, managedBaseUrl, onOpen],
   );

@@ -1,0 +1,114 @@
+import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
+import { authChannels } from '../../../shared/channels/auth';
+import { backendChannels } from '../../../shared/channels/backend';
+import { sessionChannels } from '../../../shared/channels/session';
+import { UserPreferencesScope } from '../../account/preferences/user-preferences';
+import type { ChatPageProps } from '../../regions';
+import { createAccountQueryClient } from '../../services/cloud/account-query-client';
+import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { AuthProvider } from '../../services/session/auth-provider';
+import { snapshotOf } from '../../services/session/session-fixture';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { ChatPage } from './chat-page';
+
+let client: QueryClient;
+beforeEach(() => {
+  client = createAccountQueryClient('ada');
+});
+
+const model = { provider: 'openrouter', model_id: 'own' } as const;
+const NO_PROVIDERS: ProviderAvailability = {
+  anthropic: false,
+  openai: false,
+  google: false,
+  default_model_selection: model,
+  model_catalog: [],
+};
+
+/** The window of a user whose computer can work. */
+function openWindow(answer: Parameters<typeof stubService>[0]) {
+  const service = stubService((request) =>
+    request.path === '/auth/me/preferences'
+      ? { preferences: {}, is_persisted: false }
+      : answer(request),
+  );
+  const { bridge } = service;
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(sessionChannels.getId, () => ({ success: true as const, sessionId: 'runtime' }));
+  bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
+  return service;
+}
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const drawn = (props: Partial<ChatPageProps>) => (
+  <AuthProvider>
+    <QueryClientProvider client={client}>
+      <UserPreferencesScope>
+        <PlatformProvider>
+          <ChatPage
+            {...({
+              chatSessionKey: 'page',
+              activeProject: null,
+              projectSurface: {},
+              availableProviders: NO_PROVIDERS,
+              latestUserTurnChannel: createSnapshotStore(null),
+              findViewportChannel: createSnapshotStore(null),
+              onBusyChange: () => {},
+              onConversationUpdated: () => {},
+              ...props,
+            } as ChatPageProps)}
+          />
+        </PlatformProvider>
+      </UserPreferencesScope>
+    </QueryClientProvider>
+  </AuthProvider>
+);
+
+it('keeps a prompt that comes early for the model that it is meant for', async () => {
+  const { sent } = openWindow(() => ({}));
+  const made = () => sent.find(({ path }) => path === '/chat/conversations')?.body;
+
+  const page = render(drawn({ conversationId: null, providersLoaded: false }));
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
+  await waitFor(() => expect(screen.queryByText(/Getting Vostrel ready/)).toBeNull());
+  await userEvent.type(field, 'Hello{Enter}');
+  await waitFor(() => expect(field.value).toBe(''));
+  expect(made()).toBeUndefined();
+
+  const entry = { model_selection: model, model_id: 'own', label: 'Own', provider: 'openrouter' };
+  const availableProviders = { ...NO_PROVIDERS, openrouter: true, model_catalog: [entry] };
+  page.rerender(drawn({ conversationId: null, providersLoaded: true, availableProviders }));
+  await waitFor(() => expect(made()).toMatchObject({ model_selection: model }));
+});
+
+it('lets go of the word that a chat could not be loaded', async () => {
+  openWindow(({ path }) =>
+    path.includes('/projection')
+      ? reply({ detail: 'Out of order' }, 500)
+      : { id: 'c1', title: null, project_id: null, status: 'active' },
+  );
+  render(drawn({ conversationId: 'c1' }));
+  await screen.findByText('Out of order');
+  await userEvent.click(screen.getByRole('button', { name: /dismiss/i }));
+  await waitFor(() => expect(screen.queryByText('Out of order')).toBeNull());
+});
+
+it('keeps the text of a new chat that could not be made', async () => {
+  openWindow(({ path }) => (path === '/chat/conversations' ? reply({ detail: 'Away' }, 503) : {}));
+  render(drawn({ conversationId: null, providersLoaded: true }));
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
+  await waitFor(() => expect(screen.queryByText(/Getting Vostrel ready/)).toBeNull());
+  await userEvent.clear(field);
+  await userEvent.type(field, 'Hello{Enter}');
+  await screen.findByText(/Your message is saved/);
+  expect(field.value).toBe('Hello');
+});

@@ -1,0 +1,28 @@
+const LONGEST = 300;
+
+/** What was written for those who build programs, not for those who use them. */
+const TECHNICAL: readonly RegExp[] = [
+  /[\r\n]/,
+  /validation errors? for/i,
+  /extra inputs are not permitted/i,
+  /errors\.pydantic\.dev/i,
+  /input_(?:value|type)=/i,
+  /traceback \(most recent call last\)/i,
+  /\bat\s+\S+\s+\([^)]*:\d+(?::\d+)?\)/i,
+  /^[a-z]{2,10}:\s/i,
+  /invoking remote method/i,
+  /\bipc(?:main|renderer)\b/i,
+  /(?:^|[\s'"(])(?:[a-z]:[\\/]|\/)[^\s/\\]+[\\/][^\s/\\]+/i,
+];
+
+/** What of a failure can be shown to the user. */
+export function sanitizeErrorMessage(
+  message: string | null | undefined,
+  fallback = 'Something went wrong. Please try again.',
+): string | null {
+  if (message === null || message === undefined) return null;
+  const text = message.trim();
+  const isReadable =
+    text !== '' && text.length <= LONGEST && !TECHNICAL.some((pattern) => pattern.test(text));
+  return isReadable ? text : fallback;
+}
