@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Button, ProviderLogo } from '../../kit';
-import { isModelUsable } from '../../services/cloud/credentials/model-selection';
+import { isEntryUsable } from '../../services/cloud/credentials/model-selection';
 import { type ModelGroup, needsConnecting } from './model-groups';
 import { type ModelChoice, modelRow } from './model-rows';
 import { type PickerRow, WindowedRows } from './windowed-rows';
@@ -21,7 +21,7 @@ function freePlanRows(groups: readonly ModelGroup[], choice: ModelChoice): Picke
       };
     }
     return group.models
-      .filter((entry) => isModelUsable(entry.model_selection, availableProviders))
+      .filter((entry) => isEntryUsable(entry, availableProviders))
       .map((entry) => ({ ...modelRow(entry, choice), icon }));
   });
 }

@@ -1,7 +1,7 @@
 import {
   type CatalogModel,
+  isEntryUsable,
   isModelEnabled,
-  isModelUsable,
   type ProviderAvailability,
 } from '../../services/cloud/credentials/model-selection';
 
@@ -54,7 +54,7 @@ function isProviderGroupConnected(group: ModelGroup, availability: ProviderAvail
 
 /** Nothing of it can be chosen before the user has connected the provider. */
 export const needsConnecting = (group: ModelGroup, availability: ProviderAvailability): boolean =>
-  !group.models.some((entry) => isModelUsable(entry.model_selection, availability)) &&
+  !group.models.some((entry) => isEntryUsable(entry, availability)) &&
   !isProviderGroupConnected(group, availability);
 
 export function modelRowTitle(entry: CatalogModel, isSelectable: boolean): string | undefined {

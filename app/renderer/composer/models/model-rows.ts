@@ -1,6 +1,6 @@
 import {
   type CatalogModel,
-  isModelUsable,
+  isEntryUsable,
   isSameModel,
   type ModelSelection,
   type ProviderAvailability,
@@ -20,7 +20,7 @@ export interface ModelChoice {
 
 export function modelRow(entry: CatalogModel, choice: ModelChoice): PickerRow {
   const { model_selection, label } = entry;
-  const isSelectable = isModelUsable(model_selection, choice.availableProviders);
+  const isSelectable = isEntryUsable(entry, choice.availableProviders);
   const title = modelRowTitle(entry, isSelectable);
   return {
     id: `${entry.provider}:${entry.model_id}`,

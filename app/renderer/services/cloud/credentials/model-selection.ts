@@ -92,13 +92,12 @@ export const isModelEnabled = (
   { enabled_model_ids }: ProviderAvailability,
 ): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
 
-export function isModelUsable(
-  selection: ModelSelection,
+export function isEntryUsable(
+  entry: CatalogModel,
   availability: ProviderAvailability,
   ignoreSelectability = false,
 ): boolean {
-  const entry = findCatalogModel(selection, availability);
-  if (!entry || entry.available === false) return false;
+  if (entry.available === false) return false;
   const isOffered = entry.user_selectable !== false && isModelEnabled(entry, availability);
   if (!ignoreSelectability && !isOffered) return false;
   const runsOnSubscription =
@@ -111,13 +110,19 @@ export function isModelUsable(
   );
 }
 
+export function isModelUsable(
+  selection: ModelSelection,
+  availability: ProviderAvailability,
+  ignoreSelectability = false,
+): boolean {
+  const entry = findCatalogModel(selection, availability);
+  return entry !== undefined && isEntryUsable(entry, availability, ignoreSelectability);
+}
+
 export const firstUsableCatalogModel = (
   availability: ProviderAvailability,
 ): ModelSelection | undefined =>
-  availability.model_catalog.find(
-    (entry) =>
-      entry.user_selectable !== false && isModelUsable(entry.model_selection, availability),
-  )?.model_selection;
+  availability.model_catalog.find((entry) => isEntryUsable(entry, availability))?.model_selection;
 
 export function effectiveDefaultModel(availability: ProviderAvailability): ModelSelection {
   const preferred = availability.default_model_selection;
