@@ -8,7 +8,14 @@ export interface ConversationSearchResult {
   title: string | null;
   project_id: string | null;
   updated_at: string;
-  match: { kind: 'title' | 'message'; [field: string]: unknown };
+  match: {
+    kind: 'title' | 'message';
+    message_id?: string | null;
+    /** What is said around the place. */
+    snippet?: string | null;
+    /** Places in the snippet, counted in whole characters. */
+    highlights?: { start: number; end: number }[];
+  };
 }
 
 export const searchRequests = {
