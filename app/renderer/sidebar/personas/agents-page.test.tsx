@@ -1,0 +1,72 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { AgentsPage } from './agents-page';
+import { personasClient, type ReviewerPersona } from './personas-client';
+import { emptyPersonaForm } from './personas-desk';
+
+const persona = (id: string, changes: Partial<ReviewerPersona> = {}): ReviewerPersona => ({
+  ...emptyPersonaForm,
+  example_feedback: [{ issue: 'Slow', suggestion: 'Faster' }],
+  id,
+  name: `Persona ${id}`,
+  perspective: 'Asks why.',
+  source: 'builtin',
+  enabled: true,
+  is_mutable: false,
+  cloned_from: '',
+  ...changes,
+});
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(personasClient, 'listPersonas').mockResolvedValue([persona('a')]);
+  vi.spyOn(personasClient, 'updatePersona').mockImplementation(async (id, form) =>
+    persona(id, { ...form, source: 'cloned', is_mutable: true }),
+  );
+});
+afterEach(cleanup);
+
+it('opens a copy in the editor, and sends back what it has no fields for', async () => {
+  const clone = persona('b', { source: 'cloned', is_mutable: true, owns: ['Billing'] });
+  vi.spyOn(personasClient, 'clonePersona').mockResolvedValue(clone);
+  render(<AgentsPage />);
+  fireEvent.click(await screen.findByText('Persona a'));
+  expect(screen.queryByRole('button', { name: 'Delete' })).toBeNull();
+  expect(screen.queryByRole('button', { name: 'Edit' })).toBeNull();
+  press('Clone');
+
+  await screen.findByText('Edit: Persona b');
+  const field = screen.getByLabelText<HTMLInputElement>('Add focus areas');
+  for (const area of ['Cost', 'Cost']) {
+    fireEvent.change(field, { target: { value: area } });
+    fireEvent.keyDown(field, { key: 'Enter' });
+  }
+  expect(field.value).toBe('Cost');
+  press('Save');
+  await screen.findByRole('article', { name: 'Persona b' });
+  expect(personasClient.updatePersona).toHaveBeenCalledWith(
+    'b',
+    expect.objectContaining({
+      focus_areas: ['Cost'],
+      owns: ['Billing'],
+      example_feedback: [{ issue: 'Slow', suggestion: 'Faster' }],
+    }),
+  );
+});
+
+it('sends no new persona without a name, and keeps what was written when it is refused', async () => {
+  const create = vi
+    .spyOn(personasClient, 'createPersona')
+    .mockRejectedValue(new Error('Too many.'));
+  render(<AgentsPage />);
+  fireEvent.click(await screen.findByRole('button', { name: 'New Persona' }));
+  fireEvent.change(screen.getByLabelText('Perspective *'), { target: { value: 'Why?' } });
+  press('Save');
+  expect(screen.getByRole('alert').textContent).toBe('Name and perspective are required');
+  expect(create).not.toHaveBeenCalled();
+  fireEvent.change(screen.getByLabelText('Name *'), { target: { value: 'Ada' } });
+  press('Save');
+  expect(await screen.findByText('Too many.')).toBeTruthy();
+  expect(screen.getByLabelText<HTMLInputElement>('Name *').value).toBe('Ada');
+});
