@@ -150,7 +150,6 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
           {filename}
         </OverflowTooltip>
       )}
-      {fact && <small aria-hidden={label ? true : undefined}>{fact}</small>}
     </>
   );
   const chip = (
@@ -179,6 +178,7 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
       ) : (
         <span className="u-prompt__chip-main">{content}</span>
       )}
+      {fact && <small aria-hidden={label ? true : undefined}>{fact}</small>}
       <Status filename={filename} isLoading={isLoading} label={label} text={statusText} />
       {onEdit && (
         <button

@@ -110,14 +110,12 @@ export function SelectedTextAnnotations({
       <PopoverAnchor asChild>
         <span className="u-prompt__chip" {...popover.hover}>
           <PopoverTrigger asChild>
-            <button
-              type="button"
-              className="u-prompt__chip-main"
-              aria-label={`${annotations.length} text ${noun}`}
-              onClick={popover.onTriggerClick}
-            >
+            <button type="button" className="u-prompt__chip-main" onClick={popover.onTriggerClick}>
               <Icon icon={TextQuote} size={14} />
-              {annotations.length} {noun}
+              <span>
+                {annotations.length} <span className="visually-hidden">text </span>
+                {noun}
+              </span>
             </button>
           </PopoverTrigger>
           {remove && (

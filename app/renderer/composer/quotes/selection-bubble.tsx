@@ -206,13 +206,14 @@ function ActionBubble({
         variant="ghost"
         size="sm"
         title="Add selected text to chat"
-        aria-label="Add selected text to chat"
         // The selection stays.
         onMouseDown={(event) => event.preventDefault()}
         onClick={onAdd}
       >
         <Icon icon={MessageSquareQuote} size={14} />
-        Add to chat
+        <span>
+          Add <span className="visually-hidden">selected text </span>to chat
+        </span>
       </Button>
     </Bubble>
   );

@@ -1,0 +1,106 @@
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { eventually } from './eventually';
+import { type KitPage, serveComposerPage } from './kit-page';
+import { seriousFindings } from './serious-findings';
+
+let site: KitPage;
+let page: Page;
+
+beforeAll(async () => {
+  site = await serveComposerPage();
+});
+afterAll(() => site.close());
+beforeEach(async () => {
+  page = await site.open({ reducedMotion: 'reduce' });
+  await page.goto('about:blank');
+  await page.goto(`${site.address}#Quotes`);
+  await first().waitFor();
+});
+afterEach(() => page.context().close());
+
+const first = () => page.getByText('The queue needs a store');
+const second = () => page.getByText('It waits for the disk');
+const add = () => page.getByRole('button', { name: 'Add selected text to chat' });
+const comment = () => page.getByRole('textbox', { name: 'Annotation comment' });
+const chip = () => page.getByRole('button', { name: '1 text annotation' }).first();
+const quoted = () => page.getByRole('dialog', { name: 'Text annotation' });
+
+/** From the beginning of one text to its end, or into another one. */
+async function select(from = first(), to = from): Promise<void> {
+  const end = await to.elementHandle();
+  await from.evaluate((start, last) => {
+    getSelection()?.setBaseAndExtent(start, 0, last as Node, 1);
+  }, end);
+}
+
+it('quotes a passage and comments on it, all by keyboard', async () => {
+  await select();
+  await add().waitFor();
+  expect(await seriousFindings(page)).toEqual([]);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await eventually(async () =>
+    expect(await comment().evaluate((field) => field === document.activeElement)).toBe(true),
+  );
+  expect(await seriousFindings(page)).toEqual([]);
+  await page.keyboard.type('Which one?');
+  await page.keyboard.press('Control+Enter');
+  await comment().waitFor({ state: 'detached' });
+
+  await chip().press('Enter');
+  await quoted().getByText('User comment: Which one?').waitFor();
+  expect(await seriousFindings(page)).toEqual([]);
+  await quoted().getByRole('button', { name: 'Edit annotation 1' }).press('Enter');
+  await page.keyboard.type(' Not this');
+  await page.keyboard.press('Escape');
+  await quoted().getByText('User comment: Which one?').waitFor();
+  await quoted().getByRole('button', { name: 'Edit annotation 1' }).press('Enter');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('Why?');
+  await quoted().getByRole('button', { name: 'Save' }).press('Enter');
+  await quoted().getByText('User comment: Why?').waitFor();
+  await page.keyboard.press('Escape');
+  await quoted().waitFor({ state: 'detached' });
+  expect(await chip().evaluate((button) => button === document.activeElement)).toBe(true);
+});
+
+it('shows files that all can use, in both themes', async () => {
+  await page.goto('about:blank');
+  await page.goto(`${site.address}#Attachments`);
+  await page.getByRole('button', { name: 'Preview grey-button.png' }).waitFor();
+  expect(await seriousFindings(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Switch to dark' }).click();
+  expect(await seriousFindings(page)).toEqual([]);
+});
+
+it('offers no passage of two texts, and none twice', async () => {
+  await select();
+  await add().waitFor();
+  await select(first(), second());
+  await add().waitFor({ state: 'detached' });
+  await select(second());
+  await add().click();
+  await comment().press('Escape');
+  await select(second());
+  await add().click();
+  await page.getByRole('alert').getByText('This selection could not be added.').waitFor();
+});
+
+it('loses no comment to a scroll or a press elsewhere', async () => {
+  const scroll = () => page.evaluate("dispatchEvent(new Event('scroll'))");
+  await select();
+  await add().waitFor();
+  await scroll();
+  await add().waitFor({ state: 'detached' });
+  await select(second());
+  await add().click();
+  await comment().fill('Which disk?');
+  await scroll();
+  await page.getByRole('heading', { name: 'Composer' }).click();
+  await comment().waitFor({ state: 'detached' });
+  await chip().hover();
+  await quoted().getByText('User comment: Which disk?').waitFor();
+  await page.getByRole('heading', { name: 'Composer' }).hover();
+  await quoted().waitFor({ state: 'detached' });
+});
