@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { eventually } from './eventually';
 import { type KitPage, serveComposerPage } from './kit-page';
 import { seriousFindings } from './serious-findings';
 
@@ -15,23 +14,20 @@ beforeEach(async () => {
   page = await site.open({ reducedMotion: 'reduce' });
   await page.goto('about:blank');
   await page.goto(`${site.address}#Quotes`);
-  await first().waitFor();
+  await page.getByText('The queue needs a store').waitFor();
 });
 afterEach(() => page.context().close());
 
-const first = () => page.getByText('The queue needs a store');
-const second = () => page.getByText('It waits for the disk');
 const add = () => page.getByRole('button', { name: 'Add selected text to chat' });
 const comment = () => page.getByRole('textbox', { name: 'Annotation comment' });
 const chip = () => page.getByRole('button', { name: '1 text annotation' }).first();
+const focused = () => page.locator(':focus');
 const quoted = () => page.getByRole('dialog', { name: 'Text annotation' });
 
 /** From the beginning of one text to its end, or into another one. */
-async function select(from = first(), to = from): Promise<void> {
-  const end = await to.elementHandle();
-  await from.evaluate((start, last) => {
-    getSelection()?.setBaseAndExtent(start, 0, last as Node, 1);
-  }, end);
+async function select(from = 'first', to = from): Promise<void> {
+  const textOf = (block: string) => `document.querySelector('[data-block-id="${block}"]')`;
+  await page.evaluate(`getSelection().setBaseAndExtent(${textOf(from)}, 0, ${textOf(to)}, 1)`);
 }
 
 it('quotes a passage and comments on it, all by keyboard', async () => {
@@ -40,9 +36,7 @@ it('quotes a passage and comments on it, all by keyboard', async () => {
   expect(await seriousFindings(page)).toEqual([]);
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
-  await eventually(async () =>
-    expect(await comment().evaluate((field) => field === document.activeElement)).toBe(true),
-  );
+  await comment().and(focused()).waitFor();
   expect(await seriousFindings(page)).toEqual([]);
   await page.keyboard.type('Which one?');
   await page.keyboard.press('Control+Enter');
@@ -62,7 +56,7 @@ it('quotes a passage and comments on it, all by keyboard', async () => {
   await quoted().getByText('User comment: Why?').waitFor();
   await page.keyboard.press('Escape');
   await quoted().waitFor({ state: 'detached' });
-  expect(await chip().evaluate((button) => button === document.activeElement)).toBe(true);
+  await chip().and(focused()).waitFor();
 });
 
 it('shows files that all can use, in both themes', async () => {
@@ -77,12 +71,12 @@ it('shows files that all can use, in both themes', async () => {
 it('offers no passage of two texts, and none twice', async () => {
   await select();
   await add().waitFor();
-  await select(first(), second());
+  await select('first', 'second');
   await add().waitFor({ state: 'detached' });
-  await select(second());
+  await select('second');
   await add().click();
   await comment().press('Escape');
-  await select(second());
+  await select('second');
   await add().click();
   await page.getByRole('alert').getByText('This selection could not be added.').waitFor();
 });
@@ -93,7 +87,7 @@ it('loses no comment to a scroll or a press elsewhere', async () => {
   await add().waitFor();
   await scroll();
   await add().waitFor({ state: 'detached' });
-  await select(second());
+  await select('second');
   await add().click();
   await comment().fill('Which disk?');
   await scroll();

@@ -179,7 +179,6 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
         <span className="u-prompt__chip-main">{content}</span>
       )}
       {fact && <small aria-hidden={label ? true : undefined}>{fact}</small>}
-      <Status filename={filename} isLoading={isLoading} label={label} text={statusText} />
       {onEdit && (
         <button
           type="button"
@@ -201,6 +200,7 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
           <Icon icon={X} size={12} />
         </button>
       )}
+      <Status filename={filename} isLoading={isLoading} label={label} text={statusText} />
     </span>
   );
   const reason = props.failureReason || statusText || 'Attachment failed.';
