@@ -1,7 +1,9 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { ProviderAvailability } from './services/cloud/credentials/model-selection';
+import type { ProjectInvitation } from './services/cloud/projects/membership-requests';
 import type { Project } from './services/cloud/projects/project';
+import type { AppRoute } from './services/navigation/app-route';
 import type { ProjectSurface } from './services/placement/project-surface';
 import type { SnapshotStore } from './services/snapshot-store';
 
@@ -39,6 +41,66 @@ export interface FindableRows {
   reveal(key: string): void;
   /** Hears whenever other rows may be on the page. */
   subscribe(listener: () => void): () => void;
+}
+
+/** A chat that is being started: the sidebar shows it until its lists have it. */
+export interface OptimisticChat {
+  id: string;
+  /** Null until it is made. */
+  conversationId: string | null;
+  projectId: string | null;
+  title: string;
+}
+
+/** Projects of others that the user has been asked to join. */
+export interface ProjectInvitations {
+  invitations: readonly ProjectInvitation[];
+  error: string | null;
+  /** Those that are being answered. */
+  busy: ReadonlySet<string>;
+  /** Nothing is known yet, or the user has asked. */
+  loading: boolean;
+  refresh(): Promise<void>;
+  act(invitationId: string, answer: 'accept' | 'decline'): Promise<void>;
+}
+
+export interface CreateProjectOptions {
+  /** Begins a chat that gets a preview running. */
+  setupDevEnvironment: boolean;
+  displayName?: string;
+}
+
+export interface AppSidebarProps {
+  activePage: AppRoute['page'];
+  activeConversationId: string | null;
+  activeConversationBusy: boolean;
+  /** The one for new chats. */
+  activeProject: Project | null;
+  optimisticChat: OptimisticChat | null;
+  /** Grows whenever the lists may have changed. */
+  sidebarRefreshKey: number;
+  onSelectConversation(conversation: Conversation): void;
+  onPrefetchConversation(conversationId: string): void;
+  onNewConversation(project: Project | null): void;
+  /** The chat is gone. */
+  onDeleteConversation(conversationId: string): void;
+  onSelectProject(project: Project | null): void;
+  onOpenProjectTab(project: Project): void;
+  onShareProject(project: Project): void;
+  onProjectUpdated(project: Project): void;
+  /** Makes a project of a folder, and opens it. */
+  onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
+  /** What the home page asks for. */
+  projectRequest: 'new' | 'import' | null;
+  onProjectRequestHandled(): void;
+  projectInvitations: ProjectInvitations;
+  confirm(message: string, confirmLabel: string): Promise<boolean>;
+  /** Hears null while nobody knows. */
+  onEmptyWorkspaceChange(isEmpty: boolean | null): void;
+  /** Hears null while nobody knows. */
+  onProjectsChange(projects: readonly Project[] | null): void;
+  /** Hears how to read the projects again when they could not be read and none is known. */
+  onProjectsUnreadable(retry: (() => void) | null): void;
 }
 
 /** How the find bar reaches what it found. */
@@ -102,6 +164,7 @@ export type PrefetchConversation = (
 ) => void;
 
 export interface Regions {
+  AppSidebar: ComponentType<AppSidebarProps> | null;
   ChatPage: ComponentType<ChatPageProps> | null;
   FindInChatBar: ComponentType<FindBarProps> | null;
   PermissionPromptOverlay: ComponentType<PermissionOverlayProps> | null;

@@ -1,16 +1,17 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
 import { useConversationMetadata } from '../conversation/records/use-conversation-metadata';
-import type { LatestUserTurn } from '../regions';
-import { cloudApi } from '../services/cloud/cloud-api';
+import type { LatestUserTurn, OptimisticChat } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
-import { projectTabId } from '../services/navigation/workspace-tabs';
+import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import { writeProjectQuery } from '../services/placement/project-query';
 import { useAuth } from '../services/session/auth-provider';
 import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
+import { NotificationsDrawer } from '../sidebar/invitations/notifications-drawer';
+import { useProjectInvitations } from '../sidebar/invitations/use-project-invitations';
 import { HomePage } from './home-page';
 import { AppLayout } from './layout/app-layout';
 import { createConfirmation } from './messages/confirmation';
@@ -23,6 +24,8 @@ import { useConversationActions } from './selection/use-conversation-actions';
 import { useWorkspaceTabs } from './selection/use-workspace-tabs';
 import { useAppShortcuts } from './use-app-shortcuts';
 import { useFindInChat } from './use-find-in-chat';
+import { useHeldKickoff } from './use-held-kickoff';
+import { useProjectCreation } from './use-project-creation';
 import { useSidebarRefresh } from './use-sidebar-refresh';
 
 const usePrefetchConversation = regions.usePrefetchConversation ?? (() => null);
@@ -42,10 +45,23 @@ export function chatTitle(
   return { conversationTitle: isLoading ? '' : 'New chat', isConversationTitleTemporary: false };
 }
 
+/** A chat that is being started, once it has a name. */
+function optimisticChat(
+  { sessionKey }: Selection,
+  latestTurn: LatestUserTurn | null,
+): OptimisticChat | null {
+  if (latestTurn?.chatSessionKey !== sessionKey || !isDraftSessionKey(sessionKey)) return null;
+  const { conversationId, projectId, title } = latestTurn;
+  return title
+    ? { id: conversationId ?? `draft:${sessionKey}`, conversationId, projectId, title }
+    : null;
+}
+
 /** The window of a signed-in user: holds where they are, and gives each screen what it needs. */
 export function App() {
   const client = useQueryClient();
-  const userId = useAuth().user?.id ?? null;
+  const { user } = useAuth();
+  const userId = user?.id ?? null;
   const [confirmation] = useState(createConfirmation);
   const [latestTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
   const latestTurn = useSyncExternalStore(
@@ -69,14 +85,20 @@ export function App() {
   const { activeProject, loadedActiveConversation: conversation } = surface;
   const { tabs, activeTabId, tabsOwner } = useWorkspaceTabs(routing, actions, conversation);
 
-  const projectsQuery = useQuery({ queryKey: ['projects'], queryFn: cloudApi.listProjects });
-  const { data: projects = null, refetch: readProjects } = projectsQuery;
-  useEffect(() => {
-    if (refreshKey > 0) void readProjects();
-  }, [readProjects, refreshKey]);
+  const [projects, setProjects] = useState<readonly Project[] | null>(null);
+  const [isEmptyWorkspace, setIsEmptyWorkspace] = useState<boolean | null>(null);
+  const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
+  const createProject = useProjectCreation(owner, tabsOwner, actions, invalidateSidebar);
+  const [shareTarget, setShareTarget] = useState<Project | null>(null);
+  const invitations = useProjectInvitations(invalidateSidebar);
+  const [isNotificationsOpen, setIsNotificationsOpen] = useState(() =>
+    new URLSearchParams(window.location.search).has('projectInvitations'),
+  );
+  const [retryProjects, setRetryProjects] = useState<(() => void) | null>(null);
+  const refreshCollaborators = () => setCollaboratorRefreshKey((key) => key + 1);
   useAccessReconciliation(
     owner,
-    { invalidateSidebar, refreshCollaborators: () => setCollaboratorRefreshKey((key) => key + 1) },
+    { invalidateSidebar, refreshCollaborators },
     { userId, conversationId, metadata, availableProjects: projects },
   );
 
@@ -98,6 +120,10 @@ export function App() {
     ...(regions.FindInChatBar && isHome && { f: openFindBar }),
   });
 
+  const accessChanged = () => {
+    invalidateSidebar();
+    refreshCollaborators();
+  };
   const projectUpdated = (project: Project) => {
     tabsOwner.updateProject(project);
     void writeProjectQuery(client, project);
@@ -105,7 +131,8 @@ export function App() {
       owner.take((current) => followProject(current, project));
     }
   };
-  const isWaitingForProject = !conversationId && !activeProject && projects?.length !== 0;
+  const hasNowhereToChat = !conversationId && !activeProject;
+  const kickoff = useHeldKickoff(conversationId);
 
   return (
     <AppLayout
@@ -113,20 +140,45 @@ export function App() {
       collaboratorRefreshKey={collaboratorRefreshKey}
       confirmation={confirmation}
       historyControls={historyControls}
+      notifications={
+        <NotificationsDrawer
+          invitations={invitations}
+          accountEmail={user?.primary_email ?? null}
+          open={isNotificationsOpen}
+          onOpenChange={setIsNotificationsOpen}
+        />
+      }
+      shareProps={{
+        project: shareTarget,
+        onClose: () => setShareTarget(null),
+        onMutated: accessChanged,
+      }}
+      onBeginFirstProject={hasNowhereToChat && isEmptyWorkspace ? setProjectRequest : null}
       sidebarProps={{
-        projectsQuery,
-        refreshKey,
-        activeProjectId: activeProject?.id,
+        activePage: isHome ? 'home' : selection.page,
         activeConversationId: conversationId,
-        isActiveConversationBusy: isConversationBusy,
+        activeConversationBusy: isConversationBusy,
+        activeProject: selection.project,
+        optimisticChat: optimisticChat(selection, latestTurn),
+        sidebarRefreshKey: refreshKey,
         onSelectConversation: actions.selectConversation,
-        onOpenProject: (project) => {
-          tabsOwner.openProjectTab(project);
-          tabsOwner.selectTab(projectTabId(project.id));
-        },
-        prefetchConversation:
-          prefetchConversation &&
-          ((id) => prefetchConversation(id, () => owner.current.conversationId)),
+        onPrefetchConversation: (id) =>
+          prefetchConversation?.(id, () => owner.current.conversationId),
+        onNewConversation: actions.startConversation,
+        onDeleteConversation: actions.dropConversation,
+        onSelectProject: (project) =>
+          project ? tabsOwner.selectProjectInActiveTab(project) : actions.selectProject(null),
+        onOpenProjectTab: tabsOwner.openProjectTab,
+        onShareProject: setShareTarget,
+        onProjectUpdated: projectUpdated,
+        onCreateProject: createProject,
+        projectRequest,
+        onProjectRequestHandled: () => setProjectRequest(null),
+        projectInvitations: invitations,
+        confirm: confirmation.confirm,
+        onEmptyWorkspaceChange: setIsEmptyWorkspace,
+        onProjectsChange: setProjects,
+        onProjectsUnreadable: (retry) => setRetryProjects(() => retry),
       }}
       tabsProps={{
         workspaceTabs: tabs,
@@ -156,11 +208,9 @@ export function App() {
         <HomePage
           header={header}
           findBarProps={findBarProps}
-          retryProjects={
-            isWaitingForProject && projectsQuery.isError ? () => void readProjects() : null
-          }
+          retryProjects={hasNowhereToChat ? retryProjects : null}
           chatProps={
-            isWaitingForProject
+            hasNowhereToChat
               ? null
               : {
                   chatSessionKey: selection.sessionKey,
@@ -179,6 +229,7 @@ export function App() {
                   onProjectUpdated: projectUpdated,
                   onNewConversation: startConversation,
                   onBusyChange: setIsConversationBusy,
+                  ...kickoff,
                 }
           }
         />

@@ -3,9 +3,11 @@ import { ChatPage } from '../conversation/page/chat-page';
 import { PermissionPromptOverlay } from '../conversation/permissions/permission-prompt-overlay';
 import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
 import type { Regions } from '../regions';
+import { AppSidebar } from '../sidebar/app-sidebar';
 
 /** The screens that the frame holds. */
 export const regions: Regions = {
+  AppSidebar,
   ChatPage,
   FindInChatBar,
   PermissionPromptOverlay,

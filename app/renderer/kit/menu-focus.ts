@@ -1,6 +1,9 @@
-/** A disabled item can't take the focus; the wrapper that explains it can. */
+/**
+ * A disabled item can't take the focus; the wrapper that explains it can. A row's further controls are
+ * reached from its item.
+ */
 const stops = [
-  ':is(.u-picker-item, [role^="menuitem"]):not(:disabled, [data-disabled])',
+  ':is(.u-picker-item, [role^="menuitem"]):not(:disabled, [data-disabled], .u-picker-row > .button)',
   '.disabled-control-hint[data-active="true"]:has(:disabled, [data-disabled])',
 ].join();
 

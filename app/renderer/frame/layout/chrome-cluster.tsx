@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { AppChromeControls, WindowControls } from '../../kit';
 import type { HistoryControls } from '../../services/navigation/route-history';
 import type { ShellContext } from './app-shell-layout';
@@ -9,9 +10,11 @@ const forward = () => window.history.forward();
 export function ChromeCluster({
   shell,
   historyControls,
+  notifications,
 }: {
   shell: ShellContext;
   historyControls: HistoryControls;
+  notifications: ReactNode;
 }) {
   return (
     <div className="chrome-cluster">
@@ -23,6 +26,7 @@ export function ChromeCluster({
         onNavigateBack={back}
         onNavigateForward={forward}
       />
+      {notifications}
     </div>
   );
 }

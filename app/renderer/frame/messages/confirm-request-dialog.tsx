@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../../kit';
+import { useLastShown } from '../../kit/use-last-shown';
 import type { Confirmation } from './confirmation';
-import { useLastShown } from './use-last-shown';
 
 export function ConfirmRequestDialog({ confirmation }: { confirmation: Confirmation }) {
   const { request, settle } = confirmation;

@@ -1,7 +1,7 @@
 import { useEffect, useId, useSyncExternalStore } from 'react';
 import { AppModal, Button, splitConfirmTitle } from '../../kit';
+import { useLastShown } from '../../kit/use-last-shown';
 import { waitingAlerts } from '../../services/show-alert';
-import { useLastShown } from './use-last-shown';
 
 const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));
 

@@ -10,13 +10,13 @@ import {
   Icon,
   type IconGlyph,
   OverflowTooltip,
+  RenameField,
   ShortcutTooltip,
 } from '../../kit';
 import {
   type Conversation,
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
-import { ChatTitleField } from './chat-title-field';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
 import './app-top-bar.css';
 
@@ -140,8 +140,10 @@ function Breadcrumb({
           </OverflowTooltip>
         </h1>
       ) : (
-        <ChatTitleField
-          title={conversation?.title ?? ''}
+        <RenameField
+          name={conversation?.title ?? ''}
+          label="Rename chat"
+          className="chat-title-field"
           onRename={onRenameSubmit}
           onEnd={(byKeyboard) => {
             setRenamed(null);

@@ -12,8 +12,9 @@ import {
   useAnimatedIconHover,
   useMotionPresence,
 } from '../../kit';
+import type { ProjectInvitations } from '../../regions';
 import { ProjectInvitationCard } from './project-invitation-card';
-import { isPending, type ProjectInvitations } from './use-project-invitations';
+import { isPending } from './use-project-invitations';
 import './notifications-drawer.css';
 
 interface NotificationsDrawerProps {

@@ -1,8 +1,9 @@
 import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, classNames, ErrorBanner, IconButton, prefersReducedMotion } from '../../kit';
+import type { ProjectInvitations } from '../../regions';
 import { ProjectInvitationCard } from './project-invitation-card';
-import { isPending, type ProjectInvitations } from './use-project-invitations';
+import { isPending } from './use-project-invitations';
 
 const EXIT_MS = 180;
 

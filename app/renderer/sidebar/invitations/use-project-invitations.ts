@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
+import type { ProjectInvitations } from '../../regions';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { ProjectInvitation } from '../../services/cloud/projects/membership-requests';
@@ -11,17 +12,6 @@ const REFRESH_MS = 30_000;
 
 export const isPending = ({ status }: ProjectInvitation): boolean =>
   (status ?? 'pending') === 'pending';
-
-export interface ProjectInvitations {
-  invitations: readonly ProjectInvitation[];
-  error: string | null;
-  /** Those that are being answered. */
-  busy: ReadonlySet<string>;
-  /** Nothing is known yet, or the user has asked. */
-  loading: boolean;
-  refresh(): Promise<void>;
-  act(invitationId: string, answer: 'accept' | 'decline'): Promise<void>;
-}
 
 /** The signed-in user's invitations to projects of others. */
 export function useProjectInvitations(onAccepted: () => void): ProjectInvitations {

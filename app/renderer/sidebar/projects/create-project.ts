@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { withDeadline } from '../../../../base/common/deadline';
-import type { SetupKickoff } from '../../regions';
+import type { CreateProjectOptions, SetupKickoff } from '../../regions';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
@@ -13,12 +13,6 @@ const REGISTRATION_MS = 15_000;
 const REGISTRATION_LATE =
   'Vostrel didn’t respond within 15 seconds. Your folder is still selected. Select Continue to try again.';
 const WITHOUT_SETUP = 'The project was imported without setup.';
-
-export interface CreateProjectOptions {
-  /** Begins a chat that gets a preview running. */
-  setupDevEnvironment: boolean;
-  displayName?: string;
-}
 
 export interface ProjectCreation {
   client: QueryClient;

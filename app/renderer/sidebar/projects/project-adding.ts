@@ -1,9 +1,9 @@
 import { toast } from '../../kit';
+import type { CreateProjectOptions } from '../../regions';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { showAlert } from '../../services/show-alert';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import type { CreateProjectOptions } from './create-project';
 
 /** What the user is asked while a project is added. */
 export type ProjectQuestion =

@@ -40,6 +40,14 @@ export interface Conversation {
   default_coding_executor?: string | null;
   metadata?: Readonly<Record<string, unknown>> | null;
   updated_at?: string;
+  last_message_at?: string | null;
+  last_user_prompt_preview?: string | null;
+  /** Whose computer does the work, where others see the chat too. */
+  host_profile?: {
+    user_id?: string | null;
+    display_name?: string | null;
+    avatar_url?: string | null;
+  } | null;
   [field: string]: unknown;
 }
 

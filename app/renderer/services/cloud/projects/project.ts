@@ -17,6 +17,7 @@ export interface Project {
   gradient?: number | null;
   icon?: string | null;
   foundation_exception: unknown;
+  created_at?: string;
   updated_at?: string;
   [field: string]: unknown;
 }

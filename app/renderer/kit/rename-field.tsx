@@ -1,14 +1,18 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
-interface ChatTitleFieldProps {
-  title: string;
-  onRename(title: string): void;
+export interface RenameFieldProps {
+  name: string;
+  /** What is renamed, for whoever hears the page. */
+  label: string;
+  className?: string;
+  /** Called only with another name, and not with an empty one. */
+  onRename(name: string): void;
   onEnd(byKeyboard: boolean): void;
 }
 
-/** Takes the new title in the place of the old one. */
-export function ChatTitleField({ title, onRename, onEnd }: ChatTitleFieldProps) {
-  const [draft, setDraft] = useState(title);
+/** Takes the new name in the place of the old one. */
+export function RenameField({ name, label, className, onRename, onEnd }: RenameFieldProps) {
+  const [draft, setDraft] = useState(name);
   const input = useRef<HTMLInputElement>(null);
   /** Leaving the page, the field loses the focus once more. */
   const hasEnded = useRef(false);
@@ -24,7 +28,7 @@ export function ChatTitleField({ title, onRename, onEnd }: ChatTitleFieldProps) 
   const end = (isWanted: boolean, byKeyboard: boolean) => {
     if (hasEnded.current) return;
     hasEnded.current = true;
-    if (isWanted && draft.trim() && draft !== title) onRename(draft);
+    if (isWanted && draft.trim() && draft !== name) onRename(draft);
     onEnd(byKeyboard);
   };
   const answerKey = (event: KeyboardEvent) => {
@@ -37,8 +41,8 @@ export function ChatTitleField({ title, onRename, onEnd }: ChatTitleFieldProps) 
   return (
     <input
       ref={input}
-      aria-label="Rename chat"
-      className="chat-title-field"
+      aria-label={label}
+      className={className}
       value={draft}
       onChange={({ target }) => setDraft(target.value)}
       onKeyDown={answerKey}

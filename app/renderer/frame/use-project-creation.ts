@@ -1,0 +1,37 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useUserPreferences } from '../account/preferences/user-preferences';
+import type { CreateProjectOptions } from '../regions';
+import type { Project } from '../services/cloud/projects/project';
+import { createProject } from '../sidebar/projects/create-project';
+import type { ConversationActions } from './selection/conversation-actions';
+import type { SelectionOwner } from './selection/selection-owner';
+import type { WorkspaceTabsOwner } from './selection/workspace-tabs-owner';
+
+/** Makes a project of a folder and opens it, for as long as its user stays there. */
+export function useProjectCreation(
+  owner: SelectionOwner,
+  tabsOwner: WorkspaceTabsOwner,
+  { selectConversation }: ConversationActions,
+  invalidateSidebar: () => void,
+): (folderPath: string, options: CreateProjectOptions) => Promise<Project> {
+  const client = useQueryClient();
+  const { preferences } = useUserPreferences();
+  return (folderPath, options) =>
+    createProject(folderPath, options, {
+      client,
+      invalidateSidebar,
+      openProject(project) {
+        tabsOwner.selectProjectInActiveTab(project);
+        const { sessionKey } = owner.current;
+        return () => owner.current.sessionKey === sessionKey;
+      },
+      openConversation(conversation) {
+        selectConversation(conversation);
+        invalidateSidebar();
+      },
+      newChatDefaults: () => ({
+        model_selection: preferences.default_model_selection,
+        default_coding_executor: preferences.default_coding_agent,
+      }),
+    });
+}

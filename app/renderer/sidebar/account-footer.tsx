@@ -1,0 +1,85 @@
+import { ChevronUp, LogOut } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-gate';
+import { DesktopSetupProgress } from '../account/desktop-setup/desktop-setup-progress';
+import { useAccountAvatar } from '../identity/account-avatar';
+import { avatarColorStyle } from '../identity/avatar-look';
+import { Avatar, AvatarFallback, AvatarImage, Icon, PickerItem, PickerPanel } from '../kit';
+import { failureText } from '../services/cloud/errors/failure-text';
+import { useAuth } from '../services/session/auth-provider';
+import { showAlert } from '../services/show-alert';
+import { type AccountLabels, accountLabels } from './account-labels';
+
+function AccountAvatar({
+  labels: { displayName, email, initials },
+  source,
+  size,
+}: {
+  labels: AccountLabels;
+  source: string | undefined;
+  size?: 'sm' | 'lg';
+}) {
+  return (
+    <Avatar size={size} aria-hidden="true" style={avatarColorStyle(email || displayName)}>
+      {source && <AvatarImage src={source} />}
+      <AvatarFallback>{initials}</AvatarFallback>
+    </Avatar>
+  );
+}
+
+/** Who is signed in, and what belongs to the account. */
+export function SidebarAccountFooter({ notices }: { notices: ReactNode }) {
+  const { user, logout } = useAuth();
+  const setup = useDesktopSetupStatus();
+  const [row, setRow] = useState<HTMLElement | null>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  const labels = accountLabels(user);
+  const source = useAccountAvatar(user?.avatar_url);
+  const close = () => setIsOpen(false);
+  const signOut = async () => {
+    close();
+    try {
+      await logout();
+    } catch (error) {
+      console.error('Failed to sign out:', error);
+      showAlert(failureText(error, 'Could not sign out. Please try again.'));
+    }
+  };
+
+  return (
+    <footer className="sidebar__footer">
+      {notices}
+      {setup && setup.phase !== 'ready' && <DesktopSetupProgress status={setup} compact />}
+      <button
+        ref={setRow}
+        type="button"
+        aria-label="Account menu"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        className="u-nav-row account-row"
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <AccountAvatar labels={labels} source={source} size="sm" />
+        <span className="u-nav-row__text">{labels.compactLabel}</span>
+        <Icon icon={ChevronUp} size={14} className="account-row__chevron" />
+      </button>
+      <PickerPanel
+        open={isOpen}
+        onClose={close}
+        referenceElement={row}
+        placement="top-start"
+        ariaLabel="Account menu"
+        className="account-menu"
+      >
+        <div role="presentation" className="account-menu__owner">
+          <AccountAvatar labels={labels} source={source} size="lg" />
+          <b>{labels.displayName}</b>
+          {labels.email && <span>{labels.email}</span>}
+        </div>
+        <PickerItem danger icon={<Icon icon={LogOut} />} onClick={() => void signOut()}>
+          Logout
+        </PickerItem>
+      </PickerPanel>
+    </footer>
+  );
+}

@@ -1,0 +1,68 @@
+import { FolderInput, FolderPlus } from 'lucide-react';
+import { useState } from 'react';
+import { Icon, PickerItem, PickerPanel } from '../kit';
+
+export interface ProjectBeginnings {
+  onStartNewProject(): void;
+  onOpenExistingFolder(): void;
+}
+
+/** The two ways to another project, as entries of a menu. */
+export function ProjectBeginningItems({
+  onStartNewProject,
+  onOpenExistingFolder,
+  startLabel,
+  role,
+  onClose,
+}: ProjectBeginnings & { startLabel: string; role?: string; onClose(): void }) {
+  const then = (begin: () => void) => () => {
+    onClose();
+    begin();
+  };
+  return (
+    <>
+      <PickerItem role={role} icon={<Icon icon={FolderPlus} />} onClick={then(onStartNewProject)}>
+        {startLabel}
+      </PickerItem>
+      <PickerItem
+        role={role}
+        icon={<Icon icon={FolderInput} />}
+        onClick={then(onOpenExistingFolder)}
+      >
+        Open existing folder
+      </PickerItem>
+    </>
+  );
+}
+
+/** What can be begun from anywhere. */
+export function SidebarActionList(beginnings: ProjectBeginnings) {
+  const [row, setRow] = useState<HTMLElement | null>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  const close = () => setIsOpen(false);
+  return (
+    <>
+      <button
+        ref={setRow}
+        type="button"
+        title="New project"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        className="u-nav-row"
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <Icon icon={FolderPlus} />
+        <span className="u-nav-row__text">New project</span>
+      </button>
+      <PickerPanel
+        open={isOpen}
+        onClose={close}
+        referenceElement={row}
+        placement="bottom-start"
+        ariaLabel="New project"
+      >
+        <ProjectBeginningItems {...beginnings} startLabel="Start new project" onClose={close} />
+      </PickerPanel>
+    </>
+  );
+}

@@ -1,0 +1,69 @@
+import { LoaderCircle } from 'lucide-react';
+import { Icon, PickerItem, PickerPanel } from '../kit';
+import { useLastShown } from '../kit/use-last-shown';
+import type { SidebarAction } from './sidebar-action';
+
+function ActionItem<Subject>({
+  action,
+  subject,
+  onClose,
+}: {
+  action: SidebarAction<Subject>;
+  subject: Subject;
+  onClose(): void;
+}) {
+  const { label, icon, isBusy, isDisabled, disabledReason, aside, isDangerous, run } = action;
+  const busy = isBusy?.(subject) ?? false;
+  const reason = disabledReason?.(subject) ?? undefined;
+  return (
+    <PickerItem
+      icon={<Icon icon={busy ? LoaderCircle : icon} className={busy ? 'is-spinning' : undefined} />}
+      danger={isDangerous}
+      disabled={reason !== undefined || (isDisabled?.(subject) ?? false)}
+      disabledReason={reason}
+      trailingContent={aside?.(subject)}
+      onClick={() => {
+        onClose();
+        void run(subject);
+      }}
+    >
+      {typeof label === 'string' ? label : label(subject)}
+    </PickerItem>
+  );
+}
+
+/** What can be done with a chat or a project; closed without one. */
+export function ActionMenu<Subject>({
+  subject,
+  anchor,
+  actions,
+  placement,
+  label,
+  onClose,
+}: {
+  subject: Subject | null;
+  anchor: HTMLElement | null;
+  actions: readonly SidebarAction<Subject>[];
+  placement: string;
+  label: string;
+  onClose(): void;
+}) {
+  const shown = useLastShown(subject);
+  const shownAnchor = useLastShown(anchor);
+  if (!shown) return null;
+  return (
+    <PickerPanel
+      open={subject !== null}
+      onClose={onClose}
+      referenceElement={shownAnchor}
+      placement={placement}
+      ariaLabel={label}
+    >
+      {actions
+        .filter(({ isOffered }) => isOffered?.(shown) ?? true)
+        .map((action) => (
+          <ActionItem key={action.id} action={action} subject={shown} onClose={onClose} />
+        ))}
+    </PickerPanel>
+  );
+}

@@ -1,0 +1,17 @@
+import { messageOf } from '../../../../base/common/message-of';
+import type { Project } from '../../services/cloud/projects/project';
+import { showAlert } from '../../services/show-alert';
+
+/** Shows the project's files in the system's file manager. */
+export async function openProjectFolder({ path }: Project): Promise<void> {
+  if (!path) return;
+  try {
+    const answer = await window.DesktopBridge?.openFinderAtPath(path);
+    if (!answer?.success) {
+      showAlert(answer?.error || 'This project folder is not available on this computer.');
+    }
+  } catch (error) {
+    console.error('Failed to open project folder:', error);
+    showAlert(messageOf(error));
+  }
+}

@@ -1,0 +1,106 @@
+import {
+  AppWindow,
+  Archive,
+  Download,
+  FolderOpen,
+  FolderSymlink,
+  LogOut,
+  Trash2,
+  UserPlus,
+} from 'lucide-react';
+import type { Project } from '../../services/cloud/projects/project';
+import { SharingUnavailableHint } from '../sharing/sharing-unavailable-hint';
+import type { SidebarAction } from '../sidebar-action';
+import { type SharingState, shareActionDisabledReason, shareHint } from './share-offer';
+
+export interface ProjectActionInputs {
+  /** Of the project whose menu is open. */
+  sharing: SharingState;
+  /** The projects whose files are being fetched. */
+  checkoutSetups: ReadonlySet<string>;
+  isCheckoutBusy: boolean;
+  openAsTab(project: Project): void;
+  share(project: Project): void;
+  retrySharingCheck(project: Project): void;
+  download(project: Project): void;
+  linkFolder(project: Project): void;
+  openFolder(project: Project): Promise<void>;
+  archiveProjectChats(project: Project): Promise<void>;
+  removeProject(project: Project): Promise<void>;
+  leaveProject(project: Project): Promise<void>;
+}
+
+const isOwn = ({ access_role }: Project) => access_role !== 'member';
+
+/** What a project's menu offers, in its order; the one in the selector explains more. */
+export function projectActions(
+  inputs: ProjectActionInputs,
+  place: 'header' | 'selector',
+): SidebarAction<Project>[] {
+  const { sharing, checkoutSetups, isCheckoutBusy } = inputs;
+  const isAttaching = isCheckoutBusy || checkoutSetups.size > 0;
+  return [
+    { id: 'tab', label: 'Open as new tab', icon: AppWindow, run: inputs.openAsTab },
+    {
+      id: 'share',
+      label: 'Share',
+      icon: UserPlus,
+      isBusy: () => sharing.isChecking,
+      disabledReason: (project) => shareActionDisabledReason(project, sharing),
+      aside(project) {
+        const hint = shareHint(project, sharing, place);
+        return (
+          hint && (
+            <SharingUnavailableHint
+              reason={hint.reason}
+              checking={sharing.isChecking}
+              onRetry={hint.canRetry ? () => inputs.retrySharingCheck(project) : undefined}
+            />
+          )
+        );
+      },
+      run: inputs.share,
+    },
+    {
+      id: 'download',
+      label: ({ id }) => (checkoutSetups.has(id) ? 'Downloading project...' : 'Download project'),
+      icon: Download,
+      isOffered: ({ can_download_project }) => can_download_project === true,
+      isBusy: ({ id }) => checkoutSetups.has(id),
+      isDisabled: () => isAttaching,
+      run: inputs.download,
+    },
+    {
+      id: 'link',
+      label: 'Link existing folder',
+      icon: FolderSymlink,
+      isOffered: ({ can_link_existing_folder }) => can_link_existing_folder === true,
+      isDisabled: () => isAttaching,
+      run: inputs.linkFolder,
+    },
+    {
+      id: 'folder',
+      label: 'Open in Finder',
+      icon: FolderOpen,
+      isDisabled: ({ path }) => !path,
+      run: inputs.openFolder,
+    },
+    { id: 'archive', label: 'Archive chats', icon: Archive, run: inputs.archiveProjectChats },
+    {
+      id: 'remove',
+      label: 'Remove',
+      icon: Trash2,
+      isDangerous: true,
+      isOffered: isOwn,
+      run: inputs.removeProject,
+    },
+    {
+      id: 'leave',
+      label: 'Leave project',
+      icon: LogOut,
+      isDangerous: true,
+      isOffered: (project) => !isOwn(project),
+      run: inputs.leaveProject,
+    },
+  ];
+}

@@ -1,0 +1,18 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { renameConversation } from '../../conversation/records/conversation-metadata';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { showAlert } from '../../services/show-alert';
+
+export async function renameChat(
+  client: QueryClient,
+  conversation: Conversation,
+  title: string,
+): Promise<void> {
+  try {
+    await renameConversation(client, conversation, title);
+  } catch (error) {
+    console.error('Failed to rename conversation:', error);
+    showAlert(failureText(error, 'Failed to rename this chat. Please try again.'));
+  }
+}

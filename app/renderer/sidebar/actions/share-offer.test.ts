@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import type { Project } from '../../services/cloud/projects/project';
+import { type SharingState, shareActionDisabledReason, shareHint } from './share-offer';
+
+const project = (facts: Partial<Project>) => ({ id: 'p', name: 'Shop', ...facts }) as Project;
+const local = project({ path: '/shop', shareable: false });
+const idle: SharingState = { isChecking: false, result: null };
+const checking = { ...idle, isChecking: true };
+const failed: SharingState = { ...idle, result: { status: 'check_failed', reason: 'No answer' } };
+const blocked: SharingState = { ...idle, result: { status: 'blocked', reason: 'Not this one' } };
+
+it.each<[Project, SharingState, RegExp | null]>([
+  [project({ shareable: true }), failed, null],
+  [project({ shareable: true, access_role: 'member' }), idle, /Only the project owner/],
+  [local, checking, /Wait for/],
+  [local, failed, /Retry sharing check/],
+  [local, blocked, /Connect this project/],
+  [project({ shareable: false }), idle, /unavailable on this computer/],
+])('says why %j with %j is not shared', (subject, state, reason) => {
+  const said = shareActionDisabledReason(subject, state);
+  if (reason) expect(said).toMatch(reason);
+  else expect(said).toBeNull();
+});
+
+it('offers another check after one that failed, in both menus', () => {
+  expect(shareHint(local, failed, 'header')).toEqual({ reason: 'No answer', canRetry: true });
+  expect(shareHint(local, blocked, 'header')).toEqual({ reason: 'Not this one', canRetry: false });
+  const again = { ...failed, isChecking: true };
+  expect(shareHint(local, again, 'header')).toBeNull();
+  expect(shareHint(local, again, 'selector')?.canRetry).toBe(true);
+  expect(shareHint(project({ shareable: true }), failed, 'selector')).toBeNull();
+});

@@ -1,0 +1,38 @@
+import type { Project } from '../../services/cloud/projects/project';
+import { type SharingAvailability, sharingBlockedReason } from '../sharing/sharing-checks';
+
+export interface SharingState {
+  isChecking: boolean;
+  /** What the last check said. */
+  result: SharingAvailability | null;
+}
+
+/** Why the project can't be shared at the moment. */
+export function shareActionDisabledReason(
+  project: Project | null,
+  { isChecking, result }: SharingState,
+): string | null {
+  if (!project) return 'Select a project before sharing.';
+  if (project.access_role === 'member') return 'Only the project owner can invite people.';
+  if (isChecking) return 'Wait for the sharing check to finish.';
+  if (project.shareable) return null;
+  if (result?.status === 'check_failed') {
+    return 'Sharing could not be checked. Choose Retry sharing check.';
+  }
+  return project.path
+    ? 'Connect this project to a shareable source, then try again.'
+    : "This project's files are unavailable on this computer.";
+}
+
+/** What else there is to say about it. The header's menu says nothing while a check runs. */
+export function shareHint(
+  project: Project,
+  { isChecking, result }: SharingState,
+  place: 'header' | 'selector',
+): { reason: string; canRetry: boolean } | null {
+  if (project.shareable && project.access_role !== 'member') return null;
+  if (place === 'header' && isChecking) return null;
+  const blocked = sharingBlockedReason(project);
+  const reason = blocked ?? (result && result.status !== 'available' ? result.reason : null);
+  return reason ? { reason, canRetry: !blocked && result?.status === 'check_failed' } : null;
+}

@@ -1,0 +1,29 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { Project } from '../../services/cloud/projects/project';
+import { needsSharingCheck, SharingChecks } from '../sharing/sharing-checks';
+import { useLatestCallback } from '../use-latest-callback';
+import type { SharingState } from './share-offer';
+
+/** Finds out whether a project can be shared as soon as its menu opens. */
+export function useSharingCheck(
+  project: Project | null,
+  onProjectUpdated: (project: Project) => void,
+): SharingState & { retry(project: Project): void } {
+  const [checks] = useState(() => new SharingChecks());
+  const running = useSyncExternalStore(checks.running.subscribe, checks.running.getSnapshot);
+  const check = useLatestCallback(async (checked: Project, force: boolean) => {
+    if (!needsSharingCheck(checked)) return;
+    const result = await checks.check(checked, { force });
+    if (result.status === 'available') onProjectUpdated(result.project);
+  });
+  const id = project?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opened menu
+  useEffect(() => {
+    if (project) void check(project, false);
+  }, [id, check]);
+  return {
+    isChecking: id !== undefined && running.has(id),
+    result: id === undefined ? null : checks.find(id),
+    retry: (checked) => void check(checked, true),
+  };
+}

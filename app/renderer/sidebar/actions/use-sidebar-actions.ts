@@ -1,0 +1,78 @@
+import { useState, useSyncExternalStore } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import type { AppSidebarProps } from '../../regions';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+import type { SidebarMenus } from '../open-menu';
+import { linkExistingFolder } from '../projects/link-existing-folder';
+import {
+  isProjectCheckoutBusy,
+  subscribeProjectCheckoutLock,
+} from '../projects/project-checkout-lock';
+import { checkoutSetups, setupProjectCheckout } from '../projects/set-up-project-checkout';
+import type { SidebarState } from '../sidebar-state';
+import { chatActions } from './chat-actions';
+import { openProjectFolder } from './open-project-folder';
+import { projectActions } from './project-actions';
+import { createSidebarOperations } from './sidebar-operations';
+import { useSharingCheck } from './use-sharing-check';
+
+interface SidebarActionInputs {
+  state: SidebarState;
+  frame: AppSidebarProps;
+  openMenu: SidebarMenus['openMenu'];
+  activeProject: Project | null;
+  startRename(conversation: Conversation): void;
+  onProjectUpdated(project: Project): void;
+}
+
+/** What the sidebar's menus offer, for whatever they are open on. */
+export function useSidebarActions(inputs: SidebarActionInputs) {
+  const { state, frame, openMenu, activeProject, startRename, onProjectUpdated } = inputs;
+  const latest = useLatest(inputs);
+  const [operations] = useState(() =>
+    createSidebarOperations({
+      sidebar: () => latest().state,
+      confirm: (message, label) => latest().frame.confirm(message, label),
+      activeConversationId: () => latest().frame.activeConversationId,
+      activeProjectId: () => latest().frame.activeProject?.id ?? null,
+      onDeleteConversation: (id) => latest().frame.onDeleteConversation(id),
+      onSelectProject: (project) => latest().frame.onSelectProject(project),
+    }),
+  );
+
+  const subjectId = openMenu?.subjectId;
+  const menuChat = state.loadedConversations.find(({ id }) => id === subjectId) ?? null;
+  const menuProject =
+    state.projects.find(({ id }) => id === subjectId) ??
+    (activeProject?.id === subjectId ? activeProject : null);
+  const sharing = useSharingCheck(menuProject, onProjectUpdated);
+  const setups = useSyncExternalStore(checkoutSetups.subscribe, checkoutSetups.getSnapshot);
+  const isCheckoutBusy = useSyncExternalStore(subscribeProjectCheckoutLock, isProjectCheckoutBusy);
+
+  const checkoutInputs = { projects: () => latest().state.projects, onProjectUpdated };
+  const offers = {
+    ...operations,
+    sharing,
+    checkoutSetups: setups,
+    isCheckoutBusy,
+    openAsTab: frame.onOpenProjectTab,
+    share: frame.onShareProject,
+    retrySharingCheck: sharing.retry,
+    download: ({ id }: Project) => void setupProjectCheckout(id, checkoutInputs),
+    linkFolder: (project: Project) => void linkExistingFolder(project, checkoutInputs),
+    openFolder: openProjectFolder,
+  };
+  return {
+    menuChat,
+    menuProject,
+    chatActions: chatActions({
+      ...operations,
+      isPinned: state.pinnedConversations.some(({ id }) => id === subjectId),
+      togglePinned: state.togglePinnedConversation,
+      startRename,
+    }),
+    headerActions: projectActions(offers, 'header'),
+    selectorActions: projectActions(offers, 'selector'),
+  };
+}

@@ -1,0 +1,194 @@
+// The rows' own styles build on these.
+import './sidebar.css';
+import { useQueryClient } from '@tanstack/react-query';
+import { type CSSProperties, useEffect, useMemo, useState } from 'react';
+import { TooltipProvider } from '../kit';
+import type { AppSidebarProps } from '../regions';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { Project } from '../services/cloud/projects/project';
+import { useAuth } from '../services/session/auth-provider';
+import { SidebarAccountFooter } from './account-footer';
+import { SidebarActionList } from './action-list';
+import { ActionMenu } from './action-menu';
+import { changeProject } from './actions/change-project';
+import { renameChat } from './actions/rename-chat';
+import { useSidebarActions } from './actions/use-sidebar-actions';
+import { SidebarActiveIndicator } from './active-indicator';
+import { useCollapsedProjects } from './collapsed-groups';
+import { useSidebarState } from './data/use-sidebar-state';
+import { SidebarInvitationBanner } from './invitations/sidebar-invitation-banner';
+import { useSidebarMenus } from './open-menu';
+import { ProjectDialogs } from './projects/project-dialogs';
+import { useProjectAdding } from './projects/use-project-adding';
+import { SidebarConversationRow } from './rows/sidebar-conversation-row';
+import { animateConversationRemoval } from './rows/use-conversation-reorder-animation';
+import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
+import { useLatestCallback } from './use-latest-callback';
+import { emptyWorkspaceState, useWorkspaceReports } from './use-workspace-reports';
+
+/** The list knows the project as this computer does: with its folder, where there is one. */
+function asListed(project: Project | null, projects: readonly Project[]): Project | null {
+  const listed = projects.find(({ id }) => id === project?.id);
+  return (
+    project && {
+      ...project,
+      path: listed?.path ?? '',
+      checkout_binding_id: listed?.checkout_binding_id ?? null,
+      can_link_existing_folder: listed?.can_link_existing_folder ?? false,
+      can_download_project: listed?.can_download_project ?? false,
+    }
+  );
+}
+
+/** The projects, chats and account of the signed-in user. */
+export function AppSidebar(frame: AppSidebarProps) {
+  const { activeConversationId, optimisticChat, projectRequest, onProjectRequestHandled } = frame;
+  const userId = useAuth().user?.id ?? null;
+  const activeProjectId = frame.activeProject?.id ?? null;
+  const isHome = frame.activePage === 'home';
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const state = useSidebarState({
+    activeConversationBusy: frame.activeConversationBusy,
+    activeConversationId,
+    activeProjectId,
+    collapsedProjects: useCollapsedProjects(),
+    sidebarRefreshKey: frame.sidebarRefreshKey,
+    userId,
+  });
+  const activeProject = asListed(frame.activeProject, state.projects);
+
+  const retry = useLatestCallback(() => {
+    if (state.projectsLoadFailed) void state.loadProjects({ fresh: true });
+    void state.retryPinnedRead();
+  });
+  const { adding, isAdding, isDesktopSetupPending } = useProjectAdding(state, frame);
+  useWorkspaceReports(state, isAdding, retry, frame);
+  useEffect(() => {
+    if (!projectRequest) return;
+    onProjectRequestHandled();
+    if (projectRequest === 'new') adding.startNewProject();
+    else void adding.openExistingFolder();
+  }, [adding, projectRequest, onProjectRequestHandled]);
+
+  const activeGroup = activeProjectId ? state.projectConversationStates[activeProjectId] : null;
+  const { ensureConversationGroupLoaded } = state;
+  useEffect(() => {
+    if (activeProjectId && !activeGroup?.error) void ensureConversationGroupLoaded(activeProjectId);
+  }, [activeProjectId, activeGroup, ensureConversationGroupLoaded]);
+
+  const menus = useSidebarMenus();
+  const [renamedId, setRenamedId] = useState<string | null>(null);
+  const startRename = useLatestCallback(({ id }: Conversation) => setRenamedId(id));
+  const replaceProject = useLatestCallback((project: Project) => {
+    state.updateLinkedProject(project);
+    frame.onProjectUpdated(project);
+  });
+  const { menuChat, menuProject, chatActions, headerActions, selectorActions } = useSidebarActions({
+    state: {
+      ...state,
+      removeConversationFromSidebar(conversation) {
+        if (scroller) animateConversationRemoval(scroller, conversation.id);
+        state.removeConversationFromSidebar(conversation);
+      },
+    },
+    frame,
+    openMenu: menus.openMenu,
+    activeProject,
+    startRename,
+    onProjectUpdated: replaceProject,
+  });
+  const change = async (project: Project, patch: Parameters<typeof changeProject>[1]) => {
+    const changed = await changeProject(project, patch);
+    if (changed) replaceProject(changed);
+  };
+
+  const onSelect = useLatestCallback(frame.onSelectConversation);
+  const onPrefetch = useLatestCallback(frame.onPrefetchConversation);
+  const client = useQueryClient();
+  const onRename = useLatestCallback(
+    (conversation: Conversation, title: string) => void renameChat(client, conversation, title),
+  );
+  const onToggleMenu = useLatestCallback(({ id }: Conversation, anchor: HTMLElement) =>
+    menus.toggleMenu('chat', id, anchor),
+  );
+  const rowHandlers = useMemo(
+    () => ({
+      onSelect,
+      onPrefetch,
+      onRename,
+      onToggleMenu,
+      onStartRename: startRename,
+      onEndRename: () => setRenamedId(null),
+    }),
+    [onSelect, onPrefetch, onRename, onToggleMenu, startRename],
+  );
+  const renderRow = (conversation: Conversation, style: CSSProperties) => (
+    <SidebarConversationRow
+      key={conversation.id}
+      conversation={conversation}
+      projectName={activeProject?.name ?? null}
+      isActive={isHome && conversation.id === activeConversationId}
+      isBusy={state.busyMap[conversation.id] ?? false}
+      isEditing={conversation.id === renamedId}
+      isMenuOpen={menus.isOpen('chat', conversation.id)}
+      handlers={rowHandlers}
+      style={style}
+    />
+  );
+  const beginnings = {
+    onStartNewProject: adding.startNewProject,
+    onOpenExistingFolder: () => void adding.openExistingFolder(),
+  };
+
+  const isUndecided = state.isLoading && !activeProject;
+  const hasWorkspace = !isUndecided && !emptyWorkspaceState(state);
+
+  return (
+    <div className="app-sidebar">
+      <ProjectDialogs adding={adding} desktopSetupPending={isDesktopSetupPending} />
+      <SidebarActiveIndicator
+        conversationId={activeConversationId ?? optimisticChat?.id ?? null}
+        isHome={isHome}
+      />
+      <TooltipProvider delayDuration={180} skipDelayDuration={100}>
+        <div ref={setScroller} className="sidebar__scroll">
+          <SidebarActionList {...beginnings} />
+          {hasWorkspace && (
+            <ProjectSelectorWorkspace
+              {...beginnings}
+              projects={state.projects}
+              state={state}
+              activeProject={activeProject}
+              optimisticChat={optimisticChat}
+              scroller={scroller}
+              menus={menus}
+              menuProject={menuProject}
+              headerActions={headerActions}
+              selectorActions={selectorActions}
+              onSelectProject={frame.onSelectProject}
+              onOpenProjectTab={frame.onOpenProjectTab}
+              onRenameProject={(project, name) => void change(project, { name: name.trim() })}
+              onProjectAppearanceChange={change}
+              onNewConversation={frame.onNewConversation}
+              onRetry={retry}
+              renderRow={renderRow}
+            />
+          )}
+        </div>
+      </TooltipProvider>
+      <ActionMenu
+        subject={menus.openMenu?.kind === 'chat' ? menuChat : null}
+        anchor={menus.openMenu?.anchor ?? null}
+        actions={chatActions}
+        placement="bottom-end"
+        label="Chat options"
+        onClose={menus.closeMenu}
+      />
+      <SidebarAccountFooter
+        notices={
+          <SidebarInvitationBanner state={frame.projectInvitations} onVisibilityChange={() => {}} />
+        }
+      />
+    </div>
+  );
+}

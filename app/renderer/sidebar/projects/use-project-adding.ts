@@ -1,0 +1,33 @@
+import { useState } from 'react';
+import { useDesktopSetupStatus } from '../../account/desktop-setup/desktop-setup-gate';
+import { useLatest } from '../../kit/use-latest';
+import type { AppSidebarProps } from '../../regions';
+import type { SidebarState } from '../sidebar-state';
+import { ProjectAdding } from './project-adding';
+
+/** The ways to a new project. Until the list has it, nobody is told the old one. */
+export function useProjectAdding(
+  { loadProjects }: Pick<SidebarState, 'loadProjects'>,
+  { onCreateProject }: Pick<AppSidebarProps, 'onCreateProject'>,
+) {
+  const setup = useDesktopSetupStatus();
+  const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';
+  const latest = useLatest({ loadProjects, onCreateProject, isDesktopSetupPending });
+  const [isAdding, setIsAdding] = useState(false);
+  const [adding] = useState(
+    () =>
+      new ProjectAdding({
+        async createProject(folderPath, options) {
+          setIsAdding(true);
+          try {
+            return await latest().onCreateProject(folderPath, options);
+          } finally {
+            await latest().loadProjects({ fresh: true });
+            setIsAdding(false);
+          }
+        },
+        isDesktopSetupPending: () => latest().isDesktopSetupPending,
+      }),
+  );
+  return { adding, isAdding, isDesktopSetupPending };
+}

@@ -1,0 +1,35 @@
+import { avatarColorStyle, initialsOf } from '../../identity/avatar-look';
+import { Avatar, AvatarFallback, AvatarImage, ShortcutTooltip } from '../../kit';
+import { useHostAvatarSource } from './host-avatar';
+import type { RowOwner } from './row-owner';
+
+/** Whose chat it is. */
+export function ConversationHostAvatar({
+  owner,
+  onClick,
+  ...picture
+}: {
+  owner: RowOwner;
+  conversationId: string;
+  hostUserId: string;
+  viewerUserId: string;
+  onClick?(): void;
+}) {
+  const source = useHostAvatarSource({ ...picture, sourceUrl: owner.avatarUrl });
+  return (
+    <ShortcutTooltip label={owner.label} side="top">
+      <Avatar
+        size="sm"
+        role="img"
+        tabIndex={0}
+        aria-label={`${owner.label} · Chat host`}
+        data-own={owner.isViewer}
+        style={avatarColorStyle(owner.seed || owner.label)}
+        onClick={onClick}
+      >
+        {source && <AvatarImage src={source} />}
+        <AvatarFallback>{initialsOf(owner.label || 'Host')}</AvatarFallback>
+      </Avatar>
+    </ShortcutTooltip>
+  );
+}

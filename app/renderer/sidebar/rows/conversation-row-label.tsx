@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react';
+import { usePromptPreview } from '../../conversation/prompt-preview';
+import { classNames, Icon } from '../../kit';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { BusyRing } from './busy-ring';
+import { chatStatusIcon } from './chat-status-icon';
+import { rowText } from './row-text';
+
+/** Title, state and last prompt of a chat. */
+export function ConversationRowLabel({
+  conversation,
+  isBusy,
+  onTitleDoubleClick,
+  titleField,
+}: {
+  conversation: Conversation;
+  isBusy: boolean;
+  onTitleDoubleClick?(): void;
+  /** Stands in the place of the title. */
+  titleField?: ReactNode;
+}) {
+  const promptPreview = usePromptPreview(conversation.id, conversation.title);
+  const { title, preview, isGeneratingTitle, showsBusy } = rowText(conversation, promptPreview, {
+    isBusy,
+    hasAttention: false,
+  });
+  const status = chatStatusIcon(
+    { ...conversation, is_shared: false, access_role: 'host' },
+    showsBusy,
+  );
+  return (
+    <>
+      {titleField ?? (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the row's menu renames by keyboard
+        <span
+          className={classNames('u-nav-row__title', onTitleDoubleClick && 'is-renamable')}
+          onDoubleClick={
+            onTitleDoubleClick &&
+            ((event) => {
+              event.preventDefault();
+              onTitleDoubleClick();
+            })
+          }
+        >
+          {title}
+        </span>
+      )}
+      <span
+        role="img"
+        aria-label={isGeneratingTitle ? 'Generating title' : status.label}
+        className={`chat-status chat-status--${status.tone}`}
+      >
+        {status.icon ? <Icon icon={status.icon} size={14} /> : <BusyRing />}
+      </span>
+      <span className="u-nav-row__preview">{preview}</span>
+    </>
+  );
+}

@@ -1,0 +1,37 @@
+import { LoaderCircle } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import { Icon } from '../../kit';
+
+/** The chat that is being started, until the list knows it. */
+export function OptimisticChatRow({
+  id,
+  title,
+  style,
+}: {
+  id: string;
+  title: string;
+  style?: CSSProperties;
+}) {
+  return (
+    <li
+      data-conversation-id={id}
+      data-testid="sidebar-optimistic-chat"
+      className="sidebar-row"
+      style={style}
+    >
+      <div
+        role="status"
+        aria-label={`Starting chat: ${title}`}
+        aria-current="page"
+        className="u-nav-row u-nav-row--chat is-active"
+      >
+        <div className="u-nav-row__main">
+          <span className="u-nav-row__title u-nav-row__typed">{title}</span>
+          <span className="chat-status chat-status--primary">
+            <Icon icon={LoaderCircle} size={14} className="is-spinning" />
+          </span>
+        </div>
+      </div>
+    </li>
+  );
+}

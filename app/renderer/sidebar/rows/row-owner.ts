@@ -1,0 +1,35 @@
+import type { AuthUser } from '../../../shared/channels/auth';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+
+/** Who hosts a chat. */
+export interface RowOwner {
+  label: string;
+  /** Gives the colour. */
+  seed: string;
+  avatarUrl: string | null;
+  isViewer: boolean;
+}
+
+export function rowOwner(
+  { host_profile: host, user_id: userId }: Conversation,
+  viewer: AuthUser | null,
+): RowOwner {
+  const isViewer = Boolean(viewer) && (host?.user_id ?? userId) === viewer?.id;
+  if (host) {
+    return {
+      label: host.display_name || 'Chat host',
+      seed: host.user_id ?? '',
+      avatarUrl: host.avatar_url ?? null,
+      isViewer,
+    };
+  }
+  if (viewer && isViewer) {
+    return {
+      label: viewer.display_name || viewer.primary_email || 'You',
+      seed: viewer.primary_email || viewer.id,
+      avatarUrl: viewer.avatar_url ?? null,
+      isViewer,
+    };
+  }
+  return { label: 'Chat host', seed: userId || 'chat-host', avatarUrl: null, isViewer: false };
+}

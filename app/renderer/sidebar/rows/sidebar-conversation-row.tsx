@@ -1,0 +1,138 @@
+import { Ellipsis } from 'lucide-react';
+import { type CSSProperties, memo } from 'react';
+import { Button, classNames, Icon, RenameField } from '../../kit';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { useAuth } from '../../services/session/auth-provider';
+import { canManageChat } from './can-manage-chat';
+import { ConversationHostAvatar } from './conversation-host-avatar';
+import { ConversationRowLabel } from './conversation-row-label';
+import { ConversationSummaryTooltip } from './conversation-summary-tooltip';
+import { rowOwner } from './row-owner';
+import './rows.css';
+
+/** The same functions for as long as the sidebar is there, or each change would draw all rows. */
+export interface ConversationRowHandlers {
+  onSelect(conversation: Conversation): void;
+  onPrefetch(conversationId: string): void;
+  onToggleMenu(conversation: Conversation, anchor: HTMLElement): void;
+  onStartRename(conversation: Conversation): void;
+  onRename(conversation: Conversation, title: string): void;
+  onEndRename(): void;
+}
+
+export interface ConversationRowProps {
+  conversation: Conversation;
+  projectName: string | null;
+  isActive: boolean;
+  isBusy: boolean;
+  isEditing: boolean;
+  isMenuOpen: boolean;
+  handlers: ConversationRowHandlers;
+  style?: CSSProperties;
+}
+
+/** A chat in the sidebar. */
+export const SidebarConversationRow = memo(function SidebarConversationRow({
+  conversation,
+  projectName,
+  isActive,
+  isBusy,
+  isEditing,
+  isMenuOpen,
+  handlers,
+  style,
+}: ConversationRowProps) {
+  const { id, title } = conversation;
+  return (
+    <li
+      data-conversation-id={id}
+      className={classNames('sidebar-row', isMenuOpen && 'is-menu-open')}
+      style={style}
+    >
+      <div
+        className={classNames(
+          'u-nav-row u-nav-row--chat',
+          isActive && 'is-active',
+          isEditing && 'is-renaming',
+        )}
+      >
+        {isEditing ? (
+          <div className="u-nav-row__main">
+            <ConversationRowLabel
+              conversation={conversation}
+              isBusy={isBusy}
+              titleField={
+                <RenameField
+                  name={title ?? ''}
+                  label={`Rename ${title || 'conversation'}`}
+                  className="u-nav-row__input"
+                  onRename={(next) => handlers.onRename(conversation, next)}
+                  onEnd={handlers.onEndRename}
+                />
+              }
+            />
+          </div>
+        ) : (
+          <ConversationSummaryTooltip
+            conversation={conversation}
+            isBusy={isBusy}
+            projectName={projectName}
+          >
+            <button
+              type="button"
+              aria-current={isActive ? 'page' : undefined}
+              className="u-nav-row__main"
+              onClick={() => handlers.onSelect(conversation)}
+              onPointerEnter={() => isActive || handlers.onPrefetch(id)}
+              onFocus={() => isActive || handlers.onPrefetch(id)}
+            >
+              <ConversationRowLabel
+                conversation={conversation}
+                isBusy={isBusy}
+                onTitleDoubleClick={
+                  canManageChat(conversation)
+                    ? () => handlers.onStartRename(conversation)
+                    : undefined
+                }
+              />
+            </button>
+          </ConversationSummaryTooltip>
+        )}
+        <HostMark conversation={conversation} onSelect={handlers.onSelect} />
+        {!isEditing && (
+          <Button
+            variant="ghost"
+            size="icon-xs"
+            aria-label="More options"
+            aria-haspopup="menu"
+            aria-expanded={isMenuOpen}
+            className="icon-button u-nav-row__more"
+            onClick={({ currentTarget }) => handlers.onToggleMenu(conversation, currentTarget)}
+          >
+            <Icon icon={Ellipsis} />
+          </Button>
+        )}
+      </div>
+    </li>
+  );
+});
+
+function HostMark({
+  conversation,
+  onSelect,
+}: {
+  conversation: Conversation;
+  onSelect(conversation: Conversation): void;
+}) {
+  const { user } = useAuth();
+  const { id, user_id, host_profile } = conversation;
+  return (
+    <ConversationHostAvatar
+      owner={rowOwner(conversation, user)}
+      conversationId={id}
+      hostUserId={user_id ?? host_profile?.user_id ?? ''}
+      viewerUserId={user?.id ?? ''}
+      onClick={() => onSelect(conversation)}
+    />
+  );
+}

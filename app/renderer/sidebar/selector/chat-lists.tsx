@@ -1,0 +1,131 @@
+import { type CSSProperties, type ReactNode, useMemo } from 'react';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { ChatSkeletonList } from '../rows/chat-skeleton-list';
+import { OptimisticChatRow } from '../rows/optimistic-chat-row';
+import { SidebarSectionToggle } from '../rows/sidebar-section-toggle';
+import { useConversationReorderAnimation } from '../rows/use-conversation-reorder-animation';
+import { WindowedRows } from '../rows/windowed-rows';
+import type { SidebarSectionState } from '../sidebar-state';
+import { type ChatLists as Lists, recentsView, shownOptimisticChat } from './shown-chats';
+
+interface ChatListsProps {
+  lists: Lists;
+  isPinnedCollapsed: boolean;
+  scroller: HTMLElement | null;
+  renderRow(conversation: Conversation, style: CSSProperties): ReactNode;
+  onTogglePinned(): void;
+  onLoadMore(): void;
+  onLoadMorePinned(): void;
+}
+
+const idsOf = ({ conversations }: SidebarSectionState) => conversations.map(({ id }) => id);
+
+function MoreButton({
+  state: { isLoading, isLoadingMore },
+  label,
+  onClick,
+}: {
+  state: SidebarSectionState;
+  label: string;
+  onClick(): void;
+}) {
+  return (
+    <button
+      type="button"
+      disabled={isLoading || isLoadingMore}
+      className="sidebar__more"
+      onClick={onClick}
+    >
+      {isLoadingMore ? 'Loading...' : label}
+    </button>
+  );
+}
+
+/** The chats of the project that the user is in: the pinned ones, and the latest. */
+export function ChatLists({
+  lists,
+  isPinnedCollapsed,
+  scroller,
+  renderRow,
+  onTogglePinned,
+  onLoadMore,
+  onLoadMorePinned,
+}: ChatListsProps) {
+  const { activeProjectId, pinned, recent } = lists;
+  const view = recentsView(lists);
+  const optimisticChat = shownOptimisticChat(lists);
+  const optimisticId = optimisticChat?.id;
+  const isPinnedShown = pinned.conversations.length > 0 && !isPinnedCollapsed;
+  const order = useMemo(
+    () => ({
+      pinned: isPinnedShown ? idsOf(pinned) : [],
+      recent: [...(optimisticId ? [optimisticId] : []), ...idsOf(recent)],
+    }),
+    [isPinnedShown, pinned, recent, optimisticId],
+  );
+  useConversationReorderAnimation(scroller, order);
+  const ahead = optimisticChat ? 1 : 0;
+
+  return (
+    <>
+      {pinned.conversations.length > 0 && (
+        <>
+          <SidebarSectionToggle
+            sectionId="pinned"
+            label="Pinned"
+            isCollapsed={isPinnedCollapsed}
+            onToggle={onTogglePinned}
+          />
+          {isPinnedShown && (
+            <>
+              <WindowedRows
+                name="pinned"
+                label="Pinned"
+                count={pinned.conversations.length}
+                scroller={scroller}
+              >
+                {(index, style) => {
+                  const conversation = pinned.conversations[index];
+                  return conversation && renderRow(conversation, style);
+                }}
+              </WindowedRows>
+              {pinned.nextCursor !== null && (
+                <MoreButton state={pinned} label="More pinned chats" onClick={onLoadMorePinned} />
+              )}
+            </>
+          )}
+        </>
+      )}
+      <h2 className="sidebar__heading">Recents</h2>
+      {view === 'no-project' && <p className="sidebar__empty">Select a project to see its chats</p>}
+      {view === 'no-chats' && <p className="sidebar__empty">No chats</p>}
+      {view === 'loading' && <ChatSkeletonList />}
+      {view === 'rows' && (
+        <>
+          <WindowedRows
+            name="recent"
+            label="Recents"
+            count={ahead + recent.conversations.length}
+            scroller={scroller}
+          >
+            {(index, style) => {
+              if (index < ahead && optimisticChat) {
+                const { id, title } = optimisticChat;
+                return <OptimisticChatRow key={id} id={id} title={title} style={style} />;
+              }
+              const conversation = recent.conversations[index - ahead];
+              return conversation && renderRow(conversation, style);
+            }}
+          </WindowedRows>
+          {optimisticChat && recent.isLoading && !recent.hasLoadedConversations && (
+            <ChatSkeletonList />
+          )}
+          {recent.isLoadingMore && <ChatSkeletonList count={2} />}
+          {activeProjectId !== null && recent.nextCursor !== null && (
+            <MoreButton state={recent} label="More chats" onClick={onLoadMore} />
+          )}
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,15 @@
+import type { Project } from '../../services/cloud/projects/project';
+import { canUseProjectHere } from '../../services/placement/can-use-project-here';
+
+const localCheckoutRequiredLabel = 'Set up a local checkout first';
+
+/** What a new chat in the project would be, or why there can be none. */
+export function newChatOffer(project: Project | null): { label: string; isBlocked: boolean } {
+  if (!project) return { label: 'Select a project first', isBlocked: false };
+  if (!canUseProjectHere(project)) return { label: localCheckoutRequiredLabel, isBlocked: true };
+  const isElsewhere = project.access_role === 'member' && !project.path;
+  return {
+    label: isElsewhere ? 'New chat on host desktop' : 'New chat inside this project',
+    isBlocked: false,
+  };
+}

@@ -1,0 +1,111 @@
+import { ChevronDown, Ellipsis, Folder } from 'lucide-react';
+import { useState } from 'react';
+import { projectGradientStyle } from '../../identity/project-gradient';
+import { projectIconFor } from '../../identity/project-icon';
+import { Button, classNames, Icon, RenameField } from '../../kit';
+import type { Project } from '../../services/cloud/projects/project';
+import { ActionMenu } from '../action-menu';
+import type { SidebarAction } from '../sidebar-action';
+import { type ProjectAppearance, ProjectAppearancePicker } from './project-appearance-picker';
+import { type ProjectChoices, ProjectSelectorPanel } from './project-selector-panel';
+
+export interface ProjectHeaderProps extends ProjectChoices {
+  activeProject: Project | null;
+  headerActions: readonly SidebarAction<Project>[];
+  onRenameProject(project: Project, name: string): void;
+  onProjectAppearanceChange(project: Project, patch: ProjectAppearance): Promise<void>;
+}
+
+/** The project that the user is in, with the way to the others. */
+export function ProjectHeader({
+  activeProject,
+  headerActions,
+  onRenameProject,
+  onProjectAppearanceChange,
+  ...choices
+}: ProjectHeaderProps) {
+  const [selector, setSelector] = useState<HTMLElement | null>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  const [renamedId, setRenamedId] = useState<string | null>(null);
+  const { openMenu, toggleMenu, closeMenu } = choices.menus;
+  const isOwn = activeProject !== null && activeProject.access_role !== 'member';
+  const isRenamed = activeProject !== null && renamedId === activeProject.id;
+  const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
+
+  return (
+    <div
+      className={classNames('project-selector', activeProject && 'project-selector--project')}
+      style={activeProject ? projectGradientStyle(activeProject.gradient) : undefined}
+    >
+      {isOwn && !isRenamed ? (
+        <ProjectAppearancePicker
+          key={activeProject.id}
+          project={activeProject}
+          onChange={onProjectAppearanceChange}
+        />
+      ) : (
+        <Icon
+          icon={activeProject ? projectIconFor(activeProject.icon) : Folder}
+          className="project-selector__icon"
+        />
+      )}
+      {isRenamed ? (
+        <RenameField
+          name={activeProject.name}
+          label={`Rename ${activeProject.name}`}
+          className="project-selector__field"
+          onRename={(name) => onRenameProject(activeProject, name)}
+          onEnd={() => setRenamedId(null)}
+        />
+      ) : (
+        <button
+          ref={setSelector}
+          type="button"
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          className="project-selector__name"
+          onClick={() => setIsOpen(!isOpen)}
+          onDoubleClick={() => {
+            if (!isOwn) return;
+            setIsOpen(false);
+            setRenamedId(activeProject.id);
+          }}
+        >
+          <span className="u-nav-row__title">{activeProject?.name ?? 'Select project'}</span>
+          <Icon icon={ChevronDown} size={14} />
+        </button>
+      )}
+      {activeProject && (
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          title="Project options"
+          aria-label="Project options"
+          aria-haspopup="menu"
+          aria-expanded={isMenuOpen}
+          className="icon-button project-selector__options"
+          onClick={({ currentTarget }) =>
+            toggleMenu('active-project', activeProject.id, currentTarget)
+          }
+        >
+          <Icon icon={Ellipsis} />
+        </Button>
+      )}
+      <ProjectSelectorPanel
+        {...choices}
+        anchor={selector}
+        isOpen={isOpen}
+        activeProjectId={activeProject?.id ?? null}
+        onClose={() => setIsOpen(false)}
+      />
+      <ActionMenu
+        subject={isMenuOpen ? activeProject : null}
+        anchor={openMenu?.anchor ?? null}
+        actions={headerActions}
+        placement="bottom-end"
+        label="Project options"
+        onClose={closeMenu}
+      />
+    </div>
+  );
+}

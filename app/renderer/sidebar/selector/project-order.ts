@@ -1,0 +1,22 @@
+import { parseServiceTimestamp } from '../../identity/short-age';
+import type { Project } from '../../services/cloud/projects/project';
+
+const createdAt = ({ created_at }: Project) => parseServiceTimestamp(created_at) ?? -1;
+
+/** Those whose creation time nobody knows come last. */
+export const compareProjectsNewestFirst = (a: Project, b: Project): number =>
+  createdAt(b) - createdAt(a);
+
+/** A list that is longer has a search field. */
+const LONGEST_PLAIN_LIST = 8;
+
+export const isSearchable = (projects: readonly Project[]): boolean =>
+  projects.length > LONGEST_PLAIN_LIST;
+
+export function matchingProjects<Named extends { name: string }>(
+  projects: readonly Named[],
+  query: string,
+): readonly Named[] {
+  const wanted = query.trim().toLowerCase();
+  return projects.filter(({ name }) => name.toLowerCase().includes(wanted));
+}
