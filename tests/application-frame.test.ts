@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
+import { chooseInAccountMenu, chooseProject, openProjectTab } from './sidebar-steps';
 import { addCollaborator, type CloudClient, createCloudClient, signIn } from './signed-in-window';
 
 let cloud: TestCloud;
@@ -42,6 +43,7 @@ it('opens again with the chat and the tabs that its user left', async () => {
   await newChat('An old idea', checkout.id);
   let page = await signIn(application, cloud);
 
+  await chooseProject(page, 'Checkout');
   await click(page, 'button', /^Mend the totals/);
   await shows(page, 'Mend the totals');
   await click(page, 'button', 'Chat actions');
@@ -54,7 +56,7 @@ it('opens again with the chat and the tabs that its user left', async () => {
     }),
   );
 
-  await click(page, 'button', /^Website/);
+  await openProjectTab(page, 'Website');
   await shows(page, 'New chat');
   await click(page, 'button', 'Back');
   await shows(page, 'Mend the taxes');
@@ -87,10 +89,9 @@ it('opens again with the chat and the tabs that its user left', async () => {
 
 it('shows another account only what is shared with it, for as long as it is', async () => {
   onTestFailed(() => console.log(application.output));
-  await click(await application.page(), 'button', 'Sign out');
+  await chooseInAccountMenu(await application.page(), 'Logout');
   const page = await signIn(application, cloud, 'collaborator');
-  await page.getByText('No conversations yet').waitFor(WAIT);
-  await shows(page, 'New chat');
+  await page.getByText('Create new Project').waitFor(WAIT);
   expect(await tabs(page)).toEqual([]);
 
   await addCollaborator(cloud, ask, checkout);
@@ -101,6 +102,5 @@ it('shows another account only what is shared with it, for as long as it is', as
   };
   const guest = members.find(({ role }) => role === 'member')?.user_id;
   await ask('DELETE', `/projects/${checkout.id}/members/${guest}`);
-  await shows(page, 'New chat');
-  await page.getByText('No conversations yet').waitFor(WAIT);
+  await page.getByText('Create new Project').waitFor(WAIT);
 });

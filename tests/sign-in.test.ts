@@ -8,6 +8,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
+import { chooseInAccountMenu } from './sidebar-steps';
 
 let cloud: TestCloud;
 let recorder: RequestRecorder;
@@ -40,7 +41,7 @@ const expectUser = (page: Page, profile: string) =>
     .waitFor(WAIT);
 
 async function signOut(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Sign out' }).click();
+  await chooseInAccountMenu(page, 'Logout');
   await page.getByRole('heading', { name: 'Login to your account' }).waitFor(WAIT);
 }
 
@@ -227,8 +228,9 @@ describe('without the service', () => {
     expect(await ask(page, '/chat/conversations?limit=7')).toEqual(saved);
     await expect(ask(page, '/auth/me')).rejects.toThrow('Failed to fetch');
     // The service has to hear of a sign-out: until it does, the user stays signed in.
-    await page.getByRole('button', { name: 'Sign out' }).click();
+    await chooseInAccountMenu(page, 'Logout');
     await page.getByText('The cloud service cannot be reached.').waitFor(WAIT);
+    await page.keyboard.press('Enter');
     await cloud.resume();
     await signOut(page);
   });

@@ -13,7 +13,7 @@ const EXPORTS = `
 
 /** Puts the window's clients into a signed-in page as `clients`, for what no screen shows yet. */
 export async function loadClients(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Sign out' }).waitFor();
+  await page.getByRole('button', { name: 'Account menu' }).waitFor();
   const { outputFiles } = await build({
     stdin: { contents: EXPORTS, resolveDir: join(import.meta.dirname, '../app/renderer') },
     define: { 'process.env.NODE_ENV': '"production"' },

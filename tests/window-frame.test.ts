@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Fault } from '../local/cloud/faults';
 import { eventually } from './eventually';
 import { seriousFindings } from './serious-findings';
+import { openProjectTab } from './sidebar-steps';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
@@ -59,7 +60,7 @@ it('can be used by keyboard alone, and read aloud, by day and by night', async (
   await opens('Mend the taxes');
   await focused('Chat actions');
 
-  await page.getByRole('button', { name: /^Website/ }).press('Enter');
+  await openProjectTab(page, 'Website');
   await opens('New chat');
   for (const theme of ['light', 'dark']) {
     await page.evaluate(
@@ -162,7 +163,7 @@ it('leaves what its user may no longer see, and nothing else', async () => {
 });
 
 it('keeps its tabs when the service fails at the start', async () => {
-  await page.getByRole('button', { name: /^Website/ }).click();
+  await openProjectTab(page, 'Website');
   await opens('New chat');
   const names = () => page.getByRole('tab').allInnerTexts();
   expect(await names()).toEqual(['Checkout', 'Website']);
@@ -173,7 +174,7 @@ it('keeps its tabs when the service fails at the start', async () => {
   expect(await names()).toEqual([]);
   await window.call('DELETE', '/test/faults');
   await page.getByRole('main').getByRole('button', { name: 'Retry' }).click();
-  await page.getByRole('button', { name: /^Website/ }).waitFor();
+  await page.getByRole('button', { name: 'Website' }).waitFor();
   await page.reload();
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
 });

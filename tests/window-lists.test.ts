@@ -25,8 +25,7 @@ it('shows projects and conversations, and what becomes of them', async () => {
   window = await prepareWindowPage('collaborator');
   const { page, call } = window;
   await window.open();
-  await shows('No projects yet');
-  await shows('No conversations yet');
+  await shows('Create new Project');
 
   const { id: projectId } = await call<{ id: string }>('POST', '/projects', { name: 'Checkout' });
   const conversationId = await createConversation('Mend the totals', projectId);
@@ -40,14 +39,14 @@ it('shows projects and conversations, and what becomes of them', async () => {
   await rename(conversationId, 'Mend the taxes');
   await shows('Mend the taxes');
   await call('DELETE', `/projects/${projectId}`);
-  await shows('No projects yet');
-  await shows('No conversations yet');
+  await shows('Create new Project');
 });
 
 it('lets no late answer take back what was told since', async () => {
   window = await prepareWindowPage();
   const { page } = window;
-  const id = await createConversation('The first title');
+  const project = await window.call<{ id: string }>('POST', '/projects', { name: 'Checkout' });
+  const id = await createConversation('The first title', project.id);
   await window.open();
   await shows('The first title');
 
@@ -56,7 +55,7 @@ it('lets no late answer take back what was told since', async () => {
     release = resolve;
   });
   const held = new Promise<void>((resolve) => {
-    void page.route('**/chat/conversations?*', async (route: Route) => {
+    void page.route('**/chat/sidebar?*', async (route: Route) => {
       const response = await route.fetch();
       resolve();
       await released;
@@ -64,12 +63,12 @@ it('lets no late answer take back what was told since', async () => {
     });
   });
   // A conversation that the page does not know makes it read the list again.
-  await createConversation('Another one');
+  await createConversation('Another one', project.id);
   await held;
   await rename(id, 'The second title');
-  await shows('The second title');
   release();
   await shows('Another one');
+  await shows('The second title');
   await delay(300);
   await shows('The second title');
 });

@@ -46,7 +46,7 @@ it('shows the saved lists without the service, and goes on when it is back', asy
   await application.resume();
   const page = await application.page();
   await page.getByText('Mend the totals').waitFor();
-  await page.getByRole('list').getByText('Checkout').first().waitFor();
+  await page.getByRole('button', { name: 'Checkout' }).waitFor();
 
   await cloud.resume();
   const callAgain = await callAsHost();

@@ -4,7 +4,7 @@ import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-ga
 import { DesktopSetupProgress } from '../account/desktop-setup/desktop-setup-progress';
 import { useAccountAvatar } from '../identity/account-avatar';
 import { avatarColorStyle } from '../identity/avatar-look';
-import { Avatar, AvatarFallback, AvatarImage, Icon, PickerItem, PickerPanel } from '../kit';
+import { Avatar, AvatarFallback, AvatarImage, Badge, Icon, PickerItem, PickerPanel } from '../kit';
 import { failureText } from '../services/cloud/errors/failure-text';
 import { useAuth } from '../services/session/auth-provider';
 import { showAlert } from '../services/show-alert';
@@ -28,7 +28,13 @@ function AccountAvatar({
 }
 
 /** Who is signed in, and what belongs to the account. */
-export function SidebarAccountFooter({ notices }: { notices: ReactNode }) {
+export function SidebarAccountFooter({
+  notices,
+  isFreePlan,
+}: {
+  notices: ReactNode;
+  isFreePlan: boolean;
+}) {
   const { user, logout } = useAuth();
   const setup = useDesktopSetupStatus();
   const [row, setRow] = useState<HTMLElement | null>(null);
@@ -36,6 +42,7 @@ export function SidebarAccountFooter({ notices }: { notices: ReactNode }) {
   const labels = accountLabels(user);
   const source = useAccountAvatar(user?.avatar_url);
   const close = () => setIsOpen(false);
+  const freeBadge = isFreePlan && <Badge variant="secondary">FREE</Badge>;
   const signOut = async () => {
     close();
     try {
@@ -53,14 +60,15 @@ export function SidebarAccountFooter({ notices }: { notices: ReactNode }) {
       <button
         ref={setRow}
         type="button"
-        aria-label="Account menu"
         aria-haspopup="menu"
         aria-expanded={isOpen}
         className="u-nav-row account-row"
         onClick={() => setIsOpen(!isOpen)}
       >
         <AccountAvatar labels={labels} source={source} size="sm" />
+        <span className="visually-hidden">Account menu</span>
         <span className="u-nav-row__text">{labels.compactLabel}</span>
+        {freeBadge}
         <Icon icon={ChevronUp} size={14} className="account-row__chevron" />
       </button>
       <PickerPanel
@@ -73,7 +81,9 @@ export function SidebarAccountFooter({ notices }: { notices: ReactNode }) {
       >
         <div role="presentation" className="account-menu__owner">
           <AccountAvatar labels={labels} source={source} size="lg" />
-          <b>{labels.displayName}</b>
+          <b>
+            {labels.displayName} {freeBadge}
+          </b>
           {labels.email && <span>{labels.email}</span>}
         </div>
         <PickerItem danger icon={<Icon icon={LogOut} />} onClick={() => void signOut()}>

@@ -2,6 +2,7 @@
 import './sidebar.css';
 import { useQueryClient } from '@tanstack/react-query';
 import { type CSSProperties, useEffect, useMemo, useState } from 'react';
+import { useAccountNudges } from '../account/nudges/use-account-nudges';
 import { TooltipProvider } from '../kit';
 import type { AppSidebarProps } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -14,9 +15,10 @@ import { changeProject } from './actions/change-project';
 import { renameChat } from './actions/rename-chat';
 import { useSidebarActions } from './actions/use-sidebar-actions';
 import { SidebarActiveIndicator } from './active-indicator';
+import { ConversationAttentionTracker } from './attention/use-conversation-attention';
 import { useCollapsedProjects } from './collapsed-groups';
 import { useSidebarState } from './data/use-sidebar-state';
-import { SidebarInvitationBanner } from './invitations/sidebar-invitation-banner';
+import { AccountNotices } from './notices/account-notices';
 import { useSidebarMenus } from './open-menu';
 import { ProjectDialogs } from './projects/project-dialogs';
 import { useProjectAdding } from './projects/use-project-adding';
@@ -42,8 +44,12 @@ function asListed(project: Project | null, projects: readonly Project[]): Projec
 
 /** The projects, chats and account of the signed-in user. */
 export function AppSidebar(frame: AppSidebarProps) {
+  const { user } = useAuth();
+  return user && <AccountSidebar {...frame} userId={user.id} />;
+}
+
+function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string }) {
   const { activeConversationId, optimisticChat, projectRequest, onProjectRequestHandled } = frame;
-  const userId = useAuth().user?.id ?? null;
   const activeProjectId = frame.activeProject?.id ?? null;
   const isHome = frame.activePage === 'home';
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
@@ -53,7 +59,6 @@ export function AppSidebar(frame: AppSidebarProps) {
     activeProjectId,
     collapsedProjects: useCollapsedProjects(),
     sidebarRefreshKey: frame.sidebarRefreshKey,
-    userId,
   });
   const activeProject = asListed(frame.activeProject, state.projects);
 
@@ -140,8 +145,14 @@ export function AppSidebar(frame: AppSidebarProps) {
     onOpenExistingFolder: () => void adding.openExistingFolder(),
   };
 
+  const isWorkspaceEmpty = emptyWorkspaceState(state);
+  const nudges = useAccountNudges({
+    userId,
+    isWorkspaceEmpty,
+    isConversationBusy: frame.activeConversationBusy,
+  });
   const isUndecided = state.isLoading && !activeProject;
-  const hasWorkspace = !isUndecided && !emptyWorkspaceState(state);
+  const hasWorkspace = !isUndecided && !isWorkspaceEmpty;
 
   return (
     <div className="app-sidebar">
@@ -154,25 +165,32 @@ export function AppSidebar(frame: AppSidebarProps) {
         <div ref={setScroller} className="sidebar__scroll">
           <SidebarActionList {...beginnings} />
           {hasWorkspace && (
-            <ProjectSelectorWorkspace
-              {...beginnings}
-              projects={state.projects}
-              state={state}
-              activeProject={activeProject}
-              optimisticChat={optimisticChat}
-              scroller={scroller}
-              menus={menus}
-              menuProject={menuProject}
-              headerActions={headerActions}
-              selectorActions={selectorActions}
-              onSelectProject={frame.onSelectProject}
-              onOpenProjectTab={frame.onOpenProjectTab}
-              onRenameProject={(project, name) => void change(project, { name: name.trim() })}
-              onProjectAppearanceChange={change}
-              onNewConversation={frame.onNewConversation}
-              onRetry={retry}
-              renderRow={renderRow}
-            />
+            <ConversationAttentionTracker
+              conversations={state.loadedConversations}
+              busyMap={state.busyMap}
+              activeId={isHome ? activeConversationId : null}
+              userId={userId}
+            >
+              <ProjectSelectorWorkspace
+                {...beginnings}
+                projects={state.projects}
+                state={state}
+                activeProject={activeProject}
+                optimisticChat={optimisticChat}
+                scroller={scroller}
+                menus={menus}
+                menuProject={menuProject}
+                headerActions={headerActions}
+                selectorActions={selectorActions}
+                onSelectProject={frame.onSelectProject}
+                onOpenProjectTab={frame.onOpenProjectTab}
+                onRenameProject={(project, name) => void change(project, { name: name.trim() })}
+                onProjectAppearanceChange={change}
+                onNewConversation={frame.onNewConversation}
+                onRetry={retry}
+                renderRow={renderRow}
+              />
+            </ConversationAttentionTracker>
           )}
         </div>
       </TooltipProvider>
@@ -185,8 +203,9 @@ export function AppSidebar(frame: AppSidebarProps) {
         onClose={menus.closeMenu}
       />
       <SidebarAccountFooter
+        isFreePlan={nudges.isFreePlan}
         notices={
-          <SidebarInvitationBanner state={frame.projectInvitations} onVisibilityChange={() => {}} />
+          <AccountNotices userId={userId} nudges={nudges} invitations={frame.projectInvitations} />
         }
       />
     </div>

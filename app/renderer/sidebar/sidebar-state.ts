@@ -17,17 +17,6 @@ export interface SidebarSectionState {
   error: string | null;
 }
 
-export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({
-  conversations: [],
-  visibleCount,
-  total: 0,
-  nextCursor: null,
-  hasLoadedConversations: false,
-  isLoading: false,
-  isLoadingMore: false,
-  error: null,
-});
-
 /** What the sidebar knows of the user's projects and chats, and how it reads more of them. */
 export interface SidebarState {
   projects: Project[];

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { usePromptPreview } from '../../conversation/prompt-preview';
 import { classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { useConversationAttention } from '../attention/use-conversation-attention';
 import { BusyRing } from './busy-ring';
 import { chatStatusIcon } from './chat-status-icon';
 import { rowText } from './row-text';
@@ -20,14 +21,16 @@ export function ConversationRowLabel({
   titleField?: ReactNode;
 }) {
   const promptPreview = usePromptPreview(conversation.id, conversation.title);
+  const attention = useConversationAttention(conversation.id);
   const { title, preview, isGeneratingTitle, showsBusy } = rowText(conversation, promptPreview, {
     isBusy,
-    hasAttention: false,
+    hasAttention: attention !== undefined,
   });
   const status = chatStatusIcon(
     { ...conversation, is_shared: false, access_role: 'host' },
     showsBusy,
   );
+  const unread = attention?.unread ? attention : null;
   return (
     <>
       {titleField ?? (
@@ -47,10 +50,16 @@ export function ConversationRowLabel({
       )}
       <span
         role="img"
-        aria-label={isGeneratingTitle ? 'Generating title' : status.label}
+        aria-label={unread?.label ?? (isGeneratingTitle ? 'Generating title' : status.label)}
         className={`chat-status chat-status--${status.tone}`}
       >
-        {status.icon ? <Icon icon={status.icon} size={14} /> : <BusyRing />}
+        {unread ? (
+          <span className={`attention-dot attention-dot--${unread.tone}`} />
+        ) : status.icon ? (
+          <Icon icon={status.icon} size={14} />
+        ) : (
+          <BusyRing />
+        )}
       </span>
       <span className="u-nav-row__preview">{preview}</span>
     </>

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { emptySectionState, type SidebarSectionState } from '../sidebar-state';
+import { emptySectionState } from '../data/section-pages';
+import type { SidebarSectionState } from '../sidebar-state';
 import {
   areChatsUnavailable,
   type ChatLists,

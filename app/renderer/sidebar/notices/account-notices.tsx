@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import type { AccountNudges } from '../../account/nudges/use-account-nudges';
+import type { ProjectInvitations } from '../../regions';
+import { SidebarInvitationBanner } from '../invitations/sidebar-invitation-banner';
+import { AiProviderNudge, FreePlanWelcomeNudge, LowCreditsNudge } from './nudges';
+import { SidebarNoticeStack } from './sidebar-notice-stack';
+import { useLowUsageNotice } from './use-low-usage-notice';
+
+/** What the account has to tell its user. */
+export function AccountNotices({
+  userId,
+  nudges,
+  invitations,
+}: {
+  userId: string;
+  nudges: AccountNudges;
+  invitations: ProjectInvitations;
+}) {
+  const [hasInvitation, setHasInvitation] = useState(false);
+  const { lowUsageNotice, dismissLowUsage } = useLowUsageNotice(userId, nudges.lowUsageNotice);
+  const { freePlanWelcome, lowUsageActions } = nudges;
+  return (
+    <SidebarNoticeStack
+      welcome={freePlanWelcome && <FreePlanWelcomeNudge {...freePlanWelcome} />}
+      usage={
+        lowUsageNotice && (
+          <LowCreditsNudge
+            notice={lowUsageNotice}
+            actions={lowUsageActions}
+            onDismiss={dismissLowUsage}
+          />
+        )
+      }
+      invitation={
+        <SidebarInvitationBanner state={invitations} onVisibilityChange={setHasInvitation} />
+      }
+      hasInvitation={hasInvitation}
+      aiTool={
+        nudges.showAiCreditsNudge &&
+        lowUsageActions.onAddAi && (
+          <AiProviderNudge
+            onConnect={lowUsageActions.onAddAi}
+            onDismiss={nudges.onDismissAiCreditsNudge}
+          />
+        )
+      }
+    />
+  );
+}
