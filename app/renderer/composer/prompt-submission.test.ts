@@ -14,6 +14,7 @@ function composer({ isSendBlocked = false, isSteerReady = false } = {}) {
   const delivered: string[] = [];
   const answers: ((refusal?: Error) => void)[] = [];
   const submission = createPromptSubmission({
+    hasDraft: () => state.draft !== '',
     readDraft: () => state.draft,
     writeDraft: (text) => {
       state.draft = text;

@@ -4,6 +4,7 @@ export type SubmitMode = 'send' | 'steer';
 
 /** What a submission asks of the composer around it, each time anew. */
 export interface SubmissionHost {
+  hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
   /** As they are for this text. */
@@ -43,7 +44,7 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
       isTaken = true;
     } catch {
       // Who refused it has told why.
-      if (!host.readDraft().trim()) host.writeDraft(text);
+      if (!host.hasDraft()) host.writeDraft(text);
     }
     isInFlight = false;
     host.onBusyChange(false);

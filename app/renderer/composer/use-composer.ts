@@ -48,13 +48,14 @@ export function useComposer(props: ChatInputProps) {
   const facts = factsOf(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
   const latest = useLatest({ props, facts, isSubmitting, recorder });
-  const { field, read, write } = draft;
+  const { field, hasText, read, write } = draft;
 
   const actions = useMemo(() => {
     const history = createInputHistory(windowStorage('localStorage'));
     const factsFor = (text: string) =>
       factsOf(latest().props, text.trim() !== '', latest().isSubmitting);
     const host: SubmissionHost = {
+      hasDraft: hasText,
       readDraft: read,
       writeDraft: write,
       facts: factsFor,
@@ -124,7 +125,7 @@ export function useComposer(props: ChatInputProps) {
         if (await transcribe()) submission.submit();
       },
     };
-  }, [field, read, write, latest]);
+  }, [field, hasText, read, write, latest]);
 
   const { submission, focusSoon, dictate } = actions;
   useEffect(() => submission.dispose, [submission]);

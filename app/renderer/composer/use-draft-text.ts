@@ -7,6 +7,8 @@ export interface DraftText {
   /** As of the last time it was written down. */
   text: string;
   isBlank: boolean;
+  /** As of now, also before it is drawn. Unlike reading, it tells the page nothing. */
+  hasText(): boolean;
   read(): string;
   write(text: string, caret?: 'start' | 'end'): void;
   onChange(text: string): void;
@@ -22,6 +24,7 @@ export function useDraftText(
   const known = useRef(initialDraft);
   const [text, setText] = useState(initialDraft);
   const [isBlank, setBlank] = useState(() => !initialDraft.trim());
+  const knownBlank = useRef(isBlank);
   const latestListener = useLatest(onDraftChange);
 
   const onChange = useCallback(
@@ -32,8 +35,13 @@ export function useDraftText(
     },
     [latestListener],
   );
+  const onBlankChange = useCallback((next: boolean) => {
+    knownBlank.current = next;
+    setBlank(next);
+  }, []);
   const access = useMemo(
     () => ({
+      hasText: () => !knownBlank.current,
       read: () => field.current?.read() ?? known.current,
       write(next: string, caret?: 'start' | 'end') {
         // Who sent it may have left: then the page keeps the text.
@@ -57,5 +65,5 @@ export function useDraftText(
     field.current?.open(initialDraft);
   }, [initialDraft, access]);
 
-  return { field, text, isBlank, ...access, onChange, onBlankChange: setBlank };
+  return { field, text, isBlank, ...access, onChange, onBlankChange };
 }

@@ -1,0 +1,117 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ChatInput } from './chat-input';
+import type { ChatInputProps } from './chat-input-props';
+
+// The editor itself needs a real browser: its own tests have one.
+vi.mock('./editor/rich-prompt-editor', () => new Promise(() => {}));
+
+afterEach(cleanup);
+
+const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+const type = (value: string) => fireEvent.change(field(), { target: { value } });
+const send = () => fireEvent.keyDown(field(), { key: 'Enter' });
+
+function composer(props: Partial<ChatInputProps> = {}) {
+  const onSubmit = vi.fn(async () => {});
+  const onDraftChange = vi.fn();
+  const input = (more: Partial<ChatInputProps> = {}) => (
+    <ChatInput
+      onSubmit={onSubmit}
+      onDraftChange={onDraftChange}
+      sessionId="s"
+      {...props}
+      {...more}
+    />
+  );
+  const { rerender } = render(input());
+  return { onSubmit, onDraftChange, change: (more: typeof props) => rerender(input(more)) };
+}
+
+it('shows the draft that the page puts in, and follows its own without loss', () => {
+  const { onDraftChange, change } = composer({ initialDraft: 'old' });
+  type('older');
+  expect(onDraftChange).toHaveBeenLastCalledWith('older');
+  change({ initialDraft: 'older' });
+  expect(field().value).toBe('older');
+  onDraftChange.mockClear();
+  change({ initialDraft: 'suggested' });
+  expect(field().value).toBe('suggested');
+  expect(onDraftChange).not.toHaveBeenCalled();
+});
+
+it('puts a refused prompt back once, also when the page does so too', async () => {
+  const { onDraftChange, change } = composer({
+    onSubmit: async () => {
+      throw new Error('refused');
+    },
+  });
+  type('again');
+  await act(async () => send());
+  expect(field().value).toBe('again');
+  change({ initialDraft: 'again' });
+  expect(field().value).toBe('again');
+  expect(onDraftChange.mock.calls.flat()).toEqual(['again', '', 'again']);
+});
+
+const files = (count: number) =>
+  Array.from({ length: count }, (_, index) => new File(['x'], `${index}.txt`));
+const drop = (dropped: File[]) =>
+  fireEvent.drop(field(), { dataTransfer: { types: ['Files'], files: dropped } });
+const attached = (count: number): ChatInputProps['attachments'] =>
+  files(count).map(({ name, size }) => ({
+    _localId: name,
+    filename: name,
+    size,
+    mime_type: '',
+    status: 'ready',
+    uploaded_at: '',
+  }));
+
+it('takes as many files as there is room for', () => {
+  const onFilesSelected = vi.fn(() => true);
+  const { change } = composer({ onFilesSelected, attachments: attached(19) });
+  drop(files(3));
+  expect(onFilesSelected.mock.lastCall).toMatchObject([[{ name: '0.txt' }], undefined]);
+  change({ attachments: attached(20) });
+  drop(files(1));
+  expect(onFilesSelected).toHaveBeenCalledOnce();
+  change({ isTextDisabled: true });
+  drop(files(1));
+  expect(onFilesSelected).toHaveBeenCalledOnce();
+});
+
+const clipboard = (text: string, images: File[] = []) => ({
+  clipboardData: {
+    getData: () => text,
+    types: text ? ['text/plain'] : [],
+    files: [],
+    items: [
+      ...(text ? [{ kind: 'string', type: 'text/plain' }] : []),
+      ...images.map((image) => ({ kind: 'file', type: image.type, getAsFile: () => image })),
+    ],
+  },
+});
+const picture = new File(['x'], 'a.png', { type: 'image/png' });
+
+it.each([
+  ['a short text', clipboard('x'.repeat(1999)), [], true],
+  ['a long text', clipboard('x'.repeat(2000)), ['Pasted text.txt'], false],
+  ['a picture', clipboard('', [picture]), ['a.png'], false],
+  ['a picture with a short text', clipboard('x', [picture]), ['a.png'], true],
+])('pastes %s', (_, data, names, isTextPasted) => {
+  const taken: string[] = [];
+  composer({ onFilesSelected: (given) => taken.push(...given.map(({ name }) => name)) > 0 });
+  expect(fireEvent.paste(field(), data)).toBe(isTextPasted);
+  expect(taken).toEqual(names);
+});
+
+it.each([
+  ['refuses', () => false],
+  ['fails', () => Promise.reject(new Error('full'))],
+])('keeps a long text as text when the page %s its file', async (_, onFilesSelected) => {
+  composer({ onFilesSelected, initialDraft: 'Look:' });
+  const text = 'x'.repeat(2000);
+  await act(async () => void fireEvent.paste(field(), clipboard(text)));
+  expect(field().value).toBe(`Look:\n\n${text}`);
+});
