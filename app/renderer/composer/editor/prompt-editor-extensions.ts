@@ -1,4 +1,12 @@
-import { type AnyExtension, Extension, type MarkdownToken } from '@tiptap/core';
+import {
+  type AnyExtension,
+  Extension,
+  type JSONContent,
+  type MarkdownParseHelpers,
+  type MarkdownRendererHelpers,
+  type MarkdownToken,
+  type RenderContext,
+} from '@tiptap/core';
 import { StarterKit } from '@tiptap/starter-kit';
 import { promptImageReference, promptSmartLink } from './prompt-reference';
 
@@ -13,23 +21,52 @@ const promptInlineCodeShortcut = Extension.create({
 });
 
 /** "[ ]" at the beginning of an item: a prompt keeps it as text. */
-const taskMarkText = ({ raw = '' }: MarkdownToken): MarkdownToken => ({
-  type: 'text',
-  raw,
-  text: raw,
-});
 const promptTaskMark = Extension.create({
   name: 'promptTaskMark',
   markdownTokenName: 'checkbox',
   parseMarkdown: ({ raw = '' }) => ({ type: 'text', text: raw }),
 });
 
-function withTaskMark(item: MarkdownToken): MarkdownToken {
-  const [mark, text, ...others] = item.tokens ?? [];
-  if (mark?.type !== 'checkbox') return item;
-  const words = text?.type === 'text' ? (text.tokens ?? [text]) : [];
-  const first = { ...text, type: 'text', tokens: [taskMarkText(mark), ...words] };
-  return { ...item, tokens: [first, ...(words.length > 0 || !text ? [] : [text]), ...others] };
+const FIRST_LINE = ['text', 'paragraph', 'heading'];
+
+/** An item begins with a paragraph, also when that is empty. */
+function readListItem(
+  { tokens = [] }: MarkdownToken,
+  { parseInline, parseChildren }: MarkdownParseHelpers,
+): JSONContent {
+  const marks = tokens.filter(({ type }) => type === 'checkbox');
+  const [first, ...others] = tokens.filter(({ type }) => type !== 'checkbox');
+  const hasWords = first !== undefined && FIRST_LINE.includes(first.type ?? '');
+  const words = hasWords ? (first.tokens ?? [first]) : [];
+  const blocks = first && !hasWords ? [first, ...others] : others;
+  return {
+    type: 'listItem',
+    content: [
+      { type: 'paragraph', content: parseInline([...marks, ...words]) },
+      ...parseChildren(
+        blocks.map((block) => (block.type === 'text' ? { ...block, type: 'paragraph' } : block)),
+      ),
+    ],
+  };
+}
+
+/** All lines of an item stand under its first one; an empty first line would end it. */
+function writeListItem(
+  { content = [] }: JSONContent,
+  { renderChildren }: MarkdownRendererHelpers,
+  { parentType, index, meta }: RenderContext,
+): string {
+  const [first, ...others] = content;
+  const blocks = first?.content?.length || others.length === 0 ? content : others;
+  const lines = blocks
+    .map((block, place) => {
+      const gap = place === 0 ? '' : block.type === 'paragraph' ? '\n\n' : '\n';
+      return gap + renderChildren([block]);
+    })
+    .join('');
+  const number = (meta?.parentAttrs?.start ?? 1) + index;
+  const marker = parentType === 'orderedList' ? `${number}. ` : '- ';
+  return marker + lines.replace(/\n(?=[^\n])/g, `\n${' '.repeat(marker.length)}`);
 }
 
 /** How prompts are written where the library has other habits. */
@@ -45,12 +82,36 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
       });
     case 'hardBreak':
       return extension.extend({ renderMarkdown: () => '\n' });
-    case 'listItem':
+    case 'code':
+      // Bold code is code too.
+      return extension.extend({ excludes: '' });
+    case 'codeBlock':
+      // Its own reader drops code whose fence is indented.
       return extension.extend({
-        parseMarkdown(item: MarkdownToken, helpers) {
-          return this.parent?.(withTaskMark(item), helpers) ?? [];
-        },
+        parseMarkdown: ({ lang, text }: MarkdownToken) => ({
+          type: 'codeBlock',
+          attrs: { language: lang || null },
+          content: text ? [{ type: 'text', text }] : [],
+        }),
       });
+    case 'orderedList':
+      // Its own reader loses code in an item, and takes "i. e." for a list.
+      return extension.extend({
+        markdownTokenizer: null,
+        parseMarkdown: (
+          { ordered, start, items = [] }: MarkdownToken,
+          helpers: MarkdownParseHelpers,
+        ) =>
+          ordered
+            ? {
+                type: 'orderedList',
+                attrs: { start: start || 1 },
+                content: helpers.parseChildren(items),
+              }
+            : [],
+      });
+    case 'listItem':
+      return extension.extend({ parseMarkdown: readListItem, renderMarkdown: writeListItem });
     default:
       return extension;
   }

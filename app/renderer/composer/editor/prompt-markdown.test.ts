@@ -14,6 +14,9 @@ it.each([
   '[notes]: <http://a.example/b>',
   '- [ ] one\n- [x] two',
   '- one\n  - two\n\n1. three\n2. four',
+  '1. ```\n   code\n\n   more\n   ```\n2. two\n   lines\n\n   and a paragraph',
+  '- ```\n  code\n  ```\n- **`bold code`**',
+  'i. e. this',
   '# Title\n\n> quoted\n\n```ts\nconst a = `*b*` && "\\n";\n```',
   '**bold** and *italic* with ~~struck~~ snake_case_name, 2 * 3 * 4, *.ts and ~/a, ~/b',
   'git@github.com:owner/repo.git',
@@ -66,6 +69,10 @@ it('keeps pictures, also one that stands alone', () => {
   expect(write({ type: 'doc', content: [{ type: 'paragraph', content: [odd] }] })).toBe(
     '![](<a%3Eb.png>)',
   );
+});
+
+it('loses no code whose fence is indented', () => {
+  expect(write(read('As in\n  ```\n  code\n  ```'))).toBe('As in\n\n```\ncode\n```');
 });
 
 it('writes nothing for an empty document', () => {
