@@ -1,0 +1,78 @@
+import { act, cleanup } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import { openComposer } from '../composer-chat-fixture';
+import { MAX_ATTACHMENT_BYTES } from './attachment-drafts';
+import { useAttachments } from './use-attachments';
+
+vi.mock('../../services/realtime/catalog-channel', () => ({
+  subscribeCatalogChannel: () => () => {},
+}));
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
+
+function openFiles() {
+  const composer = openComposer(useAttachments);
+  const { held } = composer;
+  return {
+    ...composer,
+    names: () => held().attachments.map(({ filename }) => filename),
+    stage: (name: string) => act(() => held().stage(new File(['x'], name), true)),
+  };
+}
+
+it('brings files back into the chat of the prompt that failed, whichever is open', () => {
+  const files = openFiles();
+  files.stage('first.txt');
+  const { submission } = files.held();
+  const sent = submission.list();
+  act(() => submission.markSubmitted(sent));
+  files.stage('second.txt');
+  files.makeConversation();
+  files.show('made');
+  expect(files.names()).toEqual(['second.txt']);
+  files.show('other');
+  act(() => submission.rollBack(sent, { wasSent: false }));
+  expect(files.names()).toEqual([]);
+  files.show('made');
+  expect(files.names()).toEqual(['first.txt', 'second.txt']);
+});
+
+it('shows the next account nothing of an upload that ends in its time', async () => {
+  const files = openFiles();
+  let finish = (_record: AttachmentRecord) => {};
+  vi.spyOn(cloudApi, 'uploadAttachment').mockReturnValue(
+    new Promise((resolve) => {
+      finish = resolve;
+    }),
+  );
+  act(() => void files.held().upload('c1', new File(['x'], 'secret.txt')));
+  expect(files.names()).toEqual(['secret.txt']);
+  await files.signIn('bob');
+  await act(async () =>
+    finish({
+      attachment_id: 'att_1',
+      filename: 'secret.txt',
+      size: 1,
+      mime_type: 'text/plain',
+      status: 'ready',
+    }),
+  );
+  expect(files.names()).toEqual([]);
+});
+
+it('takes files up to 10 MB', () => {
+  const upload = vi.spyOn(cloudApi, 'uploadAttachment').mockReturnValue(new Promise(() => {}));
+  const files = openFiles();
+  for (const size of [MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_BYTES + 1]) {
+    act(() => void files.held().upload('c1', new File([new Uint8Array(size)], String(size))));
+  }
+  expect(upload).toHaveBeenCalledTimes(1);
+  expect(files.held().attachments).toMatchObject([
+    { status: 'uploading' },
+    { status: 'error', error: 'File exceeds 10 MB limit' },
+  ]);
+});
