@@ -97,7 +97,10 @@ it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme)
   const page = await site.open({ reducedMotion: 'reduce' });
   if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
   await page.locator('.mermaid-diagram__svg').nth(5).waitFor();
-  await page.locator('.token').first().waitFor();
+  await page.locator('.code-word').first().waitFor();
+  for (const name of [/^Worked for/, /^Listed 1 time/, 'Show details for Run npm run typecheck']) {
+    await page.getByRole('region', { name: 'Finished turn' }).getByRole('button', { name }).click();
+  }
   expect(await seriousFindings(page, 'main')).toEqual([]);
   await page.context().close();
 });

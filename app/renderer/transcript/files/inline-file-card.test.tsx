@@ -19,7 +19,7 @@ it('opens what it can show, and hands the rest to another application', async ()
   );
   expect(screen.getByText('DOCX ∙ 1.5 KB')).toBeTruthy();
   expect(screen.getByText('PRD — Drafts')).toBeTruthy();
-  fireEvent.click(screen.getByRole('button', { name: 'Preview docs/plan.docx' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Open docs/plan.docx' }));
   expect(onOpen).toHaveBeenCalledOnce();
 
   expect(screen.getAllByText('Open with')).toHaveLength(1);

@@ -84,7 +84,7 @@ export function InlineFileCard({
         <Button
           variant="outline"
           size="sm"
-          aria-label={`Open ${name} with another application`}
+          aria-label={`Open with another application: ${name}`}
           onClick={openWith}
         >
           Open with
@@ -95,7 +95,7 @@ export function InlineFileCard({
           variant="outline"
           size="sm"
           className="file-card__open"
-          aria-label={`Preview ${name}`}
+          aria-label={`Open ${name}`}
           onClick={onOpen}
         >
           Open

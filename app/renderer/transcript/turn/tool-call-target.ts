@@ -8,7 +8,7 @@ export interface ToolCallLabel {
   target: string;
   /** The target as far as a row shows it. */
   targetLabel: string;
-  /** For who does not see the row. */
+  /** As the row reads: who sees it speaks to it by these words. */
   disclosureName: string;
 }
 
@@ -47,10 +47,12 @@ export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
     (verb ? '' : toolNameInWords(call.name) || 'tool');
   const isPath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
   const isDone = call.status === 'completed' && !call.hasNestedFailure;
+  const shownVerb = isDone ? pastTenseVerb(verb) : verb;
+  const targetLabel = isPath ? lastSegmentOf(target) : target;
   return {
-    verb: isDone ? pastTenseVerb(verb) : verb,
+    verb: shownVerb,
     target,
-    targetLabel: isPath ? lastSegmentOf(target) : target,
-    disclosureName: joinedWords(verb, target),
+    targetLabel,
+    disclosureName: joinedWords(shownVerb, targetLabel),
   };
 }

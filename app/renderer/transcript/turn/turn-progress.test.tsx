@@ -153,8 +153,7 @@ describe('what a turn hands over', () => {
     const artifact = (path?: string) =>
       timelineBlock('artifact', { block_id: `${path}`, data: { path, title: 'A' } });
     render(turn([artifact(), artifact('b.md')], { artifactMetadata: known }, { onOpenArtifact }));
-    for (const button of screen.getAllByRole('button', { name: /^Preview/ }))
-      fireEvent.click(button);
+    for (const button of screen.getAllByRole('button', { name: /^Open/ })) fireEvent.click(button);
     expect(onOpenArtifact.mock.calls).toEqual([
       ['a.md', { mimeType: 'text/markdown', size: 5 }],
       ['b.md', { mimeType: undefined, size: undefined }],
