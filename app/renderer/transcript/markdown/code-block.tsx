@@ -42,6 +42,17 @@ function useHiddenEdges() {
   return ref;
 }
 
+const FIFTY_LINES = /(?:.*\n){50}|[\s\S]+/g;
+
+/** In blocks, so that only the last one is laid out anew. */
+const GrowingCode = ({ code }: { code: string }) =>
+  code.match(FIFTY_LINES)?.map((lines, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
+    <span key={index} className="markdown-code-block__lines">
+      <HighlightedCode code={lines} />
+    </span>
+  ));
+
 interface CodeBlockProps {
   code: string;
   lang: string | null;
@@ -63,7 +74,11 @@ export function CodeBlock({ code, lang, variant, highlight }: CodeBlockProps) {
           aria-label="Code"
         >
           <code className="markdown-code-block__content">
-            <HighlightedCode code={code} language={highlight ? lang : null} />
+            {highlight ? (
+              <HighlightedCode code={code} language={lang} />
+            ) : (
+              <GrowingCode code={code} />
+            )}
           </code>
         </ScrollAreaViewport>
         <ScrollAreaScrollbar orientation="horizontal" />

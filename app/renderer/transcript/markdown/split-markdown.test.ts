@@ -8,7 +8,8 @@ it.each<[string, string[]]>([
   ['a short one', ['A\n\nB']],
   ['blank lines in code', [`${long('A')}\n\n`, `~~~\n${long('B')}\n\`\`\`\n\nC\n~~~\n\n`, 'D']],
   ['code on one line', [`\`\`\`a\`\`\` ${long('A')}\n\n`, 'B']],
-  ['a list with blank lines', [`- ${long('A')}\n\n  B\n\n- C\n\n1. D\n\n`, 'E']],
+  ['items', [`- ${long('A')}\n\n  B\n`, `- ${long('C')}\n`, '2. D\n3. E']],
+  ['a list that the reader has to count', [`1. ${long('A')}\n1. B\n\n1. C\n\n`, 'D']],
   ['a note', [`${long('A [b]')}\n\nC\n\n[b]: https://example.com`]],
 ])('cuts between the blocks of a text: %s', (_, pieces) => {
   expect(splitMarkdown(pieces.join(''), false)).toEqual(pieces);

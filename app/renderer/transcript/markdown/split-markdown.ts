@@ -4,8 +4,10 @@ import { fenceFinder } from './normalize-markdown';
 const PIECE_LENGTH = 300;
 
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/;
-/** Indented text and items can belong to a list that began before the blank line. */
+/** Can belong to a list that began before the blank line. */
 const GOES_ON = /^(?:\s|[-*+•◦–—]\s|\d+[.)]\s)/;
+/** Lists are cut, too. One whose items are all the first stays whole: it is counted as it is drawn. */
+const NEXT_ITEM = /^(?:[-*+•]|(?!0*1[.)])\d{1,9}[.)])\s/;
 
 /**
  * Cuts a text where its blocks are apart, so that each piece can be drawn by itself. While the text
@@ -23,11 +25,12 @@ export function splitMarkdown(text: string, isGrowing: boolean): string[] {
     const end = lineBreak < 0 ? text.length : lineBreak;
     const line = text.slice(start, end);
     const isBlank = !line.trim();
-    const wasAfterBlank = isAfterBlank;
     const isFenced = fences.isFenced(line);
+    const beginsBlock =
+      (isAfterBlank && !isBlank && !GOES_ON.test(line)) || (!isFenced && NEXT_ITEM.test(line));
     isAfterBlank = isBlank && !isFenced;
     if (!isFenced && !isGrowing && DEFINITION.test(line)) return [text];
-    if (wasAfterBlank && !isBlank && start - pieceStart >= PIECE_LENGTH && !GOES_ON.test(line)) {
+    if (beginsBlock && start - pieceStart >= PIECE_LENGTH) {
       pieces.push(text.slice(pieceStart, start));
       pieceStart = start;
     }
