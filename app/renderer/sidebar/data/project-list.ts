@@ -1,8 +1,8 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
-import { ForcedSingleFlight } from '../../../../base/common/single-flight';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { createSnapshotStore } from '../../services/snapshot-store';
+import { createFreshRuns } from './fresh-runs';
 
 export interface HeldProjects {
   projects: Project[];
@@ -38,7 +38,6 @@ export function createProjectList() {
     isLoading: true,
     projectsLoadFailed: false,
   });
-  const flight = new ForcedSingleFlight<void>();
   const changes = new Map<string, LocalChange>();
   let clock = 0;
 
@@ -48,7 +47,7 @@ export function createProjectList() {
       return projects === held.projects ? held : { ...held, projects };
     });
 
-  async function load(): Promise<void> {
+  const reads = createFreshRuns(async () => {
     const readAt = clock;
     try {
       const read = reconcileProjects(await cloudApi.listProjects(), changes, readAt);
@@ -61,14 +60,13 @@ export function createProjectList() {
       console.error('Failed to load projects:', error);
       publish((held) => ({ ...held, isLoading: false, projectsLoadFailed: true }));
     }
-  }
+  });
 
   return {
     getSnapshot,
     subscribe,
 
-    /** A fresh list is one whose read begins after it was asked for. */
-    loadProjects: ({ fresh = false } = {}): Promise<void> => flight.run(fresh, load),
+    loadProjects: ({ fresh = false } = {}): Promise<void> => (fresh ? reads.fresh() : reads.any()),
 
     updateLinkedProject(project: Project): void {
       changes.set(project.id, { at: ++clock, project });

@@ -29,8 +29,8 @@ const ids = (count: number) => Array.from({ length: count }, (_, index) => `p${i
 
 it.each<[keys: string[], activeProjectId: string | null, sizes: number[], first?: string]>([
   [[], null, [0]],
-  [ids(250), 'p249', [100, 100, 50], 'p249'],
-  [ids(100), null, [100], 'p0'],
+  [ids(60), 'p59', [25, 25, 10], 'p59'],
+  [ids(25), null, [25], 'p0'],
   [ids(3), 'elsewhere', [3], 'p0'],
 ])('asks for groups in batches, the open project first', (keys, active, sizes, first) => {
   const batches = batchExpandedProjectIds(keys, active);

@@ -11,8 +11,8 @@ export const PINNED = 'pinned';
 export const NO_PROJECT = 'none';
 
 export const PAGE_SIZE = 20;
-/** The service takes no more groups at once. */
-const BATCH_SIZE = 100;
+/** The service would take 100, but the page would stand still while it takes in that answer. */
+const BATCH_SIZE = 25;
 
 export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({
   conversations: [],

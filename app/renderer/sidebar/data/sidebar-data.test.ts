@@ -202,6 +202,16 @@ it('keeps the known projects when they cannot be read, and those that a late lis
   expect(listed()).not.toContain(id);
   await sidebar.loadProjects({ fresh: true });
   expect(listed()).not.toContain('accepted');
+
+  const older = holdBack(/^GET .projects/);
+  const reads = [sidebar.loadProjects({ fresh: true })];
+  await older.begun();
+  const { id: later } = await newProject(0);
+  reads.push(sidebar.loadProjects({ fresh: true }), sidebar.loadProjects({ fresh: true }));
+  older.release();
+  await Promise.all(reads);
+  expect(listed()).toContain(later);
+  expect(lines.filter((line) => line.startsWith('GET /projects'))).toHaveLength(1);
 });
 
 it('believes the newest word on whether a chat runs, and reads the list when one ends', async () => {

@@ -1,5 +1,4 @@
 import { inSteps } from '../../../../base/common/in-steps';
-import { ForcedSingleFlight } from '../../../../base/common/single-flight';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type {
   Conversation,
@@ -7,6 +6,7 @@ import type {
 } from '../../services/cloud/conversations/conversation';
 import type { SidebarState } from '../sidebar-state';
 import { createActivityMap } from './activity-map';
+import { createFreshRuns } from './fresh-runs';
 import { createPinQueue } from './pin-queue';
 import { createProjectList } from './project-list';
 import { expandedGroups, loadedConversationsOf } from './section-pages';
@@ -47,18 +47,16 @@ export function createSidebarData(inputs: () => SidebarInputs) {
   const groups = () =>
     expandedGroups(projects.getSnapshot().projects, inputs().collapsedProjects, activeProjectId());
 
-  const readings = new ForcedSingleFlight<void>();
   let isListWanted = false;
   /** Lets a reading under way come to its end: else steady news would keep all of them from it. */
-  const readAgain = () =>
-    readings.run(true, async () => {
-      if (isListWanted) {
-        isListWanted = false;
-        await projects.loadProjects({ fresh: true });
-      }
-      await sections.refresh(groups());
-    });
-  const readSoon = inSteps(STEP_MS, () => void readAgain());
+  const reads = createFreshRuns(async () => {
+    if (isListWanted) {
+      isListWanted = false;
+      await projects.loadProjects({ fresh: true });
+    }
+    await sections.refresh(groups());
+  });
+  const readSoon = inSteps(STEP_MS, () => void reads.fresh());
   const activity = createActivityMap(
     () => loadedConversationsOf(sections.getSnapshot().sections).map(({ id }) => id),
     readSoon.ask,
@@ -99,7 +97,7 @@ export function createSidebarData(inputs: () => SidebarInputs) {
 
     readEverything(): void {
       isListWanted = true;
-      void readAgain();
+      void reads.fresh();
     },
 
     follow(): () => void {

@@ -55,25 +55,23 @@ const STATUS_BATCH = 100;
 const actorPath = (id: string) => apiPath`/agents/conversation-actors/${id}`;
 const delegationsPath = (id: string) => apiPath`/agents/conversations/${id}/delegations`;
 
+/** One request after the other: thousands of chats are asked about while the user works. */
 async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap> {
   const distinct = [...new Set(ids)];
-  const batches = Array.from({ length: Math.ceil(distinct.length / STATUS_BATCH) }, (_, index) =>
-    distinct.slice(index * STATUS_BATCH, (index + 1) * STATUS_BATCH),
-  );
-  const answers = await Promise.all(
-    batches.map((conversation_ids) =>
-      read<{ statuses?: Record<string, { running: boolean; actor_revision: number }> }>(
-        '/agents/conversation-actors/statuses',
-        withMessage('Failed to reconcile conversation activity'),
-        jsonRequest('POST', { conversation_ids }),
-      ),
-    ),
-  );
-  return Object.fromEntries(
-    answers
-      .flatMap(({ statuses }) => Object.entries(statuses ?? {}))
-      .map(([id, { running, actor_revision }]) => [id, { running, actorRevision: actor_revision }]),
-  );
+  const found: ActorStatusMap = {};
+  for (let start = 0; start < distinct.length; start += STATUS_BATCH) {
+    const { statuses } = await read<{
+      statuses?: Record<string, { running: boolean; actor_revision: number }>;
+    }>(
+      '/agents/conversation-actors/statuses',
+      withMessage('Failed to reconcile conversation activity'),
+      jsonRequest('POST', { conversation_ids: distinct.slice(start, start + STATUS_BATCH) }),
+    );
+    for (const [id, { running, actor_revision }] of Object.entries(statuses ?? {})) {
+      found[id] = { running, actorRevision: actor_revision };
+    }
+  }
+  return found;
 }
 
 export const actorRequests = {
