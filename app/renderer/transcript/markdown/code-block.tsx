@@ -57,11 +57,10 @@ interface CodeBlockProps {
   code: string;
   lang: string | null;
   variant: 'chat' | 'document';
-  /** Off while the code still grows. */
-  highlight: boolean;
+  isGrowing: boolean;
 }
 
-export function CodeBlock({ code, lang, variant, highlight }: CodeBlockProps) {
+export function CodeBlock({ code, lang, variant, isGrowing }: CodeBlockProps) {
   const viewport = useHiddenEdges();
   return (
     <div className={`markdown-code-block markdown-code-block--${variant}`}>
@@ -74,10 +73,10 @@ export function CodeBlock({ code, lang, variant, highlight }: CodeBlockProps) {
           aria-label="Code"
         >
           <code className="markdown-code-block__content">
-            {highlight ? (
-              <HighlightedCode code={code} language={lang} />
-            ) : (
+            {isGrowing ? (
               <GrowingCode code={code} />
+            ) : (
+              <HighlightedCode code={code} language={lang} />
             )}
           </code>
         </ScrollAreaViewport>

@@ -88,7 +88,7 @@ describe('a text', () => {
 
   it('shows the source of diagrams while it grows', () => {
     const text = '```mermaid\npie\n```\n\na';
-    expect(draw(text, { renderMermaid: false }).querySelector('figure')).toBeNull();
+    expect(draw(text, { isGrowing: true }).querySelector('figure')).toBeNull();
   });
 });
 
@@ -125,7 +125,7 @@ describe('project files', () => {
     );
     const onOpenFile = vi.fn();
     const text = `${paths.join(' ')} src/f0.ts:4 README.md`;
-    const props = { fileExists, onOpenFile, projectPath: '/p', renderMermaid: false };
+    const props = { fileExists, onOpenFile, projectPath: '/p', isGrowing: true };
     const { container, rerender } = render(content({ content: text, ...props }));
     const answerAll = async () => {
       while (waiting.length > 0) await act(async () => waiting.shift()?.());
@@ -144,7 +144,7 @@ describe('project files', () => {
 
     act(() => screen.getByText('f0.ts:4').click());
     expect(onOpenFile).toHaveBeenCalledWith('src/f0.ts');
-    rerender(content({ content: text, ...props, renderMermaid: true }));
+    rerender(content({ content: text, ...props, isGrowing: false }));
     await waitFor(() => expect(fileExists).toHaveBeenCalledTimes(29));
   });
 });

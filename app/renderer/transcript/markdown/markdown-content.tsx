@@ -24,8 +24,6 @@ const CHIP_ICON_SIZE = 14;
 interface MarkdownContentProps extends Partial<MarkdownOptions> {
   content: string;
   size?: 'sm' | 'xs';
-  /** Diagrams and colours wait for the end of the text. */
-  isGrowing?: boolean;
   /** Asked in place of the project's folder on this computer. */
   fileExists?: FileExistence;
 }
@@ -102,8 +100,6 @@ export const MarkdownContent = memo(function MarkdownContent({
   variant = 'chat',
   enableHeadingIds = false,
   allowHashLinks = false,
-  renderMermaid: givenRenderMermaid,
-  highlightCode: givenHighlightCode,
   onOpenDocument,
   onOpenFile,
   documentBasePath,
@@ -111,16 +107,13 @@ export const MarkdownContent = memo(function MarkdownContent({
 }: MarkdownContentProps) {
   // The end of a long text changes much of it: that is done bit by bit.
   const isGrowing = useDeferredValue(isGrowingNow);
-  const renderMermaid = givenRenderMermaid ?? !isGrowing;
-  const highlightCode = givenHighlightCode ?? !isGrowing;
   // What hasn't changed isn't drawn again, however the text grows.
   const options = useMemo(
     () => ({
       variant,
       enableHeadingIds,
       allowHashLinks,
-      renderMermaid,
-      highlightCode,
+      isGrowing,
       onOpenDocument,
       onOpenFile,
       documentBasePath,
@@ -130,8 +123,7 @@ export const MarkdownContent = memo(function MarkdownContent({
       variant,
       enableHeadingIds,
       allowHashLinks,
-      renderMermaid,
-      highlightCode,
+      isGrowing,
       onOpenDocument,
       onOpenFile,
       documentBasePath,

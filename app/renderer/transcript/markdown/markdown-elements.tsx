@@ -44,20 +44,20 @@ function diagramIn(text: string, language: string | null): string | null {
 }
 
 function Fence({ node }: ExtraProps) {
-  const { variant, renderMermaid, highlightCode } = useMarkdownOptions();
+  const { variant, isGrowing } = useMarkdownOptions();
   const [code] = node?.children ?? [];
   if (code?.type !== 'element') return null;
   const text = textOf(code).replace(/\n$/, '');
   const names = [code.properties.className].flat().join(' ');
   const language = /language-(\w+)/.exec(names)?.[1] ?? null;
-  const diagram = renderMermaid ? diagramIn(text, language) : null;
+  const diagram = isGrowing ? null : diagramIn(text, language);
   if (diagram) return <MermaidDiagram code={diagram} />;
   return (
     <CodeBlock
       code={text}
       lang={language ?? (looksLikeShell(text) ? 'bash' : null)}
       variant={variant}
-      highlight={highlightCode}
+      isGrowing={isGrowing}
     />
   );
 }

@@ -15,9 +15,8 @@ export interface MarkdownOptions {
   /** The shown document: its links start from its folder. */
   documentBasePath?: string;
   projectPath?: string;
-  /** Off while the text still grows. */
-  renderMermaid: boolean;
-  highlightCode: boolean;
+  /** Diagrams and colours wait for the end of the text. */
+  isGrowing: boolean;
 }
 
 const OptionsContext = createContext<MarkdownOptions | null>(null);

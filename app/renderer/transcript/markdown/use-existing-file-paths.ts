@@ -28,7 +28,7 @@ export function useExistingFilePaths(
   givenExistence: FileExistence | undefined,
 ): ReadonlySet<string> {
   const { documentBasePath = '', projectPath, onOpenDocument, onOpenFile } = options;
-  const isStable = options.renderMermaid;
+  const { isGrowing } = options;
   const ownExistence = useDefaultExistence(projectPath);
   const fileExists = givenExistence ?? ownExistence;
 
@@ -48,7 +48,7 @@ export function useExistingFilePaths(
   const place = useMemo(() => ({}), [fileExists, documentBasePath, projectPath]);
   /** A growing text asks for each file once; when it is complete, all are asked for once more. */
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
-  const answers = useMemo(() => new Map<string, Promise<boolean>>(), [place, isStable]);
+  const answers = useMemo(() => new Map<string, Promise<boolean>>(), [place, isGrowing]);
   const [found, setFound] = useState<{ place: object; paths: Set<string> }>();
 
   useEffect(() => {

@@ -42,12 +42,7 @@ export function SummaryCard({ content, label = 'Summary', isActive = false }: Su
       </header>
       <div className="summary-card__body" data-expanded={isExpanded}>
         {isExpanded || isActive ? (
-          <MarkdownContent
-            content={content}
-            size="xs"
-            renderMermaid={!isActive}
-            highlightCode={!isActive}
-          />
+          <MarkdownContent content={content} size="xs" isGrowing={isActive} />
         ) : (
           <p>{plainPreview(content)}</p>
         )}

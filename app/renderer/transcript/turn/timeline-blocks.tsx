@@ -48,7 +48,6 @@ export function MarkdownBlock({ block, onRetry }: BlockProps & { onRetry?: Retry
   if (!text) return null;
   const links = { onOpenDocument, onOpenFile, projectPath, fileExists };
   const error = assistantErrorFromText(text);
-  const isFinished = block.status !== 'running';
   return (
     <div className="timeline-block" {...selectableRegion(block.block_id, 'assistant_markdown')}>
       {error ? (
@@ -57,12 +56,7 @@ export function MarkdownBlock({ block, onRetry }: BlockProps & { onRetry?: Retry
           <AssistantErrorCard parsed={error} onOpenSettings={onOpenSettings} onRetry={onRetry} />
         </>
       ) : (
-        <MarkdownContent
-          content={text}
-          renderMermaid={isFinished}
-          highlightCode={isFinished}
-          {...links}
-        />
+        <MarkdownContent content={text} isGrowing={block.status === 'running'} {...links} />
       )}
     </div>
   );
