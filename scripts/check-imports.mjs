@@ -68,6 +68,12 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/transcript',
   ],
+  'app/renderer/settings': [
+    ...SCREEN,
+    'app/renderer/account',
+    'app/renderer/composer',
+    'app/renderer/conversation',
+  ],
   'app/renderer/sidebar': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
   'app/renderer/transcript/page': [
     ...SCREEN,

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { ProviderAvailability } from './services/cloud/credentials/model-selection';
+import type { CredentialReadiness } from './services/cloud/credentials/provider-configuration';
 import type { ProjectInvitation } from './services/cloud/projects/membership-requests';
 import type { Project } from './services/cloud/projects/project';
 import type { AppRoute } from './services/navigation/app-route';
@@ -12,12 +13,45 @@ import type { SnapshotStore } from './services/snapshot-store';
  * the screens; a region without one is not drawn.
  */
 
-export type SettingsSection =
-  'account' | 'api-keys' | 'billing' | 'code-backup' | 'general' | (string & {});
+export type SettingsSectionId =
+  | 'account'
+  | 'billing'
+  | 'api-keys'
+  | 'models'
+  | 'preferences'
+  | 'appearance'
+  | 'shortcuts'
+  | 'code-backup'
+  | 'archived-chats'
+  | 'diagnostics';
 
 /** Where a screen may send the user in the settings. */
-export type SettingsSectionLink =
-  'api-keys' | 'billing' | 'chatgpt-reconnect' | 'github-integration';
+export type SettingsSectionLink = 'api-keys' | 'billing' | 'chatgpt-reconnect';
+
+/** The user wants ChatGPT connected anew: the settings begin with that. */
+export interface ReconnectRequest {
+  /** Another number is another request. */
+  id: number;
+  onHandled(): void;
+}
+
+export interface SettingsPageProps {
+  section: SettingsSectionId;
+  onSectionChange(section: SettingsSectionId): void;
+  /** The place in the sidebar for the list of sections; null until it is there. */
+  navigationPlace: HTMLElement | null;
+  onBackToChat(): void;
+  reconnectRequest: ReconnectRequest | null;
+  availableProviders: ProviderAvailability;
+  /** Null until it is loaded. */
+  readiness: CredentialReadiness | null;
+  /** Takes what the service answered to a change of keys. */
+  onProvidersChanged(providers: ProviderAvailability): void;
+  /** Reads anew with what the user can work, after keys or connected accounts have changed. */
+  onCredentialStateChanged(): Promise<unknown>;
+  /** Chats were brought back. */
+  onConversationsChanged(): void;
+}
 
 /** The newest prompt of the chat on screen: it names a chat that has no title yet. */
 export interface LatestUserTurn {
@@ -168,5 +202,6 @@ export interface Regions {
   ChatPage: ComponentType<ChatPageProps> | null;
   FindInChatBar: ComponentType<FindBarProps> | null;
   PermissionPromptOverlay: ComponentType<PermissionOverlayProps> | null;
+  SettingsPage: ComponentType<SettingsPageProps> | null;
   usePrefetchConversation: (() => PrefetchConversation) | null;
 }

@@ -26,6 +26,7 @@ import { useAppShortcuts } from './use-app-shortcuts';
 import { useFindInChat } from './use-find-in-chat';
 import { useHeldKickoff } from './use-held-kickoff';
 import { useProjectCreation } from './use-project-creation';
+import { useSettings } from './use-settings';
 import { useSidebarRefresh } from './use-sidebar-refresh';
 
 const usePrefetchConversation = regions.usePrefetchConversation ?? (() => null);
@@ -108,15 +109,18 @@ export function App() {
     }
   }, [owner, activeProject, conversation?.project_id]);
 
-  const { availableProviders, providersLoaded } = useProviderConfig();
+  const providerConfig = useProviderConfig();
+  const { availableProviders, providersLoaded, refreshCredentialState } = providerConfig;
+  const { openSettings, ...settings } = useSettings(owner);
   const prefetchConversation = usePrefetchConversation();
   const { viewportChannel, findBarProps, openFindBar } = useFindInChat(
     selection.project?.id ?? null,
   );
   const startConversation = () => actions.startConversation(activeProject);
-  const isHome = selection.page !== 'invite';
+  const isHome = selection.page === 'home';
   useAppShortcuts({
     n: startConversation,
+    ',': () => openSettings(),
     ...(regions.FindInChatBar && isHome && { f: openFindBar }),
   });
 
@@ -196,6 +200,17 @@ export function App() {
         onArchiveConversation: () => void actions.archiveActiveConversation(),
         onDeleteConversation: () => void actions.deleteActiveConversation(),
         onOpenSearch: regions.FindInChatBar ? openFindBar : undefined,
+      }}
+      settingsProps={{
+        ...settings,
+        availableProviders,
+        readiness: providerConfig.readiness,
+        onProvidersChanged(providers) {
+          providerConfig.setAvailableProviders(providers);
+          void refreshCredentialState();
+        },
+        onCredentialStateChanged: refreshCredentialState,
+        onConversationsChanged: invalidateSidebar,
       }}
       inviteJoinProps={{
         token: selection.inviteToken ?? '',

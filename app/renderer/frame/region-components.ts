@@ -1,3 +1,4 @@
+import { lazy } from 'react';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import { ChatPage } from '../conversation/page/chat-page';
 import { PermissionPromptOverlay } from '../conversation/permissions/permission-prompt-overlay';
@@ -11,5 +12,9 @@ export const regions: Regions = {
   ChatPage,
   FindInChatBar,
   PermissionPromptOverlay,
+  // Loaded when it is first opened.
+  SettingsPage: lazy(async () => ({
+    default: (await import('../settings/settings-page')).SettingsPage,
+  })),
   usePrefetchConversation,
 };

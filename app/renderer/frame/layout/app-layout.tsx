@@ -1,6 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, Suspense, useState } from 'react';
 import { Toaster } from '../../kit';
-import type { AppSidebarProps } from '../../regions';
+import type { AppSidebarProps, SettingsPageProps } from '../../regions';
 import type { AppRoute } from '../../services/navigation/app-route';
 import type { HistoryControls } from '../../services/navigation/route-history';
 import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
@@ -19,6 +19,7 @@ import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
 import { AppShellLayout, type ShellContext } from './app-shell-layout';
 import { ChromeCluster } from './chrome-cluster';
+import { KeptPage } from './kept-page';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];
@@ -33,8 +34,20 @@ export interface AppLayoutProps {
   tabsProps: WorkspaceTabStripProps;
   topBarProps: Omit<AppTopBarProps, 'leadingSlot'>;
   inviteJoinProps: InviteJoinPageProps;
+  settingsProps: Omit<SettingsPageProps, 'navigationPlace'>;
   /** The chat page gets the bar that stands above it. */
   home(header: ReactNode): ReactNode;
+}
+
+/** What is kept behind the settings: nothing that the user has not come from. */
+function useKeptBehindSettings(activePage: AppRoute['page']) {
+  const isSettings = activePage === 'settings';
+  const isHome = !isSettings && activePage !== 'invite';
+  const [kept, setKept] = useState({ sidebar: !isSettings, home: isHome });
+  if (!isSettings && !(kept.sidebar && kept.home === isHome)) {
+    setKept({ sidebar: true, home: isHome });
+  }
+  return { isSettings, isHome, kept };
 }
 
 /** Puts the window's screens into their places, and over them what any of them may have to say. */
@@ -50,12 +63,14 @@ export function AppLayout({
   tabsProps,
   topBarProps,
   inviteJoinProps,
+  settingsProps,
   home,
 }: AppLayoutProps) {
-  const { AppSidebar, PermissionPromptOverlay } = regions;
-  const isHome = activePage !== 'invite';
+  const { AppSidebar, PermissionPromptOverlay, SettingsPage } = regions;
+  const { isSettings, isHome, kept } = useKeptBehindSettings(activePage);
+  const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = tabsProps.workspaceTabs.length > 0;
-  const isBeginning = isHome && onBeginFirstProject !== null;
+  const isBeginning = kept.home && onBeginFirstProject !== null;
   const cluster = (shell: ShellContext) => (
     <ChromeCluster shell={shell} historyControls={historyControls} notifications={notifications} />
   );
@@ -63,9 +78,20 @@ export function AppLayout({
   return (
     <CollaboratorRefreshKeyContext value={collaboratorRefreshKey}>
       <AppShellLayout
+        sidebarAlwaysVisible={isSettings}
         sidebarHeader={(shell) => !shell.collapsed && cluster(shell)}
-        sidebar={AppSidebar && <AppSidebar {...sidebarProps} />}
+        sidebar={
+          <>
+            {AppSidebar && kept.sidebar && (
+              <KeptPage isShown={!isSettings}>
+                <AppSidebar {...sidebarProps} />
+              </KeptPage>
+            )}
+            {isSettings && <div ref={setNavigationPlace} className="settings-sidebar" />}
+          </>
+        }
         topBar={(shell) =>
+          !isSettings &&
           (hasTabs || (isBeginning && shell.collapsed)) && (
             <>
               {shell.collapsed && cluster(shell)}
@@ -74,23 +100,33 @@ export function AppLayout({
           )
         }
       >
-        {(shell) =>
-          isBeginning ? (
-            <FirstProjectLanding
-              onCreateProject={() => onBeginFirstProject('new')}
-              onImportProject={() => onBeginFirstProject('import')}
-            />
-          ) : isHome ? (
-            home(
-              <AppTopBar
-                {...topBarProps}
-                leadingSlot={shell.collapsed && !hasTabs && cluster(shell)}
-              />,
-            )
-          ) : (
-            <InviteJoinPage {...inviteJoinProps} />
-          )
-        }
+        {(shell) => (
+          <>
+            {kept.home && (
+              <KeptPage isShown={isHome}>
+                {isBeginning ? (
+                  <FirstProjectLanding
+                    onCreateProject={() => onBeginFirstProject('new')}
+                    onImportProject={() => onBeginFirstProject('import')}
+                  />
+                ) : (
+                  home(
+                    <AppTopBar
+                      {...topBarProps}
+                      leadingSlot={shell.collapsed && !hasTabs && cluster(shell)}
+                    />,
+                  )
+                )}
+              </KeptPage>
+            )}
+            {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
+            {isSettings && SettingsPage && (
+              <Suspense>
+                <SettingsPage {...settingsProps} navigationPlace={navigationPlace} />
+              </Suspense>
+            )}
+          </>
+        )}
       </AppShellLayout>
       {!isHome && PermissionPromptOverlay && (
         <PermissionPromptOverlay activeConversationId={null} />

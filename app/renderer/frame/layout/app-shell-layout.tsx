@@ -26,6 +26,7 @@ const KEY_STEP = 16;
 
 export interface ShellContext {
   collapsed: boolean;
+  collapseDisabled: boolean;
   toggleCollapsed(): void;
 }
 
@@ -47,10 +48,12 @@ function usePlatformMark(): void {
 
 const CONTROLS = '.chrome-controls';
 
-function useCollapsed(): ShellContext {
-  const [collapsed, setCollapsed] = useState(readSidebarCollapsed);
+function useCollapsed(isAlwaysVisible: boolean): ShellContext {
+  const [isFolded, setCollapsed] = useState(readSidebarCollapsed);
+  const collapsed = isFolded && !isAlwaysVisible;
   const losesFocus = useRef(false);
   const toggleCollapsed = () => {
+    if (isAlwaysVisible) return;
     losesFocus.current = Boolean(document.activeElement?.closest(`.sidebar, ${CONTROLS}`));
     setCollapsed(!collapsed);
     writeSidebarCollapsed(!collapsed);
@@ -64,16 +67,18 @@ function useCollapsed(): ShellContext {
     losesFocus.current = false;
   }, [collapsed]);
   useAppShortcuts({ b: toggleCollapsed }, { yieldsToEditor: true });
-  return { collapsed, toggleCollapsed };
+  return { collapsed, collapseDisabled: isAlwaysVisible, toggleCollapsed };
 }
 
 /** The window's sidebar and main column; the user drags the edge between them. */
 export function AppShellLayout({
+  sidebarAlwaysVisible = false,
   sidebarHeader,
   sidebar,
   topBar,
   children,
 }: {
+  sidebarAlwaysVisible?: boolean;
   sidebarHeader: Slot;
   sidebar: ReactNode;
   /** A row over the page; there is none when it yields nothing. */
@@ -81,7 +86,7 @@ export function AppShellLayout({
   children: Slot;
 }) {
   usePlatformMark();
-  const shell = useCollapsed();
+  const shell = useCollapsed(sidebarAlwaysVisible);
   const { collapsed } = shell;
   const element = useRef<HTMLElement>(null);
   const [width, setWidth] = useState(readSidebarWidth);

@@ -63,6 +63,12 @@ export const openPage = (selection: Selection, page: Selection['page']): Selecti
   route: page === 'home' ? '/' : `/${page}`,
 });
 
+/** The chat is as it was left. */
+export const returnToChat = (selection: Selection): SelectionStep => ({
+  selection: { ...selection, ...HOME },
+  route: selection.conversationId ? chatRoute(selection.conversationId) : '/',
+});
+
 /** Its project follows when it is loaded. */
 export const openConversation = (selection: Selection, conversationId: string): SelectionStep => ({
   selection: {

@@ -1,0 +1,78 @@
+import type { ReactNode } from 'react';
+
+/** The heading of a section, with what stands beside it. */
+export function SectionHeader({
+  title,
+  description,
+  leading,
+  actions,
+}: {
+  title: string;
+  description: ReactNode;
+  /** Hangs outside the column. */
+  leading?: ReactNode;
+  actions?: ReactNode;
+}) {
+  return (
+    <header className="settings__header">
+      <div>
+        <h1>
+          {leading && <span className="settings__leading">{leading}</span>}
+          {title}
+        </h1>
+        <p>{description}</p>
+      </div>
+      {actions}
+    </header>
+  );
+}
+
+/** What belongs together in a section. */
+export function SettingsBlock({
+  title,
+  description,
+  actions,
+  children,
+}: {
+  title: string;
+  description?: ReactNode;
+  actions?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <section className="settings__block">
+      <header>
+        <div>
+          <h2>{title}</h2>
+          {description && <p>{description}</p>}
+        </div>
+        {actions}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+/** A row between two hairlines: what it is about, and the control that changes it. */
+export function SettingRow({
+  mark,
+  title,
+  description,
+  children,
+}: {
+  mark?: ReactNode;
+  title: ReactNode;
+  description?: ReactNode;
+  children?: ReactNode;
+}) {
+  return (
+    <div className="setting">
+      {mark && <span className="setting__mark">{mark}</span>}
+      <div className="setting__text">
+        <h3>{title}</h3>
+        {description && <p>{description}</p>}
+      </div>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,87 @@
+import {
+  Archive,
+  Boxes,
+  CloudUpload,
+  CreditCard,
+  Keyboard,
+  KeyRound,
+  ShieldCheck,
+  SlidersHorizontal,
+  SunMoon,
+  UserRound,
+} from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { IconGlyph } from '../kit';
+import type { SettingsPageProps, SettingsSectionId } from '../regions';
+
+type PageInputs =
+  | 'availableProviders'
+  | 'onConversationsChanged'
+  | 'onCredentialStateChanged'
+  | 'onProvidersChanged'
+  | 'readiness'
+  | 'reconnectRequest';
+
+/** What every section gets; it draws its own heading (`SectionHeader`). */
+export interface SettingsSectionProps extends Pick<SettingsPageProps, PageInputs> {
+  /** Whether it is the one on screen. */
+  active: boolean;
+  isBillingEnabled: boolean;
+  openSection(section: SettingsSectionId): void;
+}
+
+export interface SettingsSection {
+  id: SettingsSectionId;
+  label: string;
+  icon: IconGlyph;
+  /** Absent for a section that is always listed. */
+  isListed?(isBillingEnabled: boolean): boolean;
+  /** Null until there is one: the section is not listed then, and nothing leads to it. */
+  component: ComponentType<SettingsSectionProps> | null;
+  /**
+   * Such a section is there only while it is on screen. The others stay mounted as long as the
+   * page: what is typed in them waits there, and what they leave open they finish as they unmount.
+   */
+  startsAfresh?: true;
+}
+
+/** In the order of the navigation. */
+export const settingsSections: readonly SettingsSection[] = [
+  { id: 'account', label: 'Account', icon: UserRound, component: null },
+  {
+    id: 'billing',
+    label: 'Billing',
+    icon: CreditCard,
+    isListed: (isBillingEnabled) => isBillingEnabled,
+    component: null,
+    startsAfresh: true,
+  },
+  {
+    id: 'api-keys',
+    label: 'Bring your own AI',
+    icon: KeyRound,
+    isListed: (isBillingEnabled) => !isBillingEnabled,
+    component: null,
+  },
+  { id: 'models', label: 'Models', icon: Boxes, component: null, startsAfresh: true },
+  { id: 'preferences', label: 'Preferences', icon: SlidersHorizontal, component: null },
+  { id: 'appearance', label: 'Appearance', icon: SunMoon, component: null },
+  { id: 'shortcuts', label: 'Keyboard shortcuts', icon: Keyboard, component: null },
+  { id: 'code-backup', label: 'Code Backup', icon: CloudUpload, component: null },
+  { id: 'archived-chats', label: 'Archived chats', icon: Archive, component: null },
+  { id: 'diagnostics', label: 'Privacy & Diagnostics', icon: ShieldCheck, component: null },
+];
+
+export const listedSections = (isBillingEnabled: boolean): SettingsSection[] =>
+  settingsSections.filter(
+    ({ component, isListed }) => component && (isListed?.(isBillingEnabled) ?? true),
+  );
+
+/** Keys can be reached while billing is there instead of them; billing only where there is some. */
+export function shownSection(
+  requested: SettingsSectionId,
+  isBillingEnabled: boolean,
+): SettingsSectionId {
+  const isThere = settingsSections.some(({ id, component }) => id === requested && component);
+  return isThere && (requested !== 'billing' || isBillingEnabled) ? requested : 'account';
+}

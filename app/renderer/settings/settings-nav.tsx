@@ -1,0 +1,37 @@
+import { ArrowLeft } from 'lucide-react';
+import { classNames, Icon } from '../kit';
+import type { SettingsSectionId } from '../regions';
+import { listedSections } from './sections';
+
+export function SettingsNav({
+  isBillingEnabled,
+  activeSection,
+  onSectionChange,
+  onBackToChat,
+}: {
+  isBillingEnabled: boolean;
+  activeSection: SettingsSectionId;
+  onSectionChange(section: SettingsSectionId): void;
+  onBackToChat(): void;
+}) {
+  return (
+    <nav aria-label="Settings sections" className="sidebar__scroll">
+      <button type="button" className="u-nav-row settings-sidebar__back" onClick={onBackToChat}>
+        <Icon icon={ArrowLeft} />
+        <span className="u-nav-row__text">Back to chat</span>
+      </button>
+      {listedSections(isBillingEnabled).map(({ id, label, icon }) => (
+        <button
+          key={id}
+          type="button"
+          aria-current={id === activeSection ? 'page' : undefined}
+          className={classNames('u-nav-row', id === activeSection && 'is-active')}
+          onClick={() => onSectionChange(id)}
+        >
+          <Icon icon={icon} />
+          <span className="u-nav-row__text">{label}</span>
+        </button>
+      ))}
+    </nav>
+  );
+}
