@@ -1,8 +1,10 @@
+import { createFence } from '../../../../../base/common/fence';
 import type {
   ApiKeys,
   KeyValidation,
   ProviderValidation,
 } from '../../../../shared/channels/credentials';
+import { authSession } from '../../session/auth-session';
 import { read, withStatus } from '../request';
 import { getManagedInferenceCredits } from './credits';
 import type { ProviderAvailability } from './model-selection';
@@ -67,6 +69,7 @@ async function saveApiKeys(
 ): Promise<ProviderAvailability> {
   const save = bridge()?.saveApiKeys;
   if (!save) throw new Error(NO_KEY_STORE);
+  const isSameAccount = createFence(() => authSession.getState().user?.id);
   const checked: Record<string, KeyValidation> = {};
   for (const { provider, field, label } of API_KEYS) {
     const apiKey = keys[field]?.trim();
@@ -81,6 +84,8 @@ async function saveApiKeys(
       last_validated_at: result.checked_at,
     };
   }
+  // The main process would keep them for whoever is signed in now.
+  if (!isSameAccount()) throw new Error('Account changed while the keys were checked.');
   await save(keys, checked);
   return getProviders();
 }

@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { credentialChannels } from '../../../../shared/channels/credentials';
+import { authSession } from '../../session/auth-session';
+import { snapshotOf } from '../../session/session-fixture';
 import { cloudApi } from '../cloud-api';
 import { stubService } from '../service-fixture';
 import {
@@ -127,6 +129,15 @@ describe('API keys', () => {
     const saved = stubKeys((provider) => provider === 'openai');
     const keys = { anthropic_api_key: 'a', openai_api_key: 'b' };
     await expect(cloudApi.saveApiKeys(keys)).rejects.toThrow('Anthropic: Unknown key.');
+    expect(saved).not.toHaveBeenCalled();
+  });
+
+  it('are not stored for somebody who has signed in meanwhile', async () => {
+    const saved = stubKeys(() => {
+      authSession.applyDesktopSessionSnapshot(snapshotOf({ user: { id: 'bob' }, generation: 2 }));
+      return true;
+    });
+    await expect(cloudApi.saveApiKeys({ openai_api_key: 'a' })).rejects.toThrow('Account changed');
     expect(saved).not.toHaveBeenCalled();
   });
 });
