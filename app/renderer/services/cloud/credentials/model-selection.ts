@@ -89,7 +89,7 @@ export function isProviderAvailable(provider: string, availability: ProviderAvai
 
 export const isModelEnabled = (
   { model_id, default_enabled }: CatalogModel,
-  { enabled_model_ids }: ProviderAvailability,
+  { enabled_model_ids }: Pick<ProviderAvailability, 'enabled_model_ids'>,
 ): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
 
 export function isEntryUsable(

@@ -28,7 +28,9 @@ export interface ProviderConfiguration {
 
 export interface CredentialReadiness extends ProviderConfiguration {
   onboarding_complete: boolean;
+  has_saved_credentials?: boolean;
   conversation_ready?: boolean;
+  coding_ready?: boolean;
   /** "chatgpt", "openrouter", "api_key" and others. */
   available_connection_methods?: string[];
 }

@@ -1,0 +1,82 @@
+import { toast } from '../../kit';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { type KeyProvider, type KeysState, keyFields } from './key-rows';
+
+const UNTOUCHED: KeysState = {
+  drafts: { anthropic: '', openai: '' },
+  shown: { anthropic: false, openai: false },
+  busy: null,
+  error: null,
+};
+
+/** The keys that the user types, saves and removes. A typed one is nowhere but here. */
+export function createApiKeys(
+  onProvidersChanged: (providers: ProviderAvailability) => void,
+  onCredentialStateChanged: () => Promise<unknown>,
+) {
+  const { getSnapshot, publish, subscribe } = createSnapshotStore(UNTOUCHED);
+  const change = (changes: Partial<KeysState>) => publish((held) => ({ ...held, ...changes }));
+
+  const edit = (provider: KeyProvider, draft: string) =>
+    publish((held) => ({
+      ...held,
+      drafts: { ...held.drafts, [provider]: draft },
+      error: null,
+    }));
+
+  async function operate(
+    provider: KeyProvider,
+    operation: 'save' | 'remove',
+    ask: () => Promise<ProviderAvailability>,
+    onDone?: () => void,
+  ): Promise<void> {
+    change({ busy: { provider, operation }, error: null });
+    try {
+      onProvidersChanged(await ask());
+      onDone?.();
+      await onCredentialStateChanged();
+      toast.success(`${keyFields[provider].label} API key ${operation}d.`);
+    } catch (failure) {
+      const message = failureText(failure, `Failed to ${operation} API key`);
+      change({ error: { provider, message } });
+    } finally {
+      change({ busy: null });
+    }
+  }
+
+  return {
+    getSnapshot,
+    subscribe,
+    edit,
+    toggleShown: (provider: KeyProvider) =>
+      publish((held) => ({
+        ...held,
+        shown: { ...held.shown, [provider]: !held.shown[provider] },
+      })),
+
+    async save(provider: KeyProvider): Promise<void> {
+      const { drafts, busy } = getSnapshot();
+      const key = drafts[provider].trim();
+      if (!key || busy) return;
+      await operate(
+        provider,
+        'save',
+        () => cloudApi.saveApiKeys({ [keyFields[provider].request]: key }),
+        () => {
+          // Another one may have been typed meanwhile.
+          if (getSnapshot().drafts[provider].trim() === key) edit(provider, '');
+        },
+      );
+    },
+
+    async remove(provider: KeyProvider): Promise<void> {
+      if (getSnapshot().busy) return;
+      await operate(provider, 'remove', () => cloudApi.deleteApiKey(provider));
+    },
+  };
+}
+
+export type ApiKeys = ReturnType<typeof createApiKeys>;

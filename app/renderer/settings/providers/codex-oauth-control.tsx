@@ -1,0 +1,76 @@
+import { useEffect, useRef } from 'react';
+import { CleanUps } from '../../../../base/common/clean-ups';
+import type { CodexOAuthStatus } from '../../../shared/channels/credentials';
+import { OpenAILogo } from '../../kit';
+import type { ReconnectRequest } from '../../regions';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { platformCapabilities } from '../../services/session/platform-capabilities';
+import type { ProviderSignInOptions, SignInFamily } from './provider-sign-in';
+import { SignInRow } from './sign-in-row';
+import { chatGptRow } from './sign-in-rows';
+import { useProviderSignIn } from './use-provider-sign-in';
+
+const FALLBACKS = {
+  connect: 'Could not sign in with ChatGPT.',
+  disconnect: 'Could not disconnect Codex.',
+  finish: 'Could not finish ChatGPT sign-in.',
+};
+
+const CHATGPT: ProviderSignInOptions = {
+  name: 'CodexOAuth',
+  cancelled: 'ChatGPT connection was canceled. Please try again.',
+  describeFailure: (step, failure) => failureText(failure, FALLBACKS[step === 'recheck' ? 'finish' : step]),
+  retryDelays: [250, 500],
+  listen(read) {
+    const cleanUps = new CleanUps();
+    const bridge = window.DesktopBridge;
+    if (bridge) {
+      cleanUps.add(
+        bridge.auth.onSessionChanged(read),
+        bridge.onReady(read),
+        bridge.onReconnected(read),
+      );
+    }
+    return cleanUps.run;
+  },
+};
+
+interface CodexOAuthControlProps {
+  onCredentialStateChanged(): Promise<unknown>;
+  reconnectRequest: ReconnectRequest | null;
+}
+
+function ChatGptRow({
+  family,
+  onCredentialStateChanged,
+  reconnectRequest,
+}: CodexOAuthControlProps & { family: SignInFamily<CodexOAuthStatus> }) {
+  const { signIn, state } = useProviderSignIn(family, CHATGPT, onCredentialStateChanged);
+  const { connect, read, toggle } = signIn;
+  const handledRequest = useRef<number>(null);
+
+  useEffect(() => {
+    if (!reconnectRequest || reconnectRequest.id === handledRequest.current) return;
+    handledRequest.current = reconnectRequest.id;
+    reconnectRequest.onHandled();
+    void connect();
+  }, [reconnectRequest, connect]);
+
+  const view = chatGptRow(state);
+  return (
+    <SignInRow
+      mark={<OpenAILogo size={20} />}
+      title="ChatGPT"
+      view={view}
+      isLocked={state.busy === 'disconnect'}
+      onAction={view.action === 'Retry' ? read : toggle}
+      onRemedy={connect}
+    />
+  );
+}
+
+/** Connects the user's ChatGPT account. Nothing where this computer can't be reached. */
+export function CodexOAuthControl(props: CodexOAuthControlProps) {
+  const family = platformCapabilities().credentials.codexOAuth();
+  return family ? <ChatGptRow family={family} {...props} /> : null;
+}

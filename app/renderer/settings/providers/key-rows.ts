@@ -1,0 +1,67 @@
+import type { ValidationStatus } from '../../../shared/channels/credentials';
+import type { ProviderConfiguration } from '../../services/cloud/credentials/provider-configuration';
+
+/** The providers that a user can have a key of, in the order of their rows. */
+export const keyFields = {
+  anthropic: {
+    label: 'Anthropic',
+    request: 'anthropic_api_key',
+    placeholder: 'sk-ant-...',
+    description: 'Used for Claude models.',
+    docs: 'https://platform.claude.com/docs/en/api/errors',
+  },
+  openai: {
+    label: 'OpenAI',
+    request: 'openai_api_key',
+    placeholder: 'sk-...',
+    description: 'Used for OpenAI models.',
+    docs: 'https://platform.openai.com/docs/guides/error-codes',
+  },
+} as const;
+
+export type KeyProvider = keyof typeof keyFields;
+
+export interface KeysState {
+  drafts: Record<KeyProvider, string>;
+  /** Whose draft can be read on screen. */
+  shown: Record<KeyProvider, boolean>;
+  /** One key at a time is saved or removed. */
+  busy: { provider: KeyProvider; operation: 'save' | 'remove' } | null;
+  error: { provider: KeyProvider; message: string } | null;
+}
+
+export interface KeyRowView {
+  /** What the provider said of the saved key; null without one. */
+  saved: ValidationStatus | null;
+  placeholder: string;
+  error: string | null;
+  action: { operation: 'save' | 'remove'; name: string; isDisabled: boolean; isRunning: boolean };
+}
+
+/** The service's words begin with the provider, whose row it is. */
+const withoutLabel = (message: string, label: string) =>
+  message.startsWith(`${label}: `) ? message.slice(label.length + 2) : message;
+
+export function keyRow(
+  provider: KeyProvider,
+  { drafts, busy, error }: KeysState,
+  readiness: Pick<ProviderConfiguration, 'providers'> | null,
+): KeyRowView {
+  const { label, placeholder } = keyFields[provider];
+  const entry = readiness?.providers.find((known) => known.provider === provider);
+  const saved = entry?.configured ? (entry.validation_status ?? 'unverified') : null;
+  const hasDraft = drafts[provider].trim() !== '';
+  const operation = saved && !hasDraft ? 'remove' : 'save';
+  const verb = { remove: 'Remove', save: saved ? 'Save replacement' : 'Save' }[operation];
+  return {
+    saved,
+    placeholder: saved ? '••••••••  (leave blank to keep existing)' : placeholder,
+    error: error?.provider === provider ? withoutLabel(error.message, label) : null,
+    action: {
+      operation,
+      name: `${verb} ${label} API key`,
+      isDisabled: busy !== null || (operation === 'save' && !hasDraft),
+      isRunning: busy?.provider === provider,
+    },
+  };
+}

@@ -1,0 +1,57 @@
+import { type BannerAction, ErrorBanner, Switch } from '../../kit';
+import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
+import type { ModelGroup } from './model-visibility';
+
+export function ModelVisibilityList({
+  groups,
+  isSupported,
+  isBusy,
+  error,
+  retry,
+  onToggle,
+}: {
+  groups: readonly ModelGroup[];
+  /** Whether the service knows such choices. */
+  isSupported: boolean;
+  isBusy: boolean;
+  error: string | null;
+  retry?: BannerAction;
+  onToggle(modelId: string, isEnabled: boolean): void;
+}) {
+  return (
+    <>
+      <SectionHeader
+        title="Models"
+        description={
+          isSupported
+            ? 'Choose which models appear in the picker and Auto.'
+            : 'Model choices need an updated Vostrel backend.'
+        }
+      />
+      {error && <ErrorBanner title={error} action={retry} className="models__error" />}
+      {groups.map(({ provider, heading, models }) => (
+        <SettingsBlock key={provider} title={heading}>
+          {models.map(({ id, label, help, isEnabled, isLast }) => {
+            const controlId = `model-${id}`;
+            const isLocked = isBusy || isLast;
+            return (
+              <SettingRow
+                key={id}
+                title={<label htmlFor={controlId}>{label}</label>}
+                description={help && <span id={`${controlId}-help`}>{help}</span>}
+              >
+                <Switch
+                  id={controlId}
+                  aria-describedby={help ? `${controlId}-help` : undefined}
+                  checked={isEnabled}
+                  disabled={isLocked}
+                  onCheckedChange={(value) => onToggle(id, value)}
+                />
+              </SettingRow>
+            );
+          })}
+        </SettingsBlock>
+      ))}
+    </>
+  );
+}

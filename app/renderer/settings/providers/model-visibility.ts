@@ -1,0 +1,45 @@
+import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
+
+const PROVIDER_NAMES: Readonly<Record<string, string>> = {
+  anthropic: 'Claude',
+  openai: 'OpenAI',
+  openrouter: 'OpenRouter',
+};
+
+export interface ModelChoice extends Pick<CatalogModel, 'label'> {
+  id: string;
+  help: string;
+  isEnabled: boolean;
+  /** Without it no model would be left. */
+  isLast: boolean;
+}
+
+export interface ModelGroup {
+  provider: string;
+  heading: string;
+  models: ModelChoice[];
+}
+
+/** The models that a user may switch, by provider, in the order of the catalog. */
+export function modelGroups(
+  selectable: readonly CatalogModel[],
+  isEnabled: (model: CatalogModel) => boolean,
+): ModelGroup[] {
+  const enabled = selectable.filter(isEnabled);
+  const groups = new Map<string, ModelGroup>();
+  for (const model of selectable) {
+    const { provider, model_id, label, help } = model;
+    const heading = PROVIDER_NAMES[provider] ?? provider;
+    const group = groups.get(provider) ?? { provider, heading, models: [] };
+    groups.set(provider, group);
+    const isLast = enabled.length === 1 && enabled[0] === model;
+    group.models.push({
+      id: model_id,
+      label,
+      help: [help, isLast && 'Keep at least one model enabled.'].filter(Boolean).join(' '),
+      isEnabled: enabled.includes(model),
+      isLast,
+    });
+  }
+  return [...groups.values()];
+}

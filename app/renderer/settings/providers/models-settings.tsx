@@ -1,0 +1,51 @@
+import { useState } from 'react';
+import { useUserPreferences } from '../../account/preferences/user-preferences';
+import { isModelEnabled } from '../../services/cloud/credentials/model-selection';
+import type { SettingsSectionProps } from '../sections';
+import { modelGroups } from './model-visibility';
+import { ModelVisibilityList } from './model-visibility-list';
+
+/** Which models the user is offered. */
+export function ModelsSettings({
+  availableProviders: { model_catalog },
+}: Pick<SettingsSectionProps, 'availableProviders'>) {
+  const { preferences, savePreferences, refreshPreferences, hasResolved, error, isUsingFallback } =
+    useUserPreferences();
+  const { enabled_model_ids, model_overrides } = preferences;
+  const [pending, setPending] = useState<Record<string, boolean> | null>(null);
+  const [hasFailed, setHasFailed] = useState(false);
+  const isKnown = hasResolved && !isUsingFallback;
+  const isSupported = !isKnown || enabled_model_ids !== undefined;
+
+  const toggle = async (modelId: string, isEnabled: boolean) => {
+    const choice = { [modelId]: isEnabled };
+    setPending(choice);
+    setHasFailed(false);
+    try {
+      await savePreferences({ model_overrides: { ...model_overrides, ...choice } });
+    } catch {
+      setHasFailed(true);
+    }
+    setPending(null);
+  };
+
+  const groups = modelGroups(
+    model_catalog.filter(({ user_selectable }) => user_selectable !== false),
+    (model) => pending?.[model.model_id] ?? isModelEnabled(model, { enabled_model_ids }),
+  );
+  const loadError = error && 'Could not load models. Try again.';
+  return (
+    <ModelVisibilityList
+      groups={groups}
+      isSupported={isSupported}
+      isBusy={!isSupported || !isKnown || pending !== null}
+      error={hasFailed ? 'Could not save models. Try again.' : loadError}
+      retry={
+        loadError && !hasFailed
+          ? { label: 'Retry', onClick: () => void refreshPreferences().catch(() => {}) }
+          : undefined
+      }
+      onToggle={(modelId, isEnabled) => void toggle(modelId, isEnabled)}
+    />
+  );
+}

@@ -1,0 +1,48 @@
+import type { OpenRouterOAuthStatus } from '../../../shared/channels/credentials';
+import { OpenRouterLogo } from '../../kit';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { platformCapabilities } from '../../services/session/platform-capabilities';
+import type { ProviderSignInOptions, SignInFamily } from './provider-sign-in';
+import { SignInRow } from './sign-in-row';
+import { openRouterRow } from './sign-in-rows';
+import { useProviderSignIn } from './use-provider-sign-in';
+
+const CANCELLED = 'OpenRouter connection was canceled. Please try again.';
+
+const OPENROUTER: ProviderSignInOptions = {
+  name: 'OpenRouterOAuth',
+  cancelled: CANCELLED,
+  describeFailure(step, failure) {
+    if (step === 'recheck') return 'Could not check OpenRouter credits. Please try again.';
+    const fallback =
+      step === 'disconnect' ? 'Could not disconnect OpenRouter.' : 'Could not connect OpenRouter.';
+    const message = failureText(failure, fallback);
+    return /cancel|closed|abort/i.test(message) ? CANCELLED : message;
+  },
+};
+
+interface OpenRouterOAuthControlProps {
+  onCredentialStateChanged(): Promise<unknown>;
+}
+
+function OpenRouterRow({
+  family,
+  onCredentialStateChanged,
+}: OpenRouterOAuthControlProps & { family: SignInFamily<OpenRouterOAuthStatus> }) {
+  const { signIn, state } = useProviderSignIn(family, OPENROUTER, onCredentialStateChanged);
+  return (
+    <SignInRow
+      mark={<OpenRouterLogo size={20} />}
+      title="OpenRouter"
+      view={openRouterRow(state)}
+      onAction={signIn.toggle}
+      onRemedy={signIn.recheck}
+    />
+  );
+}
+
+/** Connects the user's OpenRouter account. Nothing where this computer can't be reached. */
+export function OpenRouterOAuthControl(props: OpenRouterOAuthControlProps) {
+  const family = platformCapabilities().credentials.openRouterOAuth();
+  return family ? <OpenRouterRow family={family} {...props} /> : null;
+}

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createProviderSignIn } from './provider-sign-in';
+
+interface Status {
+  connected: boolean;
+  connectionError?: string;
+}
+
+const ON: Status = { connected: true };
+const OFF: Status = { connected: false };
+
+/** Each question waits until the test answers it. */
+function playedFamily() {
+  const asked: { name: string; answer(status: Status): void; fail(message: string): void }[] = [];
+  const ask = (name: string) => () =>
+    new Promise<Status>((resolve, reject) => {
+      asked.push({ name, answer: resolve, fail: (message) => reject(new Error(message)) });
+    });
+  const family = { status: ask('status'), connect: ask('connect'), disconnect: ask('disconnect') };
+  /** The newest question of that name. */
+  const last = (name: string) => {
+    const found = asked.findLast((question) => question.name === name);
+    if (!found) throw new Error(`Nobody asked for ${name}.`);
+    return found;
+  };
+  return { asked, family, last };
+}
+
+let played: ReturnType<typeof playedFamily>;
+let somethingHappens: () => void;
+const onChanged = vi.fn(async () => {});
+
+function begin() {
+  const signIn = createProviderSignIn<Status>(
+    played.family,
+    {
+      name: 'Some',
+      cancelled: 'Canceled.',
+      describeFailure: (step, failure) => `${step}: ${(failure as Error).message}`,
+      retryDelays: [250, 500],
+      listen(read) {
+        somethingHappens = read;
+        return () => {};
+      },
+    },
+    onChanged,
+  );
+  return { ...signIn, end: signIn.subscribe(() => {}) };
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  played = playedFamily();
+  onChanged.mockReset().mockResolvedValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+it('is connected as soon as that is heard of, and its late answer changes nothing', async () => {
+  const { getSnapshot, toggle } = begin();
+  played.last('status').answer(OFF);
+  await settle();
+  void toggle();
+  somethingHappens();
+  played.last('status').answer(ON);
+  await settle();
+  expect(getSnapshot()).toMatchObject({ busy: null, status: ON, error: null });
+  expect(onChanged).toHaveBeenCalledOnce();
+
+  played.last('connect').fail('Too late.');
+  await settle();
+  expect(getSnapshot()).toMatchObject({ status: ON, error: null });
+});
+
+it('is what it was after the user has given up, whatever comes late', async () => {
+  const { getSnapshot, toggle } = begin();
+  void toggle();
+  void toggle();
+  expect(getSnapshot().busy).toBe('disconnect');
+  played.last('connect').answer(ON);
+  await settle();
+  expect(getSnapshot()).toMatchObject({ busy: 'disconnect', status: null });
+  played.last('disconnect').answer(OFF);
+  await settle();
+  expect(getSnapshot()).toMatchObject({ busy: null, status: OFF, error: 'Canceled.' });
+});
+
+it('looks again at how things stand when something failed', async () => {
+  const { getSnapshot, toggle } = begin();
+  void toggle();
+  played.last('connect').fail('The runtime is away.');
+  await settle();
+  expect(getSnapshot()).toMatchObject({ busy: null, error: 'connect: The runtime is away.' });
+  played.last('status').answer(ON);
+  await settle();
+  expect(getSnapshot()).toMatchObject({ status: ON, error: 'connect: The runtime is away.' });
+});
+
+it('asks three times, and again when something has happened', async () => {
+  const { getSnapshot, end } = begin();
+  for (const delay of [250, 500, 10_000]) {
+    played.last('status').fail('Away.');
+    await vi.advanceTimersByTimeAsync(delay);
+  }
+  expect(played.asked).toHaveLength(3);
+  expect(getSnapshot()).toMatchObject({ status: null, isUnavailable: true });
+
+  somethingHappens();
+  played.last('status').answer(ON);
+  await settle();
+  expect(getSnapshot()).toMatchObject({ status: ON, isUnavailable: false });
+
+  somethingHappens();
+  end();
+  played.last('status').answer(OFF);
+  await settle();
+  expect(getSnapshot().status).toBe(ON);
+});
+
+it('only stops a check that runs', async () => {
+  const { getSnapshot, recheck, toggle } = begin();
+  played.last('status').answer(ON);
+  await settle();
+  void recheck();
+  void toggle();
+  expect(getSnapshot().busy).toBeNull();
+  played.last('status').answer({ ...ON, connectionError: 'No credits.' });
+  await settle();
+  expect(getSnapshot().status).toBe(ON);
+  expect(played.asked.map(({ name }) => name)).toEqual(['status', 'status']);
+});

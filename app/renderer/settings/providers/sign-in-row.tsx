@@ -1,0 +1,50 @@
+import { LoaderCircle } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button, ErrorBanner, Icon } from '../../kit';
+import type { SignInRowView } from './sign-in-rows';
+
+export function SignInRow({
+  mark,
+  title,
+  view: { detail, note, error, remedy, action, isBusy },
+  isLocked = false,
+  onAction,
+  onRemedy,
+}: {
+  mark: ReactNode;
+  title: string;
+  view: SignInRowView;
+  /** The action runs and can't be taken back. */
+  isLocked?: boolean;
+  onAction(): void;
+  onRemedy(): void;
+}) {
+  return (
+    <fieldset aria-label={title} className="setting sign-in-row">
+      <span className="setting__mark">{mark}</span>
+      <div className="setting__text">
+        <h3>{title}</h3>
+        <p>{detail}</p>
+        {note && <p>{note}</p>}
+      </div>
+      {action && (
+        <Button
+          variant="outline"
+          size="sm"
+          aria-disabled={isLocked}
+          onClick={isLocked ? undefined : onAction}
+        >
+          {isBusy && <Icon icon={LoaderCircle} size={14} className="is-spinning" />}
+          {action}
+        </Button>
+      )}
+      {error && (
+        <ErrorBanner
+          title={error}
+          className="error-banner--soft"
+          action={remedy ? { label: remedy, onClick: onRemedy, disabled: isBusy } : undefined}
+        />
+      )}
+    </fieldset>
+  );
+}

@@ -1,0 +1,92 @@
+import type { CodexOAuthStatus, OpenRouterOAuthStatus } from '../../../shared/channels/credentials';
+import type { SignInState } from './provider-sign-in';
+
+/** What the row of an account says and offers. */
+export interface SignInRowView {
+  detail: string;
+  /** Stands below a detail that holds all the same. */
+  note?: string;
+  error: string | null;
+  /** How the account becomes of use again. */
+  remedy?: string;
+  /** Absent while nobody knows what there is to do. */
+  action?: 'Connect' | 'Disconnect' | 'Cancel' | 'Retry';
+  isBusy: boolean;
+}
+
+const NEEDS_ATTENTION = 'Saved connection needs attention.';
+const UNAVAILABLE = 'Connection status is temporarily unavailable.';
+
+const planTypeLabel = (planType: string | null): string =>
+  planType ? planType.charAt(0).toUpperCase() + planType.slice(1) : '';
+
+function chatGptText({ connected, connectionError, accountLabel, planType }: CodexOAuthStatus) {
+  if (connectionError) return NEEDS_ATTENTION;
+  if (!connected) return 'Use your ChatGPT account with Vostrel. No API key needed.';
+  const plan = planTypeLabel(planType);
+  return `Vostrel is connected to ${accountLabel ?? 'your ChatGPT account'}.${plan && ` ${plan} plan.`}`;
+}
+
+export function openRouterConnectionText({
+  connected,
+  connectionError,
+  validationStatus,
+  redactedLabel,
+}: OpenRouterOAuthStatus): string {
+  if (!connected) return 'Use your OpenRouter account with Vostrel. No API key needed.';
+  if (connectionError || validationStatus === 'invalid') return NEEDS_ATTENTION;
+  if (validationStatus === 'unverified') return 'Saved connection has not been checked yet.';
+  const label = redactedLabel ? `: ${redactedLabel}` : '';
+  return `Vostrel is connected to your OpenRouter account${label}.`;
+}
+
+function actionOf({ busy, status }: SignInState<{ connected: boolean }>): SignInRowView['action'] {
+  if (busy) return busy === 'disconnect' ? 'Disconnect' : 'Cancel';
+  return status?.connected ? 'Disconnect' : 'Connect';
+}
+
+export const NO_CHATGPT_ACCOUNT: CodexOAuthStatus = {
+  connected: false,
+  accountLabel: null,
+  planType: null,
+  expiresAt: null,
+};
+
+export function chatGptRow(state: SignInState<CodexOAuthStatus>): SignInRowView {
+  const { busy, error, isUnavailable } = state;
+  const status = state.status ?? NO_CHATGPT_ACCOUNT;
+  const isKnown = state.status !== null || busy !== null;
+  const isRetried = isUnavailable && !busy;
+  if (isRetried && !status.connected) {
+    return { detail: UNAVAILABLE, error, action: 'Retry', isBusy: false };
+  }
+  return {
+    detail: isKnown ? chatGptText(status) : 'Checking connection status…',
+    note: isRetried ? UNAVAILABLE : undefined,
+    error: error ?? status.connectionError ?? null,
+    remedy: status.connectionError && 'Connect paid plan',
+    action: isRetried ? 'Retry' : isKnown ? actionOf(state) : undefined,
+    isBusy: busy !== null,
+  };
+}
+
+export const NO_OPENROUTER_ACCOUNT: OpenRouterOAuthStatus = {
+  connected: false,
+  redactedLabel: null,
+  validationStatus: null,
+  lastValidatedAt: null,
+  remoteRevocationSupported: false,
+};
+
+export function openRouterRow(state: SignInState<OpenRouterOAuthStatus>): SignInRowView {
+  const { busy, error } = state;
+  const status = state.status ?? NO_OPENROUTER_ACCOUNT;
+  return {
+    detail: openRouterConnectionText(status),
+    note: status.connected ? 'Disconnect removes the local key from this device.' : undefined,
+    error: error ?? status.connectionError ?? null,
+    remedy: status.connectionError && 'Recheck credits',
+    action: actionOf(state),
+    isBusy: busy !== null,
+  };
+}

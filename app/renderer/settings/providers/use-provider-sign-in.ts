@@ -1,0 +1,20 @@
+import { useState, useSyncExternalStore } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import {
+  createProviderSignIn,
+  type ProviderSignInOptions,
+  type SignInFamily,
+  type SignInStatus,
+} from './provider-sign-in';
+
+export function useProviderSignIn<Status extends SignInStatus>(
+  family: SignInFamily<Status>,
+  options: ProviderSignInOptions,
+  onChanged: () => Promise<unknown>,
+) {
+  const latestOnChanged = useLatest(onChanged);
+  const [signIn] = useState(() =>
+    createProviderSignIn(family, options, () => latestOnChanged()()),
+  );
+  return { signIn, state: useSyncExternalStore(signIn.subscribe, signIn.getSnapshot) };
+}
