@@ -13,6 +13,8 @@ import {
 import type { ComponentType } from 'react';
 import type { IconGlyph } from '../kit';
 import type { SettingsPageProps, SettingsSectionId } from '../regions';
+import { ApiKeysSettings } from './providers/api-keys-settings';
+import { ModelsSettings } from './providers/models-settings';
 
 type PageInputs =
   | 'availableProviders'
@@ -61,9 +63,9 @@ export const settingsSections: readonly SettingsSection[] = [
     label: 'Bring your own AI',
     icon: KeyRound,
     isListed: (isBillingEnabled) => !isBillingEnabled,
-    component: null,
+    component: ApiKeysSettings,
   },
-  { id: 'models', label: 'Models', icon: Boxes, component: null, startsAfresh: true },
+  { id: 'models', label: 'Models', icon: Boxes, component: ModelsSettings, startsAfresh: true },
   { id: 'preferences', label: 'Preferences', icon: SlidersHorizontal, component: null },
   { id: 'appearance', label: 'Appearance', icon: SunMoon, component: null },
   { id: 'shortcuts', label: 'Keyboard shortcuts', icon: Keyboard, component: null },

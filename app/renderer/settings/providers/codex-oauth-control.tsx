@@ -19,7 +19,8 @@ const FALLBACKS = {
 const CHATGPT: ProviderSignInOptions = {
   name: 'CodexOAuth',
   cancelled: 'ChatGPT connection was canceled. Please try again.',
-  describeFailure: (step, failure) => failureText(failure, FALLBACKS[step === 'recheck' ? 'finish' : step]),
+  describeFailure: (step, failure) =>
+    failureText(failure, FALLBACKS[step === 'recheck' ? 'finish' : step]),
   retryDelays: [250, 500],
   listen(read) {
     const cleanUps = new CleanUps();

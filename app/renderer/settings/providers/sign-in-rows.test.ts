@@ -26,11 +26,19 @@ const free = { ...plus, planType: 'free', connectionError: 'Upgrade your plan.' 
 const AWAY = 'Connection status is temporarily unavailable.';
 
 it.each<[string, SignInState<CodexOAuthStatus>, Partial<SignInRowView>]>([
-  ['first', state(null), { detail: 'Checking connection status…', action: undefined }],
-  ['unknown', state(null, { isUnavailable: true }), { detail: AWAY, action: 'Retry' }],
+  [
+    'first',
+    state<CodexOAuthStatus>(null),
+    { detail: 'Checking connection status…', action: undefined },
+  ],
+  [
+    'unknown',
+    state<CodexOAuthStatus>(null, { isUnavailable: true }),
+    { detail: AWAY, action: 'Retry' },
+  ],
   [
     'connecting before anything is known',
-    state(null, { busy: 'connect' }),
+    state<CodexOAuthStatus>(null, { busy: 'connect' }),
     { detail: expect.stringContaining('Use your ChatGPT account'), action: 'Cancel', isBusy: true },
   ],
   ['not connected', state(NO_CHATGPT_ACCOUNT), { action: 'Connect', note: undefined }],
@@ -73,7 +81,12 @@ const key: OpenRouterOAuthStatus = {
 };
 
 it.each<[string, SignInState<OpenRouterOAuthStatus>, string, SignInRowView['action']]>([
-  ['unknown', state(null), 'Use your OpenRouter account with Vostrel.', 'Connect'],
+  [
+    'unknown',
+    state<OpenRouterOAuthStatus>(null),
+    'Use your OpenRouter account with Vostrel.',
+    'Connect',
+  ],
   ['connected', state(key), 'your OpenRouter account: sk-…1234.', 'Disconnect'],
   [
     'without a name',

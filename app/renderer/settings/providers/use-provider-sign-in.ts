@@ -13,8 +13,6 @@ export function useProviderSignIn<Status extends SignInStatus>(
   onChanged: () => Promise<unknown>,
 ) {
   const latestOnChanged = useLatest(onChanged);
-  const [signIn] = useState(() =>
-    createProviderSignIn(family, options, () => latestOnChanged()()),
-  );
+  const [signIn] = useState(() => createProviderSignIn(family, options, () => latestOnChanged()()));
   return { signIn, state: useSyncExternalStore(signIn.subscribe, signIn.getSnapshot) };
 }
