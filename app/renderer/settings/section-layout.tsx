@@ -76,3 +76,22 @@ export function SettingRow({
     </div>
   );
 }
+
+/** In place of what is not there. */
+export function EmptySection({
+  title,
+  description,
+  action,
+}: {
+  title: string;
+  description: string;
+  action?: ReactNode;
+}) {
+  return (
+    <div className="settings__block settings__empty">
+      <h2>{title}</h2>
+      <p>{description}</p>
+      {action}
+    </div>
+  );
+}

@@ -13,8 +13,11 @@ import {
 import type { ComponentType } from 'react';
 import type { IconGlyph } from '../kit';
 import type { SettingsPageProps, SettingsSectionId } from '../regions';
+import { AppearanceSettings } from './appearance/appearance-settings';
+import { ArchivedChatsSettings } from './archived-chats/archived-chats-settings';
 import { ApiKeysSettings } from './providers/api-keys-settings';
 import { ModelsSettings } from './providers/models-settings';
+import { KeyboardShortcutsSettings } from './shortcuts/keyboard-shortcuts-settings';
 
 type PageInputs =
   | 'availableProviders'
@@ -67,10 +70,20 @@ export const settingsSections: readonly SettingsSection[] = [
   },
   { id: 'models', label: 'Models', icon: Boxes, component: ModelsSettings, startsAfresh: true },
   { id: 'preferences', label: 'Preferences', icon: SlidersHorizontal, component: null },
-  { id: 'appearance', label: 'Appearance', icon: SunMoon, component: null },
-  { id: 'shortcuts', label: 'Keyboard shortcuts', icon: Keyboard, component: null },
+  { id: 'appearance', label: 'Appearance', icon: SunMoon, component: AppearanceSettings },
+  {
+    id: 'shortcuts',
+    label: 'Keyboard shortcuts',
+    icon: Keyboard,
+    component: KeyboardShortcutsSettings,
+  },
   { id: 'code-backup', label: 'Code Backup', icon: CloudUpload, component: null },
-  { id: 'archived-chats', label: 'Archived chats', icon: Archive, component: null },
+  {
+    id: 'archived-chats',
+    label: 'Archived chats',
+    icon: Archive,
+    component: ArchivedChatsSettings,
+  },
   { id: 'diagnostics', label: 'Privacy & Diagnostics', icon: ShieldCheck, component: null },
 ];
 

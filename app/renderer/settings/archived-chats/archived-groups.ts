@@ -1,0 +1,38 @@
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+
+export interface ArchivedGroup {
+  /** Null for chats without a project. */
+  projectId: string | null;
+  name: string;
+  chats: Conversation[];
+  /** Those that the user may bring back: others' hosts decide over the rest. */
+  ownChats: Conversation[];
+}
+
+export const isOwnChat = ({ access_role }: Conversation) => access_role !== 'collaborator';
+
+/** By the names of their projects, and at last the chats that have none. */
+export function archivedGroups(
+  conversations: readonly Conversation[],
+  projects: readonly Project[],
+): ArchivedGroup[] {
+  const names = new Map(projects.map(({ id, name }) => [id, name]));
+  const groups = new Map<string | null, ArchivedGroup>();
+  for (const chat of conversations) {
+    const projectId = chat.project_id;
+    const name = projectId ? (names.get(projectId) ?? 'Unavailable project') : 'No project';
+    const group = groups.get(projectId) ?? { projectId, name, chats: [], ownChats: [] };
+    groups.set(projectId, group);
+    group.chats.push(chat);
+    if (isOwnChat(chat)) group.ownChats.push(chat);
+  }
+  return [...groups.values()].sort(
+    (one, other) =>
+      Number(one.projectId === null) - Number(other.projectId === null) ||
+      one.name.localeCompare(other.name),
+  );
+}
+
+export const chatCount = (count: number, kind = '') =>
+  `${count} ${kind}${count === 1 ? 'chat' : 'chats'}`;

@@ -1,0 +1,129 @@
+import {
+  DEFAULT_KEYBOARD_SHORTCUTS,
+  type KeyboardShortcutBinding,
+  type KeyboardShortcuts,
+  type ShortcutModifier,
+} from '../../composer/shortcuts/keyboard-shortcuts';
+
+export interface ShortcutRow {
+  id: string;
+  label: string;
+  description: string;
+  binding: KeyboardShortcutBinding;
+}
+
+export interface CustomShortcutRow extends ShortcutRow {
+  id: keyof KeyboardShortcuts;
+}
+
+export interface KeyCap {
+  label: string;
+  /** Where it is read out by another name. */
+  name?: string;
+}
+
+const keys = (key: string, ...modifiers: ShortcutModifier[]) => ({ modifiers, key });
+
+export const customShortcutRows = (
+  shortcuts: KeyboardShortcuts = DEFAULT_KEYBOARD_SHORTCUTS,
+): CustomShortcutRow[] => [
+  {
+    id: 'dictation',
+    label: 'Start or stop dictation',
+    description: 'Record up to two minutes, then insert an editable transcript in the composer.',
+    binding: shortcuts.dictation,
+  },
+  {
+    id: 'composer',
+    label: 'Focus message composer',
+    description: 'Move focus to the message field in the active chat.',
+    binding: shortcuts.composer,
+  },
+];
+
+export const applicationShortcutRows: readonly ShortcutRow[] = [
+  {
+    id: 'new-chat',
+    label: 'New chat',
+    description: 'Start a new chat in the active project.',
+    binding: keys('N', 'primary'),
+  },
+  {
+    id: 'search-chats',
+    label: 'Search chats',
+    description: 'Search across chats and projects.',
+    binding: keys('G', 'primary'),
+  },
+  {
+    id: 'find-chat',
+    label: 'Find in chat',
+    description: 'Find text in the current conversation.',
+    binding: keys('F', 'primary'),
+  },
+  {
+    id: 'toggle-sidebar',
+    label: 'Toggle sidebar',
+    description: 'Show or hide the navigation sidebar.',
+    binding: keys('B', 'primary'),
+  },
+  {
+    id: 'open-settings',
+    label: 'Open settings',
+    description: 'Open Vostrel settings.',
+    binding: keys(',', 'primary'),
+  },
+  {
+    id: 'send-message',
+    label: 'Send message',
+    description: 'Send the current message.',
+    binding: keys('Enter'),
+  },
+  {
+    id: 'new-line',
+    label: 'New line',
+    description: 'Add a line without sending the message.',
+    binding: keys('Enter', 'shift'),
+  },
+  {
+    id: 'cancel-dictation',
+    label: 'Cancel dictation',
+    description: 'Stop recording without transcribing.',
+    binding: keys('Esc'),
+  },
+];
+
+const MAC_CAPS: Record<ShortcutModifier, KeyCap> = {
+  primary: { label: '⌘', name: 'Command' },
+  control: { label: '⌃', name: 'Control' },
+  alt: { label: '⌥', name: 'Option' },
+  shift: { label: '⇧', name: 'Shift' },
+};
+
+const OTHER_CAPS: Record<ShortcutModifier, KeyCap> = {
+  primary: { label: 'Ctrl', name: 'Control' },
+  control: { label: 'Ctrl', name: 'Control' },
+  alt: { label: 'Alt' },
+  shift: { label: 'Shift' },
+};
+
+export const keyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: boolean): KeyCap[] => [
+  ...modifiers.map((modifier) => (isMac ? MAC_CAPS : OTHER_CAPS)[modifier]),
+  key === 'Esc' ? { label: key, name: 'Escape' } : { label: key },
+];
+
+export const capName = ({ label, name = label }: KeyCap) => name;
+
+/** People look for a shortcut by what it does, or by its keys as they are read out. */
+export function matchingShortcuts<Row extends ShortcutRow>(
+  rows: readonly Row[],
+  query: string,
+  isMac: boolean,
+): Row[] {
+  const wanted = query.trim().toLocaleLowerCase();
+  return rows.filter(({ label, description, binding }) =>
+    [label, description, ...keyCaps(binding, isMac).map(capName)]
+      .join(' ')
+      .toLocaleLowerCase()
+      .includes(wanted),
+  );
+}

@@ -1,0 +1,61 @@
+import { Pencil } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import type { KeyboardShortcutBinding } from '../../composer/shortcuts/keyboard-shortcuts';
+import { IconButton } from '../../kit';
+import { SettingRow } from '../section-layout';
+import { ShortcutKeys } from './shortcut-keys';
+import { ShortcutRecorder } from './shortcut-recorder';
+import { keyCaps, type ShortcutRow } from './shortcut-rows';
+
+/** How a shortcut is changed; the application's own are not. */
+export interface ShortcutEditing {
+  isEditing: boolean;
+  onEdit(): void;
+  onCommit(binding: KeyboardShortcutBinding): void;
+  onCancel(): void;
+}
+
+/** Whoever recorded by keyboard goes on where they began. */
+function useFocusAfterRecording(isEditing: boolean) {
+  const controls = useRef<HTMLSpanElement>(null);
+  const wasEditing = useRef(isEditing);
+  useEffect(() => {
+    if (wasEditing.current && !isEditing && document.activeElement === document.body) {
+      controls.current?.querySelector('button')?.focus();
+    }
+    wasEditing.current = isEditing;
+  }, [isEditing]);
+  return controls;
+}
+
+export function ShortcutSetting({
+  row: { label, description, binding },
+  isMac,
+  editing,
+}: {
+  row: ShortcutRow;
+  isMac: boolean;
+  editing?: ShortcutEditing;
+}) {
+  const controls = useFocusAfterRecording(editing?.isEditing === true);
+  return (
+    <SettingRow title={label} description={description}>
+      <span ref={controls} className="shortcut-controls">
+        {editing?.isEditing ? (
+          <ShortcutRecorder label={label} isMac={isMac} {...editing} />
+        ) : (
+          <>
+            <ShortcutKeys caps={keyCaps(binding, isMac)} />
+            {editing && (
+              <IconButton
+                icon={Pencil}
+                title={`Change ${label} shortcut`}
+                onClick={editing.onEdit}
+              />
+            )}
+          </>
+        )}
+      </span>
+    </SettingRow>
+  );
+}
