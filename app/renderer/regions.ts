@@ -121,6 +121,7 @@ export interface AppSidebarProps {
   onSelectProject(project: Project | null): void;
   onOpenProjectTab(project: Project): void;
   onShareProject(project: Project): void;
+  onOpenSettings(target?: SettingsSectionLink): void;
   onProjectUpdated(project: Project): void;
   /** Makes a project of a folder, and opens it. */
   onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;

@@ -174,6 +174,7 @@ export function App() {
           project ? tabsOwner.selectProjectInActiveTab(project) : actions.selectProject(null),
         onOpenProjectTab: tabsOwner.openProjectTab,
         onShareProject: setShareTarget,
+        onOpenSettings: openSettings,
         onProjectUpdated: projectUpdated,
         onCreateProject: createProject,
         projectRequest,
@@ -243,6 +244,7 @@ export function App() {
                   onConversationUpdated: invalidateSidebar,
                   onProjectUpdated: projectUpdated,
                   onNewConversation: startConversation,
+                  onNavigateToSettings: openSettings,
                   onBusyChange: setIsConversationBusy,
                   ...kickoff,
                 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { ReconnectRequest, SettingsSectionId, SettingsSectionLink } from '../regions';
 import { openPage, returnToChat } from './selection/selection';
 import type { SelectionOwner } from './selection/selection-owner';
@@ -8,20 +8,26 @@ export function useSettings(owner: SelectionOwner) {
   const [section, setSection] = useState<SettingsSectionId>('account');
   const [reconnectRequest, setReconnectRequest] = useState<ReconnectRequest | null>(null);
 
-  const openSettings = (target?: SettingsSectionLink) => {
-    setSection(target === 'chatgpt-reconnect' ? 'api-keys' : (target ?? 'account'));
-    if (target === 'chatgpt-reconnect') {
-      setReconnectRequest((last) => ({
-        id: (last?.id ?? 0) + 1,
-        onHandled: () => setReconnectRequest(null),
-      }));
-    }
-    owner.take((current) => openPage(current, 'settings'));
-  };
+  const openSettings = useCallback(
+    (target?: SettingsSectionLink) => {
+      const isReconnect = target === 'chatgpt-reconnect';
+      setSection(isReconnect ? 'api-keys' : (target ?? 'account'));
+      if (isReconnect) {
+        setReconnectRequest((last) => ({
+          id: (last?.id ?? 0) + 1,
+          onHandled: () => setReconnectRequest(null),
+        }));
+      }
+      owner.take((current) => openPage(current, 'settings'));
+    },
+    [owner],
+  );
 
   // A page in the in-app browser has the keys: the main process then hears the shortcut.
-  const answerShortcut = useEffectEvent(() => openSettings());
-  useEffect(() => window.DesktopBridge?.onOpenSettingsShortcut?.(() => answerShortcut()), []);
+  useEffect(
+    () => window.DesktopBridge?.onOpenSettingsShortcut?.(() => openSettings()),
+    [openSettings],
+  );
 
   return {
     openSettings,
