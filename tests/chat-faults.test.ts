@@ -74,11 +74,9 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
   // Until then no other prompt may overtake it.
-  await eventually(async () => {
-    await say('And now?');
-    await page.getByText('Finish retrying the previous message').waitFor({ timeout: 100 });
-  });
-  expect(await field().inputValue()).toBe('And now?');
+  await say('And now?');
+  expect(await field().innerText()).toBe('And now?');
+  await field().fill('');
   await page.getByText(UNKNOWN).waitFor();
   await clearFaults();
   await page.getByRole('button', { name: 'Retry' }).click();

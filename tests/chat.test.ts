@@ -28,16 +28,20 @@ async function say(page: Page, text: string, key = 'Enter') {
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
 const shownId = (page: Page) => String(new URL(page.url()).pathname.split('/').at(-1));
-/** Without its line breaks: a file's name becomes a link once the file is found. */
-const transcript = async (page: Page) =>
-  (await page.locator('.chat-thread').innerText()).replace(/\s+/g, ' ');
-const prompts = (page: Page) => page.locator('.chat-user-message').allInnerTexts();
+const PROMPT = '.chat-user-message-content';
+const prompts = (page: Page) => page.locator(PROMPT).allInnerTexts();
+
+/** Without line breaks: a file's name becomes a link once the file is found. */
+async function transcript(page: Page) {
+  const texts = await page.locator(`${PROMPT}, .answer-stream`).allInnerTexts();
+  return texts.join(' ').replace(/\s+/g, ' ');
+}
 
 it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
   const { page } = working;
   await say(page, 'run sleep 4321');
   await press(page, 'Allow once');
-  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor(WAIT);
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
 
   await say(page, 'write queued.txt: one');
   await page.getByText('Queued for the next turn').waitFor(WAIT);
@@ -45,8 +49,12 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await page.getByText('Waiting for the next step').waitFor(WAIT);
   expect(await prompts(page)).toEqual(['run sleep 4321']);
 
-  await press(page, 'Stop');
-  await page.getByText('Stopped', { exact: true }).waitFor(WAIT);
+  // Right after a prompt, a click is not taken for a stop.
+  const stop = page.getByRole('button', { name: 'Stop generating' });
+  await eventually(async () => {
+    await stop.click({ timeout: 500 }).catch(() => {});
+    await page.getByText(/^Canceled after/).waitFor({ timeout: 3000 });
+  });
   // What was steered comes before what was queued.
   await press(page, 'Allow once');
   const file = async (name: string) => join(await working.folderOf(shownId(page)), name);
@@ -55,7 +63,7 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   );
   await expect(access(await file('queued.txt'))).rejects.toThrow();
   await press(page, "Don't allow");
-  await page.getByRole('button', { name: 'Send', exact: true }).waitFor(WAIT);
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await prompts(page)).toEqual([
     'run sleep 4321',
     'write steered.txt: two',
@@ -79,7 +87,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
   const { page, cloud } = working;
   await say(page, 'write mine.txt: one');
   await press(page, 'Allow once');
-  await page.getByRole('button', { name: 'Send', exact: true }).waitFor(WAIT);
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
 
   await working.addCollaborator();
   const other = await TestApplication.start(cloud.address);
@@ -103,6 +111,6 @@ it('a collaborator prompts the same chat from another computer', async () => {
   await guest.getByText('What can I help you with today?').waitFor(WAIT);
   await say(guest, 'list .');
   await eventually(async () => expect(await transcript(guest)).toContain('Listing ..'));
-  await guest.getByRole('button', { name: 'Send', exact: true }).waitFor(WAIT);
+  await guest.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await working.folderOf(shownId(guest))).not.toBe(working.project);
 }, 120_000);

@@ -1,29 +1,38 @@
 import type { Ref } from 'react';
-import type { ChatInputProps } from '../../composer/chat-input-props';
+import { attachmentProcessingNotice } from '../../composer/attachments/attachment-processing-notice';
+import type { ComposerAttachment } from '../../composer/attachments/composer-attachment';
+import { ChatInput } from '../../composer/chat-input';
 import { SuggestedPrompts } from '../../composer/landing/suggested-prompts';
+import { NextActionPills } from '../../composer/models/next-action-pills';
 import { ComposerTray } from '../../composer/trays/composer-tray';
+import type { ChatPageProps } from '../../regions';
 import { isSubagentConversation } from '../../services/cloud/conversations/conversation';
-import type { Project } from '../../services/cloud/projects/project';
 import { SearchHistoryBar } from '../../transcript/scrolling/search-history-bar';
 import { PermissionPromptCard } from '../permissions/permission-prompt-card';
-import { TurnPreparationCancelledError } from '../sending/submission-error';
 import { ChatAlertList } from './chat-alert-list';
-import { buildChatAlerts } from './chat-alerts';
-import { PlainComposer } from './plain-composer';
+import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
+import { nextActionsReason } from './composer-gate';
+import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
+import { suggestedNextActions } from './visible-rows';
 
 interface ChatControlsProps extends ReturnType<typeof useComposerGate> {
   ref: Ref<HTMLDivElement>;
+  page: ChatPageProps;
   session: ChatSession;
-  chatSessionKey: string;
-  /** Of the project that a new chat begins in. */
-  projectOrigin: Project['project_origin'] | undefined;
+  composing: ReturnType<typeof useChatInput>;
 }
 
-function alertsOf({ session, composer, gate, stopNotice }: ChatControlsProps) {
-  const { thread, ui } = session;
+const troubleOf = (attachment: ComposerAttachment): AttachmentTrouble => ({
+  attachment,
+  message: attachmentProcessingNotice(attachment)?.message ?? '',
+});
+
+function alertsOf({ session, composer, gate, stopNotice, composing }: ChatControlsProps) {
+  const { thread, ui, parts, latestModelChange } = session;
   const { setUIState, setDismissedError } = ui;
+  const { attachments } = parts.attachments;
   return buildChatAlerts({
     conversationError: composer.visibleError,
     onDismissConversationError() {
@@ -33,80 +42,70 @@ function alertsOf({ session, composer, gate, stopNotice }: ChatControlsProps) {
     controlPhase: thread.actorControl?.phase,
     runtimeStatus: gate.notice,
     stopProgress: stopNotice,
-    modelChange: null,
-    failedAttachments: [],
-    partialAttachments: [],
-    onRetryAttachment: () => {},
-    codingAgentError: session.agent.codingAgentError,
+    modelChange: composer.showChatLanding ? latestModelChange : null,
+    failedAttachments: attachments.filter(({ status }) => status === 'error').map(troubleOf),
+    partialAttachments: attachments
+      .filter(
+        ({ status, processingStatus }) => status === 'ready' && processingStatus === 'partial',
+      )
+      .map(troubleOf),
+    onRetryAttachment: (localId) => void composing.handleRetryAttachment(localId),
+    codingAgentError: parts.agent.codingAgentError,
   });
 }
 
 /** What stands under the transcript: all that concerns the next prompt. */
 export function ChatControls(props: ChatControlsProps) {
-  const { session, composer, gate, access } = props;
-  const { thread, chat, history, draft, ui } = session;
-  const { conversation } = thread;
-  const phase = thread.actorControl?.phase;
-  const isRunning = phase === 'running' || phase === 'stopping';
+  const { page, session, composer, access, runtime, composing } = props;
+  const { thread, chat, history, parts } = session;
+  const { conversation, plan, actorControl } = thread;
+  const question = chat.pendingPermissionPrompt;
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
-
-  /** The text is back in the field by then. */
-  const tellRefusal = async (sending: Promise<void>) => {
-    try {
-      await sending;
-    } catch (error) {
-      if (!(error instanceof TurnPreparationCancelledError)) {
-        ui.setUIState({ error: (error as Error).message });
-      }
-      throw error;
-    }
-  };
-  const input: ChatInputProps = {
-    onSubmit: (text, clickMonotonicMs) => tellRefusal(chat.handleSubmit(text, clickMonotonicMs)),
-    onSteer: (text) => tellRefusal(chat.handleSteer(text)),
-    isSteerReady: chat.isActiveTurnReadyToSteer,
-    onCancel: () => void chat.handleCancel(),
-    isTextDisabled: access.composerDisabled,
-    isSendBlocked: gate.isSendBlocked,
-    disabledReason: gate.disabledReason ?? undefined,
-    isThinking: composer.isThinking,
-    showStopButton: composer.showStopButton,
-    isStopping: composer.isStopping,
-    onDraftChange: draft.setDraftForCurrentScope,
+  const isStoppable = thread.stoppableCommandId !== null;
+  const fillIn = (prompt: string) => {
+    parts.draft.setDraftForCurrentScope(prompt);
+    composing.focusComposer();
   };
   return (
     <div ref={props.ref} className="chat-controls">
       <SearchHistoryBar history={history} />
-      <ChatAlertList key={conversation?.id} alerts={alertsOf(props)} />
+      <ChatAlertList key={`alerts ${conversation?.id}`} alerts={alertsOf(props)} />
+      <NextActionPills
+        key={`actions ${conversation?.id}`}
+        actions={suggestedNextActions(session.rows)}
+        open={!isReadOnly && !question && !isStoppable}
+        disabled={access.sendBlocked || isStoppable}
+        disabledReason={nextActionsReason({ access, runtime }) ?? undefined}
+        onSelect={chat.handleNextAction}
+      />
       <ComposerTray
         queuedMessages={thread.queuedMessages}
-        plan={thread.plan}
-        chatSessionKey={props.chatSessionKey}
-        planProvenance={
-          thread.plan ? thread.planProvenance.get(thread.plan.revisionKey) : undefined
-        }
-        isTurnRunning={isRunning}
+        plan={plan}
+        chatSessionKey={page.chatSessionKey}
+        planProvenance={plan ? thread.planProvenance.get(plan.revisionKey) : undefined}
+        isTurnRunning={actorControl?.phase === 'running' || actorControl?.phase === 'stopping'}
         isSteerReady={chat.isActiveTurnReadyToSteer}
-        activeSteerTargetId={thread.actorControl?.active_command_id ?? null}
+        activeSteerTargetId={actorControl?.active_command_id ?? null}
         resolveAuthor={thread.isSharedChat ? thread.resolveQueuedAuthor : undefined}
+        attachmentPreview={parts.files}
         onSteerQueuedMessage={chat.handleQueuedSteer}
         onDeleteQueuedMessage={(message) => void chat.handleQueuedDelete(message)}
       />
-      {chat.pendingPermissionPrompt ? (
+      {question ? (
         <PermissionPromptCard
-          prompt={chat.pendingPermissionPrompt}
+          prompt={question}
           selectedChoiceId={chat.selectedPermissionChoiceId}
           onSelect={(choice) => void chat.handlePermissionChoice(choice)}
           onDeny={() => void chat.handlePermissionDeny()}
         />
       ) : (
-        !isReadOnly && <PlainComposer {...input} text={draft.currentComposerDraft} />
+        !isReadOnly && <ChatInput {...composing.input} />
       )}
-      {composer.showChatLanding && !chat.pendingPermissionPrompt && !isReadOnly && (
+      {composer.showChatLanding && !question && !isReadOnly && (
         <SuggestedPrompts
-          mode={props.projectOrigin}
+          mode={page.activeProject?.project_origin}
           disabled={access.composerDisabled}
-          onSelect={draft.setDraftForCurrentScope}
+          onSelect={fillIn}
         />
       )}
     </div>

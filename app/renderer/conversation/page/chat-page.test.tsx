@@ -1,14 +1,13 @@
-import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { authChannels } from '../../../shared/channels/auth';
 import { backendChannels } from '../../../shared/channels/backend';
 import { sessionChannels } from '../../../shared/channels/session';
 import { UserPreferencesScope } from '../../account/preferences/user-preferences';
 import type { ChatPageProps } from '../../regions';
-import { createAccountQueryClient } from '../../services/cloud/account-query-client';
+import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -17,10 +16,8 @@ import { snapshotOf } from '../../services/session/session-fixture';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { ChatPage } from './chat-page';
 
-let client: QueryClient;
-beforeEach(() => {
-  client = createAccountQueryClient('ada');
-});
+// The plain field takes the text as long as the editor is not there.
+vi.mock('../../composer/editor/rich-prompt-editor', () => new Promise(() => {}));
 
 const model = { provider: 'openrouter', model_id: 'own' } as const;
 const NO_PROVIDERS: ProviderAvailability = {
@@ -31,12 +28,12 @@ const NO_PROVIDERS: ProviderAvailability = {
   model_catalog: [],
 };
 
-/** The window of a user whose computer can work. */
+/** The window of a user whose computer can work, at a service that offers only what the test answers. */
 function openWindow(answer: Parameters<typeof stubService>[0]) {
   const service = stubService((request) =>
     request.path === '/auth/me/preferences'
       ? { preferences: {}, is_persisted: false }
-      : answer(request),
+      : answer(request) || reply({}, 404),
   );
   const { bridge } = service;
   bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
@@ -51,7 +48,7 @@ afterEach(() => {
 
 const drawn = (props: Partial<ChatPageProps>) => (
   <AuthProvider>
-    <QueryClientProvider client={client}>
+    <AccountQueryClientProvider accountId="ada">
       <UserPreferencesScope>
         <PlatformProvider>
           <ChatPage
@@ -69,12 +66,12 @@ const drawn = (props: Partial<ChatPageProps>) => (
           />
         </PlatformProvider>
       </UserPreferencesScope>
-    </QueryClientProvider>
+    </AccountQueryClientProvider>
   </AuthProvider>
 );
 
 it('keeps a prompt that comes early for the model that it is meant for', async () => {
-  const { sent } = openWindow(() => ({}));
+  const { sent } = openWindow(({ path }) => (path === '/chat/conversations' ? {} : null));
   const made = () => sent.find(({ path }) => path === '/chat/conversations')?.body;
 
   const page = render(drawn({ conversationId: null, providersLoaded: false }));
@@ -94,7 +91,12 @@ it('lets go of the word that a chat could not be loaded', async () => {
   openWindow(({ path }) =>
     path.includes('/projection')
       ? reply({ detail: 'Out of order' }, 500)
-      : { id: 'c1', title: null, project_id: null, status: 'active' },
+      : path === '/chat/conversations/c1' && {
+          id: 'c1',
+          title: null,
+          project_id: null,
+          status: 'active',
+        },
   );
   render(drawn({ conversationId: 'c1' }));
   await screen.findByText('Out of order');
@@ -103,7 +105,9 @@ it('lets go of the word that a chat could not be loaded', async () => {
 });
 
 it('keeps the text of a new chat that could not be made', async () => {
-  openWindow(({ path }) => (path === '/chat/conversations' ? reply({ detail: 'Away' }, 503) : {}));
+  openWindow(({ path }) =>
+    path === '/chat/conversations' ? reply({ detail: 'Away' }, 503) : null,
+  );
   render(drawn({ conversationId: null, providersLoaded: true }));
   const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
   await waitFor(() => expect(screen.queryByText(/Getting Vostrel ready/)).toBeNull());

@@ -1,102 +1,36 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef } from 'react';
 import { ChatLanding } from '../../composer/landing/chat-landing';
 import { NoProviderNotice } from '../../composer/landing/no-provider-notice';
 import { classNames } from '../../kit';
 import type { ChatPageProps } from '../../regions';
+import { isSubagentConversation } from '../../services/cloud/conversations/conversation';
 import { resolveCloudPreviewLink } from '../../services/links/cloud-preview-links';
 import { CloudPreviewLinkProvider } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { useAuth } from '../../services/session/auth-provider';
-import {
-  type TranscriptActions,
-  TranscriptActionsProvider,
-} from '../../transcript/messages/transcript-actions';
+import { ChatMessageRow } from '../../transcript/messages/chat-message-row';
+import { TranscriptActionsProvider } from '../../transcript/messages/transcript-actions';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import type { TranscriptRow } from '../rows/transcript-row';
 import { ChatControls } from './chat-controls';
 import { ChatTranscript } from './chat-transcript';
-import { PlainRow } from './plain-row';
 import { isAwaitingMessages } from './turn-progress';
+import { isActiveTurnRow, precedingPrompt } from './turn-rows';
+import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { type ChatSession, useChatSession } from './use-chat-session';
 import { useComposerGate } from './use-composer-gate';
-import { useFinishedCommands } from './use-finished-commands';
-import { useProjectFiles } from './use-project-files';
+import { useRowActions } from './use-row-actions';
 import './chat-page.css';
 
 type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
-/** What the rows of the transcript can do here; stays the same while they change. */
-function useActions(
-  { thread, chat, ui, context, runtime }: ChatSession,
-  props: ChatPageProps,
-): TranscriptActions {
-  const { projectSurface, availableProviders } = props;
-  const { setUIState } = ui;
-  const showError = useCallback((error: string) => setUIState({ error }), [setUIState]);
-  const { fileExists, openFile, filesChanged } = useProjectFiles(projectSurface, showError);
-
-  const wasLoaded = useRef(false);
-  const isLoaded = thread.conversation !== null;
-  useFinishedCommands(props.conversationId, thread.threadStore.state.commandsById, (finished) => {
-    if (wasLoaded.current) filesChanged();
-    context.refreshContextUsage();
-    // A turn may have moved the chat into a folder of its own.
-    if (finished.some(({ hasRunHere }) => hasRunHere)) runtime.refreshHostRuntime();
-  });
-  useEffect(() => {
-    wasLoaded.current = isLoaded;
-  });
-
-  const { handleRetryMessage, handleResubmitMessage } = chat;
-  const { isSharedChat, resolveQueuedAuthor } = thread;
-  const { model_catalog: modelCatalog } = availableProviders;
-  const projectPath = projectSurface.projectPath ?? undefined;
-  return useMemo(
-    () => ({
-      projectPath,
-      fileExists,
-      modelCatalog,
-      ...(openFile && {
-        onOpenFile: (path) => void openFile(path),
-        onOpenDocument: (path) => void openFile(path),
-        onOpenArtifact: (path) => void openFile(path),
-        onOpenArtifactWith: openFile,
-      }),
-      ...(isSharedChat && { resolvePromptAuthor: resolveQueuedAuthor }),
-      onRetryMessage: handleRetryMessage,
-      onResubmitMessage: handleResubmitMessage,
-    }),
-    [
-      projectPath,
-      fileExists,
-      modelCatalog,
-      openFile,
-      isSharedChat,
-      resolveQueuedAuthor,
-      handleRetryMessage,
-      handleResubmitMessage,
-    ],
-  );
-}
-
-function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
-  const { conversationId, activeProject, findViewportChannel } = props;
-  const session = useChatSession(viewer, props);
-  const { thread, shownRows: rows, viewport } = session;
-  const composing = useComposerGate(session, props);
-  const { access, composer } = composing;
-  const actions = useActions(session, props);
-  const conversationBlock = useRef<HTMLDivElement>(null);
-  const controls = useRef<HTMLDivElement>(null);
-  useChatOverlayOffsets(controls, conversationBlock);
-
-  const { findViewport } = viewport;
-  useEffect(() => {
-    findViewportChannel.publish(findViewport);
-    return () => findViewportChannel.publish(null);
-  }, [findViewportChannel, findViewport]);
-
+/** Where the links of a conversation lead. */
+function ChatLinks({
+  thread,
+  page: { conversationId, activeProject },
+  children,
+}: Pick<ChatSession, 'thread'> & { page: ChatPageProps; children: ReactNode }) {
   const { openExternal } = usePlatform();
   const openPreview = useCallback(
     (link: string) => {
@@ -105,63 +39,109 @@ function Chat({ viewer, ...props }: ChatPageProps & { viewer: Viewer }) {
     },
     [conversationId, openExternal],
   );
-  const { resolveQueuedAuthor } = thread;
+  return (
+    <CloudPreviewLinkProvider conversationId={conversationId} openPreview={openPreview}>
+      <PullRequestLinkProvider
+        conversation={thread.conversation}
+        project={activeProject}
+        onOpen={openExternal}
+      >
+        {children}
+      </PullRequestLinkProvider>
+    </CloudPreviewLinkProvider>
+  );
+}
+
+function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
+  const { conversationId, findViewportChannel } = page;
+  const session = useChatSession(viewer, page);
+  const { thread, shownRows: rows, viewport, parts } = session;
+  const situation = useComposerGate(session);
+  const { access, composer } = situation;
+  const composing = useChatInput({ ...situation, viewerId: viewer.id, session, page });
+  const actions = useRowActions(session, page, composing.focusComposer);
+  const block = useRef<HTMLElement>(null);
+  const controls = useRef<HTMLDivElement>(null);
+  useChatOverlayOffsets(controls, block);
+
+  const { findViewport } = viewport;
+  useEffect(() => {
+    findViewportChannel.publish(findViewport);
+    return () => findViewportChannel.publish(null);
+  }, [findViewportChannel, findViewport]);
+
+  const { stoppableCommandId, activeAssistantMessageId } = thread;
+  const isWorking = stoppableCommandId !== null && !access.turnHostUnavailable;
+  const isAwaiting = isAwaitingMessages({
+    rows,
+    access,
+    stoppableCommandId,
+    activeAssistantMessageId,
+    hasConversation: conversationId !== null,
+    isLoading: thread.isLoading,
+    isSyncing: thread.threadStore.state.projectionSync !== null,
+  });
+  const activeTurn = {
+    commandId:
+      stoppableCommandId ??
+      session.pendingTurn?.commandId ??
+      thread.actorControl?.active_command_id ??
+      null,
+    assistantMessageId: activeAssistantMessageId,
+  };
   const renderRow = (row: TranscriptRow, index: number) => (
-    <PlainRow
-      row={row}
-      retryText={rows.slice(0, index).findLast(({ type }) => type === 'user')?.content ?? ''}
-      resolveAuthor={resolveQueuedAuthor}
+    <ChatMessageRow
+      message={row}
+      turnRunning={isWorking && isActiveTurnRow(row, activeTurn)}
+      showStreamingIndicator={isWorking && !isAwaiting && !access.turnConnectionInterrupted}
+      retryText={row.type === 'ai' ? precedingPrompt(rows, index) : undefined}
     />
   );
+
+  const isReadOnly = thread.conversation !== null && isSubagentConversation(thread.conversation);
   const landing = composer.showChatLanding ? (
-    <ChatLanding projectName={activeProject?.name} />
+    <ChatLanding projectName={page.activeProject?.name} />
   ) : (
-    composer.showNoApiKeys && <NoProviderNotice onNavigateToSettings={props.onNavigateToSettings} />
+    composer.showNoApiKeys &&
+    !isReadOnly && (
+      <NoProviderNotice
+        onNavigateToSettings={page.onNavigateToSettings}
+        usageNotice={parts.credits.usageNotice}
+        onRefreshUsage={parts.credits.refresh}
+        refreshing={parts.credits.refreshing}
+      />
+    )
   );
   return (
     <section
-      ref={conversationBlock}
+      ref={block}
       className={classNames('chat-area', composer.showChatLanding && 'chat-area--landing')}
     >
-      {props.headerSlot}
-      {props.chatOverlay}
-      <CloudPreviewLinkProvider conversationId={conversationId} openPreview={openPreview}>
-        <PullRequestLinkProvider
-          conversation={thread.conversation}
-          project={activeProject}
-          onOpen={openExternal}
-        >
-          <TranscriptActionsProvider value={actions}>
-            <div className="chat-page__conversation">
-              <ChatTranscript
-                conversationId={conversationId}
-                session={session}
-                rows={rows}
-                renderRow={renderRow}
-                landing={landing}
-                isWorking={thread.stoppableCommandId !== null && !access.turnHostUnavailable}
-                isConnectionInterrupted={access.turnConnectionInterrupted}
-                isAwaitingMessages={isAwaitingMessages({
-                  rows,
-                  access,
-                  stoppableCommandId: thread.stoppableCommandId,
-                  activeAssistantMessageId: thread.activeAssistantMessageId,
-                  hasConversation: conversationId !== null,
-                  isLoading: thread.isLoading,
-                  isSyncing: thread.threadStore.state.projectionSync !== null,
-                })}
-              />
-              <ChatControls
-                chatSessionKey={props.chatSessionKey}
-                ref={controls}
-                session={session}
-                projectOrigin={activeProject?.project_origin}
-                {...composing}
-              />
-            </div>
-          </TranscriptActionsProvider>
-        </PullRequestLinkProvider>
-      </CloudPreviewLinkProvider>
+      {page.headerSlot}
+      {page.chatOverlay}
+      <ChatLinks thread={thread} page={page}>
+        <TranscriptActionsProvider value={actions}>
+          <div className="chat-page__conversation">
+            <ChatTranscript
+              conversationId={conversationId}
+              session={session}
+              rows={rows}
+              renderRow={renderRow}
+              landing={landing}
+              isWorking={isWorking}
+              isConnectionInterrupted={access.turnConnectionInterrupted}
+              isAwaitingMessages={isAwaiting}
+            />
+            <ChatControls
+              ref={controls}
+              page={page}
+              session={session}
+              composing={composing}
+              {...situation}
+            />
+          </div>
+        </TranscriptActionsProvider>
+      </ChatLinks>
     </section>
   );
 }

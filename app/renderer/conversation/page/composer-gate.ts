@@ -25,7 +25,7 @@ export interface GateFacts {
   isModelUnavailable: boolean;
   isBalanceUnconfirmed: boolean;
   isWalletOn: boolean;
-  credits: CreditsStatus | null;
+  credits: CreditsStatus;
 }
 
 export type ReadinessNotice = Pick<
@@ -40,14 +40,15 @@ function modelNotice(facts: GateFacts): ReadinessNotice | null {
     tone: 'warning',
     dismissible: false,
     loading: false,
-    ...(label &&
-      credits && { action: { label, disabled: credits.isRefreshing, onClick: credits.refresh } }),
+    ...(label && {
+      action: { label, disabled: credits.isRefreshing, onClick: credits.refresh },
+    }),
   });
-  if (isModelUnavailable && credits?.includedUsageNotice) {
+  if (isModelUnavailable && credits.includedUsageNotice) {
     return notice(credits.includedUsageNotice.message, 'Refresh usage');
   }
   if (isBalanceUnconfirmed) {
-    return credits?.isLoading
+    return credits.isLoading
       ? null
       : notice(
           'Your credit balance is temporarily unavailable. Refresh your balance or connect a personal provider.',
@@ -61,7 +62,7 @@ function modelNotice(facts: GateFacts): ReadinessNotice | null {
     );
   }
   return notice(
-    credits?.canEnable
+    credits.canEnable
       ? 'Connect an API key or subscription for this model, or enable credits in Settings → Billing.'
       : 'Connect an API key or subscription for this model.',
   );

@@ -15,7 +15,7 @@ export interface ComposerFacts {
   isActorActive: boolean;
   isActorStopping: boolean;
   rowCount: number;
-  providersLoaded: boolean;
+  areModelsKnown: boolean;
   hasUsableModel: boolean;
 }
 
@@ -36,7 +36,7 @@ export function deriveComposerState(facts: ComposerFacts): ComposerState {
   const { isActorActive, isActorStopping, isLoading, runtime } = facts;
   const loadError = facts.loadError === facts.dismissedError ? null : facts.loadError;
   const isTextDisabled = isLoading || facts.hasPermissionPrompt;
-  const isEmpty = facts.rowCount === 0 && !isLoading && facts.providersLoaded;
+  const isEmpty = facts.rowCount === 0 && !isLoading && facts.areModelsKnown;
   const { composerMessage: message, tone } = runtime;
   return {
     isThinking: isActorActive && !isActorStopping,

@@ -1,12 +1,6 @@
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { withDeadline } from '../../../../base/common/deadline';
 import type { AuthUser } from '../../../shared/channels/auth';
-import { useUserPreferences } from '../../account/preferences/user-preferences';
-import { useCodingAgentSelection } from '../../composer/settings/use-coding-agent-selection';
-import { useComposerDraft } from '../../composer/settings/use-composer-draft';
-import { useContextUsage } from '../../composer/settings/use-context-usage';
-import { useModelSelection } from '../../composer/settings/use-model-selection';
-import { usePermissionMode } from '../../composer/settings/use-permission-mode';
 import type { ChatPageProps } from '../../regions';
 import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
 
@@ -19,6 +13,7 @@ import { useChatThread } from '../thread/use-chat-thread';
 import { useArrival } from '../use-arrival';
 import { useChatController } from '../use-chat-controller';
 import { useChatUiState } from '../use-chat-ui-state';
+import { useComposerParts } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { visibleRows } from './visible-rows';
@@ -28,7 +23,7 @@ const NO_MODELS = 'Your models could not be loaded. Check your connection and tr
 
 /** The conversation of a page, where it runs, and all that can be done with it. */
 export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
-  const { conversationId, chatSessionKey, activeProject, availableProviders } = props;
+  const { conversationId, chatSessionKey, activeProject } = props;
   const activeConversationIdRef = useRef(conversationId);
   const locallyCreatedConversationIdRef = useRef<string | null>(null);
   useLayoutEffect(() => {
@@ -58,6 +53,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     onBusyChange: props.onBusyChange,
   });
   const { setUIState } = ui;
+  const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
   const { preparingMessages } = ui.uiState;
   const rows = useMemo(
     () => visibleRows({ messages, preparingMessages, answerPreview, previewConversationId }),
@@ -85,32 +81,22 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     activeConversationIdRef,
     setConversation: thread.setConversation,
     onConversationUpdated: props.onConversationUpdated,
-    onError: (error) => setUIState({ error }),
+    onError: showError,
     reloadProjection: thread.reloadProjection,
   });
 
-  const { preferences, hasResolved } = useUserPreferences();
-  const modelsArrival = useArrival(props.providersLoaded && hasResolved);
-  const draft = useComposerDraft({
+  const parts = useComposerParts({
     accountId: viewer.id,
     projectId,
     conversationId,
     activeConversationIdRef,
+    thread,
+    availableProviders: props.availableProviders,
+    providersLoaded: props.providersLoaded,
+    showError,
   });
-  const settingPage = {
-    conversationId,
-    conversation,
-    setConversation: thread.setConversation,
-    showError: (error: string | null) => setUIState({ error }),
-  };
-  const model = useModelSelection({ ...settingPage, availableProviders });
-  const agent = useCodingAgentSelection(settingPage, preferences.default_coding_agent ?? null);
-  const permission = usePermissionMode(settingPage);
-  const context = useContextUsage({
-    conversationId,
-    modelSelection: isLoaded && props.providersLoaded ? model.modelSelection : null,
-  });
-
+  const { arePreferencesResolved, agent, auto, context } = parts;
+  const modelsArrival = useArrival(parts.areModelsKnown && arePreferencesResolved);
   const notices = useTranscriptNotices(
     conversationId,
     rows,
@@ -136,16 +122,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
 
   const projectPath = runtime.runsOnThisDevice && activeProject?.path;
   const submission: SubmissionInputs = {
-    model: {
-      selection: () => model.modelSelection,
-      codingAgent: () => agent.codingAgent,
-      permissionMode: () => permission.permissionMode,
-    },
-    drafts: {
-      scopeKey: draft.composerScopeKey,
-      set: draft.setDraftForCurrentScope,
-      restore: draft.restoreDraft,
-    },
+    ...parts.submission,
     checkout: {
       bindingId: props.checkoutBindingId,
       ...(projectPath && {
@@ -170,14 +147,17 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     activeConversationIdRef,
     locallyCreatedConversationIdRef,
     thread,
-    arePreferencesResolved: hasResolved,
+    arePreferencesResolved,
     submission,
     setUIState,
     onContextUsage: context.applyRealtimeContextUsage,
     onConversationCreated: props.onConversationCreated,
     setupKickoff: props.setupKickoff,
     setupKickoffReady:
-      hasResolved && isLoaded && agent.codingAgentConversationId === conversationId,
+      arePreferencesResolved &&
+      auto.settled &&
+      isLoaded &&
+      agent.codingAgentConversationId === conversationId,
     onSetupKickoffHandled: props.onSetupKickoffHandled,
   });
 
@@ -192,12 +172,9 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     history,
     pendingTurn,
     projectId,
-    draft,
-    model,
-    agent,
-    permission,
-    context,
-    arePreferencesResolved: hasResolved,
+    parts,
+    showError,
+    sessionId,
   };
 }
 

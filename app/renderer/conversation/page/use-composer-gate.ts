@@ -1,4 +1,3 @@
-import type { ChatPageProps } from '../../regions';
 import { resolveChatRuntimeAccess } from '../runtime/chat-runtime-access';
 import { composerGate } from './composer-gate';
 import { deriveComposerState } from './composer-state';
@@ -6,8 +5,10 @@ import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
 
 /** What the composer can do now, and what is said about it. */
-export function useComposerGate(session: ChatSession, props: ChatPageProps) {
-  const { thread, chat, runtime, ui, rows, pendingTurn } = session;
+export function useComposerGate(session: ChatSession) {
+  const { thread, chat, runtime, ui, rows, pendingTurn, parts } = session;
+  const { credits, reach } = parts;
+  const { isModelUnavailable, isBalanceUnconfirmed } = parts.modelAccess;
   const stop = useStopProgressNotice(thread.threadStore.state, chat.isActorStopping);
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null;
   const composer = deriveComposerState({
@@ -20,8 +21,8 @@ export function useComposerGate(session: ChatSession, props: ChatPageProps) {
     isActorActive: isTurnActive,
     isActorStopping: stop.stopping,
     rowCount: rows.length,
-    providersLoaded: props.providersLoaded,
-    hasUsableModel: true,
+    areModelsKnown: parts.areModelsKnown,
+    hasUsableModel: parts.modelAccess.hasUsableModel,
   });
   const access = resolveChatRuntimeAccess({
     placement: runtime.access,
@@ -36,12 +37,19 @@ export function useComposerGate(session: ChatSession, props: ChatPageProps) {
   const gate = composerGate({
     access,
     runtime,
-    arePreferencesResolved: session.arePreferencesResolved,
+    arePreferencesResolved: parts.arePreferencesResolved,
     isLoadingConversation: thread.isLoading,
-    isModelUnavailable: false,
-    isBalanceUnconfirmed: false,
-    isWalletOn: false,
-    credits: null,
+    isWalletOn: reach.isWalletOn,
+    // Until then nobody knows what the models cost.
+    isBalanceUnconfirmed: isBalanceUnconfirmed || (isModelUnavailable && !parts.areModelsKnown),
+    isModelUnavailable: isModelUnavailable && parts.areModelsKnown,
+    credits: {
+      isLoading: !credits.isKnown,
+      isRefreshing: credits.refreshing,
+      refresh: credits.refresh,
+      canEnable: credits.billing?.wallet_spend_mode === 'user_choice',
+      includedUsageNotice: credits.usageNotice,
+    },
   });
-  return { access, composer, gate, stopNotice: stop.notice };
+  return { access, composer, gate, runtime, stopNotice: stop.notice };
 }

@@ -37,9 +37,10 @@ export function useTranscriptNotices(
     () => (compaction ? [...models, compaction] : models),
     [models, compaction],
   );
+  const changes = models.flatMap(({ notice }) => (notice.kind === 'model-change' ? notice : []));
   return {
     shownRows: useMemo(() => withNotices(rows, notices), [rows, notices]),
-    latestModelChange: models.at(-1)?.notice ?? null,
+    latestModelChange: changes.at(-1) ?? null,
     modelChanged,
   };
 }

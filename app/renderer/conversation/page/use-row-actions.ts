@@ -1,0 +1,97 @@
+import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import type { ChatPageProps } from '../../regions';
+import type { TranscriptActions } from '../../transcript/messages/transcript-actions';
+import type { ChatSession } from './use-chat-session';
+import { useFinishedCommands } from './use-finished-commands';
+import { useProjectFiles } from './use-project-files';
+
+/** What the rows of the transcript can do here; stays the same while they change. */
+export function useRowActions(
+  { thread, chat, parts, runtime, showError }: ChatSession,
+  { conversationId, projectSurface, onNavigateToSettings }: ChatPageProps,
+  focusComposer: () => void,
+): TranscriptActions {
+  const { fileExists, openFile, filesChanged } = useProjectFiles(projectSurface, showError);
+  const { credits, reach, context, files, pills } = parts;
+
+  const wasLoaded = useRef(false);
+  const isLoaded = thread.conversation?.id === conversationId;
+  useFinishedCommands(conversationId, thread.threadStore.state.commandsById, (finished) => {
+    const ranHere = finished.filter(({ hasRunHere }) => hasRunHere);
+    if (wasLoaded.current) filesChanged();
+    context.refreshContextUsage();
+    const usedCredits = ranHere.some(
+      ({ entry }) => reach.isWalletOn || entry.snapshot?.metadata?.funding_mode === 'managed',
+    );
+    if (usedCredits) credits.refreshAfterUsage();
+    // A turn may have moved the chat into a folder of its own.
+    if (ranHere.length > 0) runtime.refreshHostRuntime();
+  });
+  useEffect(() => {
+    wasLoaded.current = isLoaded;
+  });
+
+  const latestPills = useLatest(pills);
+  const onAddSelectedTextPill = useCallback<
+    NonNullable<TranscriptActions['onAddSelectedTextPill']>
+  >(
+    (pill) => {
+      const isAdded = latestPills().addSelectedTextPill(pill);
+      if (isAdded) focusComposer();
+      return isAdded;
+    },
+    [latestPills, focusComposer],
+  );
+
+  const { handleRetryMessage, handleResubmitMessage } = chat;
+  const { isSharedChat, resolveQueuedAuthor } = thread;
+  const { model_catalog: modelCatalog } = reach.providers;
+  const { resolveAttachment, loadAttachmentContent, openAttachment, openArtifactWith } = files;
+  const projectPath = projectSurface.projectPath ?? undefined;
+  return useMemo((): TranscriptActions => {
+    const openArtifact: TranscriptActions['onOpenArtifactWith'] = (path, artifact) =>
+      artifact.attachmentId || !openFile
+        ? openArtifactWith(path, artifact, projectPath)
+        : openFile(path);
+    return {
+      projectPath,
+      fileExists,
+      modelCatalog,
+      resolveAttachment,
+      loadAttachmentContent,
+      openAttachment,
+      onOpenArtifactWith: openArtifact,
+      onOpenArtifact: (path, artifact) =>
+        void openArtifact(path, artifact).catch((error: Error) => showError(error.message)),
+      ...(openFile && {
+        onOpenFile: (path) => void openFile(path),
+        onOpenDocument: (path) => void openFile(path),
+      }),
+      ...(isSharedChat && { resolvePromptAuthor: resolveQueuedAuthor }),
+      onOpenSettings: onNavigateToSettings,
+      onRetryMessage: handleRetryMessage,
+      onResubmitMessage: handleResubmitMessage,
+      onAddSelectedTextPill,
+      onUpdateSelectedTextComment: (id, comment) =>
+        latestPills().updateSelectedTextComment(id, comment),
+    };
+  }, [
+    projectPath,
+    fileExists,
+    modelCatalog,
+    resolveAttachment,
+    loadAttachmentContent,
+    openAttachment,
+    openArtifactWith,
+    openFile,
+    isSharedChat,
+    resolveQueuedAuthor,
+    onNavigateToSettings,
+    handleRetryMessage,
+    handleResubmitMessage,
+    onAddSelectedTextPill,
+    latestPills,
+    showError,
+  ]);
+}
