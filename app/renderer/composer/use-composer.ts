@@ -132,6 +132,14 @@ export function useComposer(props: ChatInputProps) {
   useRequest(props.focusRequestKey ?? 0, focusSoon);
   useRequest(props.dictationRequestKey ?? 0, () => void dictate());
 
+  useEffect(() => {
+    if (!recorder.isRecording) return;
+    return () => {
+      // What ended it is gone, and the keyboard's place with it.
+      if (document.activeElement === document.body) focusSoon();
+    };
+  }, [recorder.isRecording, focusSoon]);
+
   const wantsFocus = useRef(props.autoFocus ?? false);
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;

@@ -1,5 +1,6 @@
 import { Square, X } from 'lucide-react';
-import { ArrowUpIcon, Button, IconButton } from '../../kit';
+import { useEffect, useRef } from 'react';
+import { ArrowUpIcon, Button, Icon, IconButton } from '../../kit';
 import { VoiceSignalWave } from './voice-signal-wave';
 import './dictation.css';
 
@@ -21,6 +22,11 @@ export interface VoiceRecordingBarProps {
 /** Stands in the composer's foot while the microphone is on. */
 export function VoiceRecordingBar(props: VoiceRecordingBarProps) {
   const duration = formatRecordingDuration(props.elapsedMs);
+  const stop = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // The button that began it is gone, and the keyboard's place with it.
+    if (document.activeElement === document.body) stop.current?.focus();
+  }, []);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would disable what is in it
     <div className="voice-recording-bar" role="group" aria-label="Voice recording">
@@ -33,7 +39,17 @@ export function VoiceRecordingBar(props: VoiceRecordingBarProps) {
         {duration}
       </span>
       <VoiceSignalWave analyser={props.analyser} />
-      <IconButton icon={Square} size={14} title="Stop recording" onClick={props.onStop} />
+      <Button
+        ref={stop}
+        variant="ghost"
+        size="icon-sm"
+        className="icon-button"
+        title="Stop recording"
+        aria-label="Stop recording"
+        onClick={props.onStop}
+      >
+        <Icon icon={Square} size={14} />
+      </Button>
       <Button
         size="icon-sm"
         className="u-prompt__send is-ready"
