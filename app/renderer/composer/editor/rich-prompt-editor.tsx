@@ -1,8 +1,8 @@
-import type { Editor, EditorOptions } from '@tiptap/core';
+import { type Editor, type EditorOptions, getSchema } from '@tiptap/core';
 import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { EditorContent, useEditor } from '@tiptap/react';
-import { useImperativeHandle, useLayoutEffect, useState } from 'react';
+import { useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import { createIdleText } from './idle-text';
 import { promptEditorExtensions } from './prompt-editor-extensions';
@@ -10,6 +10,7 @@ import { type CaretPlace, isComposing, type PromptFieldProps } from './prompt-fi
 import { createPromptMarkdown } from './prompt-markdown';
 
 const markdown = createPromptMarkdown(promptEditorExtensions);
+const promptSchema = getSchema(promptEditorExtensions);
 const STRUCTURES = ['listItem', 'blockquote', 'codeBlock', 'heading'];
 
 function isBlank(document: DocumentNode): boolean {
@@ -74,18 +75,20 @@ function paste(editor: Editor, text: string): void {
 }
 
 function editorProps(editor: Editor, latest: () => Omit<PromptFieldProps, 'ref' | 'defaultText'>) {
-  const { placeholder, disabled, canSubmit, sendBlocked } = latest();
   return {
-    attributes: ({ doc }) => ({
-      class: 'u-prompt__textarea prompt-markdown-editor',
-      'aria-label': 'Message',
-      'aria-multiline': 'true',
-      'aria-placeholder': placeholder,
-      'aria-disabled': String(disabled),
-      'data-can-submit': String(canSubmit),
-      'data-send-blocked': String(sendBlocked),
-      ...(isEmpty(doc) && { 'data-empty': 'true' }),
-    }),
+    attributes({ doc }) {
+      const { placeholder, disabled, canSubmit, sendBlocked } = latest();
+      return {
+        class: 'u-prompt__textarea prompt-markdown-editor',
+        'aria-label': 'Message',
+        'aria-multiline': 'true',
+        'aria-placeholder': placeholder,
+        'aria-disabled': String(disabled),
+        'data-can-submit': String(canSubmit),
+        'data-send-blocked': String(sendBlocked),
+        ...(isEmpty(doc) && { 'data-empty': 'true' }),
+      };
+    },
     handleKeyDown(view, press) {
       if (view.composing || isComposing(press)) return false;
       const isLineBreak = press.key === 'Enter' && press.shiftKey;
@@ -122,17 +125,32 @@ export function RichPromptEditor({
   const [options] = useState(() => ({
     extensions: promptEditorExtensions,
     injectCSS: false,
+    content: documentOf(promptSchema, defaultText).toJSON(),
+    editable: !disabled,
+    onBeforeCreate({ editor }: { editor: Editor }) {
+      editor.setOptions({ editorProps: editorProps(editor, latest) });
+    },
     onUpdate({ editor }: { editor: Editor }) {
       latest().onBlankChange(isBlank(editor.state.doc));
       text.edited(() => markdown.write(editor.getJSON()));
     },
   }));
-  const editor = useEditor(options);
+  // Named, so that it is not compared with its options each time that this is drawn.
+  const editor = useEditor(options, [options]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor shows them
+  const shown = [placeholder, disabled, canSubmit, sendBlocked].join();
+  const lastShown = useRef(shown);
+  const wasTyping = useRef(false);
   useLayoutEffect(() => {
-    editor.setOptions({ editable: !disabled, editorProps: editorProps(editor, latest) });
-  }, [editor, latest, disabled, placeholder, canSubmit, sendBlocked]);
+    if (lastShown.current === shown) return;
+    lastShown.current = shown;
+    if (disabled && editor.isEditable) wasTyping.current = editor.view.hasFocus();
+    editor.setEditable(!disabled, false);
+    // A chat that was away for a moment takes nobody's place.
+    if (!disabled && wasTyping.current && document.activeElement === document.body) {
+      editor.view.focus();
+    }
+  }, [editor, shown, disabled]);
 
   useImperativeHandle(ref, () => {
     const replaced = (next: string) => {
@@ -157,8 +175,9 @@ export function RichPromptEditor({
   }, [editor, latest, text]);
 
   useLayoutEffect(() => {
-    openText(editor, defaultText);
+    const { tr, doc } = editor.state;
     text.replaced(defaultText);
+    if (defaultText) editor.view.dispatch(tr.setSelection(Selection.atEnd(doc)));
     if (autoFocus) editor.view.focus();
   }, [editor, text, defaultText, autoFocus]);
 
