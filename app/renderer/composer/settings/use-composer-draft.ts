@@ -3,7 +3,8 @@ import { composerDraftScopeKey } from '../../services/navigation/composer-drafts
 import { OpenDrafts } from './open-drafts';
 
 const openDrafts = new OpenDrafts();
-window.addEventListener('pagehide', () => openDrafts.saveAll());
+// A page that goes hides last of all: by then the editor has told what was typed at the very end.
+document.addEventListener('visibilitychange', () => openDrafts.saveAll());
 
 interface ComposerDraftInputs {
   /** What somebody has begun to write is nothing for the next account. */
