@@ -30,3 +30,18 @@ export function formatAuthLoginError(error: AuthLoginError | null): string {
       return GENERIC_AUTH_ERROR;
   }
 }
+
+/** What the settings say when another login method could not be connected. */
+export function linkLoginMethodErrorMessage(error: AuthLoginError | null, email: string): string {
+  switch (error?.code) {
+    case 'email_mismatch':
+      return `You’re signed in as ${email || 'the email shown above'}. Choose a login method with the same email. To use a different email, sign out first; it may create a separate Vostrel account.`;
+    case 'auth_cancelled':
+      return 'Connection canceled. You can try again.';
+    case undefined:
+    case 'auth_failed':
+      return 'Could not connect that login method. Please try again.';
+    default:
+      return formatAuthLoginError(error);
+  }
+}

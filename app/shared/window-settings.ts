@@ -20,6 +20,8 @@ export interface WindowSettings {
   githubHost: string;
   /** Where plans are paid; without one there is nothing to buy. */
   checkoutHost: string | null;
+  /** Where payments are managed. */
+  billingPortalHost: string | null;
 }
 
 export const WINDOW_SETTINGS_PATH = '/settings.js';
@@ -43,6 +45,7 @@ export function readWindowSettings(env: Environment): WindowSettings {
     cloudPreviewDomains: readDomains(env[SETTING.cloudPreviewDomains]),
     githubHost: githubAddresses(env).host,
     checkoutHost: env[SETTING.checkoutHost] || null,
+    billingPortalHost: env[SETTING.billingPortalHost] || null,
   };
 }
 

@@ -33,6 +33,7 @@ export const SETTING = {
   objectStorageOrigin: 'VOSTREL_OBJECT_STORAGE_ORIGIN',
   githubHost: 'VOSTREL_GITHUB_HOST',
   checkoutHost: 'VOSTREL_CHECKOUT_HOST',
+  billingPortalHost: 'VOSTREL_BILLING_PORTAL_HOST',
   githubApiUrl: 'VOSTREL_GITHUB_API_URL',
   /** What comes before a repository's full name when it is cloned; the host's own when left out. */
   githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',

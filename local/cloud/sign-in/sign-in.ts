@@ -47,7 +47,7 @@ const shortText = z.string().trim().max(200).nullable();
 const profileSchema = z.object({
   display_name: shortText.optional(),
   profession: shortText.optional(),
-  avatar_url: z.string().max(LARGEST_AVATAR).regex(AVATAR).nullable().optional(),
+  avatar_url: z.string().nullable().optional(),
 });
 const devLoginSchema = z.object({ profile: z.enum(['host', 'collaborator']) });
 
@@ -85,6 +85,15 @@ export function desktopCallback(address: string): URL | null {
     url.pathname.startsWith('/auth/callback/')
     ? url
     : null;
+}
+
+function refuseOtherThanPictures(avatar: string) {
+  if (avatar.length <= LARGEST_AVATAR && AVATAR.test(avatar)) return;
+  throw new CloudError(
+    422,
+    'invalid_picture',
+    'This file can’t be your profile picture. Choose an image under 350 KB.',
+  );
 }
 
 const sameText = (a: string, b: string) =>
@@ -316,7 +325,9 @@ export function createSignIn(options: SignInOptions): CloudArea {
 
       app.patch('/auth/me', (c) => {
         const { userId } = c.get('caller');
-        accounts.update(userId, readBody(c, profileSchema));
+        const changes = readBody(c, profileSchema);
+        if (changes.avatar_url) refuseOtherThanPictures(changes.avatar_url);
+        accounts.update(userId, changes);
         return c.json({ user: userOf(userId) });
       });
 

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { IncludedUsage } from '../../services/cloud/credentials/credits';
 import { ApiResponseError } from '../../services/session/api-error';
 import { includedUsageNotice } from './included-usage-notice';
-import { isCheckoutUrl } from './open-plan-checkout';
+import { isPaymentPage } from './payment-page';
 import { creditsStatus } from './use-managed-credits';
 
 const billing = { enabled: true, included_usage_configured: true };
@@ -50,8 +50,8 @@ it('keeps the last figures when the service fails, and knows one without credits
 });
 
 it('opens only pages of the payment provider', () => {
-  expect(isCheckoutUrl('https://pay.example.com/x', 'pay.example.com')).toBe(true);
-  expect(isCheckoutUrl('http://pay.example.com/x', 'pay.example.com')).toBe(false);
-  expect(isCheckoutUrl('https://pay.example.com.evil.io/x', 'pay.example.com')).toBe(false);
-  expect(isCheckoutUrl('https://pay.example.com/x', null)).toBe(false);
+  expect(isPaymentPage('https://pay.example.com/x', 'pay.example.com')).toBe(true);
+  expect(isPaymentPage('http://pay.example.com/x', 'pay.example.com')).toBe(false);
+  expect(isPaymentPage('https://pay.example.com.evil.io/x', 'pay.example.com')).toBe(false);
+  expect(isPaymentPage('https://pay.example.com/x', null)).toBe(false);
 });

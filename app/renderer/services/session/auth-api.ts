@@ -4,7 +4,7 @@ import { apiFetch, apiJson, jsonRequest } from './api-fetch';
 import { authSession } from './auth-session';
 import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
-/** Which sign-ins the service offers. */
+/** Which sign-ins the service offers, or an account has. */
 export type LoginProviders = Record<AuthErrorProvider, boolean>;
 
 export interface UserAnswer {
@@ -19,9 +19,6 @@ export interface CentrifugoTokenAnswer {
   [field: string]: unknown;
 }
 
-/** A record that the service extends without asking: read what you know, carry the rest. */
-type ServiceAnswer = Record<string, unknown>;
-
 const PREFERENCES = '/auth/me/preferences';
 
 export const authApi = {
@@ -34,15 +31,16 @@ export const authApi = {
     }),
 
   startLinkOAuth: (request: object) =>
-    apiJson<ServiceAnswer>('/auth/oauth/link/start', jsonRequest('POST', request)),
+    apiJson<{ authorization_url: string }>('/auth/oauth/link/start', jsonRequest('POST', request)),
 
-  getLoginMethods: () => apiJson<ServiceAnswer>('/auth/me/login-methods'),
+  getLoginMethods: () => apiJson<LoginProviders>('/auth/me/login-methods'),
 
   me: () => apiJson<UserAnswer>('/auth/me'),
 
   async updateMe(changes: object): Promise<UserAnswer> {
     const answer = await apiJson<UserAnswer>('/auth/me', jsonRequest('PATCH', changes));
-    authSession.updateUser(answer.user);
+    // Somebody else may have signed in meanwhile.
+    if (answer.user.id === authSession.getState().user?.id) authSession.updateUser(answer.user);
     return answer;
   },
 

@@ -6,6 +6,7 @@ export interface IncludedUsage {
   stale?: boolean;
   /** The latest use is still being counted. */
   syncing?: boolean;
+  confirmed_at?: string | null;
   daily_used_percent?: number;
   weekly_used_percent?: number;
   daily_resets_at?: string | null;

@@ -1,0 +1,72 @@
+import { Check, LoaderCircle } from 'lucide-react';
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
+import type { AuthErrorProvider } from '../../../shared/auth-error';
+import { Button, ErrorBanner, GitHubLogo, GoogleLogo, Icon } from '../../kit';
+import { SettingRow, SettingsBlock } from '../section-layout';
+import { createLoginMethods, type KnownMethods, loginMethodNames } from './login-methods';
+
+const loginMethodOptions: { id: AuthErrorProvider; logo: ReactNode }[] = [
+  { id: 'github', logo: <GitHubLogo size={20} /> },
+  { id: 'google', logo: <GoogleLogo size={20} /> },
+];
+
+function Methods({
+  known,
+  connecting,
+  onConnect,
+}: {
+  known: KnownMethods;
+  connecting: AuthErrorProvider | null;
+  onConnect(provider: AuthErrorProvider): void;
+}) {
+  const offered = loginMethodOptions.filter(({ id }) => known.offered[id]);
+  if (offered.length === 0) return <p>No login methods are currently available.</p>;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: no form is sent
+    <div role="group" aria-label="Login methods">
+      {offered.map(({ id, logo }) => (
+        <SettingRow key={id} mark={logo} title={loginMethodNames[id]}>
+          {known.linked[id] ? (
+            <span className="login-methods__note">
+              <Icon icon={Check} className="login-methods__check" />
+              Connected
+            </span>
+          ) : (
+            <Button
+              variant="outline"
+              size="sm"
+              aria-label={`Connect ${loginMethodNames[id]}`}
+              disabled={connecting !== null}
+              onClick={() => onConnect(id)}
+            >
+              {connecting === id ? 'Connecting…' : 'Connect'}
+            </Button>
+          )}
+        </SettingRow>
+      ))}
+    </div>
+  );
+}
+
+export function LoginMethodsSection({ active, email = '' }: { active: boolean; email?: string }) {
+  const [methods] = useState(() => createLoginMethods(email));
+  const { known, error, connecting } = useSyncExternalStore(methods.subscribe, methods.getSnapshot);
+  useEffect(() => {
+    if (active) return methods.follow();
+  }, [active, methods]);
+  return (
+    <SettingsBlock
+      title="Login methods"
+      description="Connect a method while signed in to use it the next time you log in."
+    >
+      {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: methods.retry }} />}
+      {known && <Methods {...{ known, connecting }} onConnect={methods.connect} />}
+      {!known && !error && (
+        <p role="status" className="login-methods__note">
+          <Icon icon={LoaderCircle} className="is-spinning" />
+          Checking login methods…
+        </p>
+      )}
+    </SettingsBlock>
+  );
+}

@@ -1,0 +1,124 @@
+import { createFence } from '../../../../base/common/fence';
+import {
+  type AuthErrorProvider,
+  type AuthLoginError,
+  parseAuthLoginError,
+} from '../../../shared/auth-error';
+import { linkLoginMethodErrorMessage } from '../../../shared/auth-login-error-message';
+import { authApi, type LoginProviders } from '../../services/session/auth-api';
+import { createSnapshotStore } from '../../services/snapshot-store';
+
+export const loginMethodNames: Record<AuthErrorProvider, string> = {
+  github: 'GitHub',
+  google: 'Google',
+};
+
+const NOT_LOADED = 'Could not load your login methods. Please try again.';
+
+export interface KnownMethods {
+  linked: LoginProviders;
+  offered: LoginProviders;
+}
+
+interface LoginMethods {
+  known: KnownMethods | null;
+  error: string | null;
+  /** Its sign-in goes on in the browser, until a load or an error tells how it ended. */
+  connecting: AuthErrorProvider | null;
+}
+
+/** How the link ended from which an ordinary browser has just come back; told once. */
+function takeLinkErrorOfAddress(): { error: AuthLoginError | null } | null {
+  const { pathname, search } = window.location;
+  const query = new URLSearchParams(search);
+  const code = query.get('auth_error');
+  if (code === null) return null;
+  const provider = query.get('provider') ?? undefined;
+  query.delete('auth_error');
+  query.delete('provider');
+  const rest = query.size > 0 ? `?${query}` : '';
+  window.history.replaceState(window.history.state, '', pathname + rest);
+  return { error: parseAuthLoginError({ code, provider }) };
+}
+
+async function beginLink(provider: AuthErrorProvider): Promise<void> {
+  const auth = window.DesktopBridge?.auth;
+  if (auth) return auth.beginLink(provider);
+  const { pathname, search } = window.location;
+  const { authorization_url } = await authApi.startLinkOAuth({
+    provider,
+    client_kind: 'web',
+    return_to: pathname + search,
+  });
+  window.location.assign(authorization_url);
+}
+
+/** With which sign-ins an account can be used, and how it gains another one. */
+export function createLoginMethods(email: string) {
+  const { getSnapshot, subscribe, publish } = createSnapshotStore<LoginMethods>({
+    known: null,
+    error: null,
+    connecting: null,
+  });
+  const change = (changes: Partial<LoginMethods>) => publish((held) => ({ ...held, ...changes }));
+  let loads = 0;
+
+  async function load(): Promise<void> {
+    loads++;
+    const isNewest = createFence(() => loads);
+    try {
+      const [linked, offered] = await Promise.all([
+        authApi.getLoginMethods(),
+        authApi.getProviders(),
+      ]);
+      if (!isNewest()) return;
+      const { error } = getSnapshot();
+      const known = { linked, offered };
+      change({ known, connecting: null, error: error === NOT_LOADED ? null : error });
+    } catch {
+      if (isNewest()) change({ error: NOT_LOADED });
+    }
+  }
+
+  const showLinkError = (error: AuthLoginError | null) =>
+    change({ connecting: null, error: linkLoginMethodErrorMessage(error, email) });
+
+  return {
+    getSnapshot,
+    subscribe,
+
+    /** Keeps them up to date; answers how to end that. */
+    follow(): () => void {
+      const returned = takeLinkErrorOfAddress();
+      if (returned) showLinkError(returned.error);
+      const reload = () => void load();
+      reload();
+      window.addEventListener('focus', reload);
+      const auth = window.DesktopBridge?.auth;
+      const unsubscribeSession = auth?.onSessionChanged(reload);
+      const unsubscribeErrors = auth?.onLoginError(showLinkError);
+      return () => {
+        window.removeEventListener('focus', reload);
+        unsubscribeSession?.();
+        unsubscribeErrors?.();
+      };
+    },
+
+    retry(): void {
+      change({ error: null });
+      void load();
+    },
+
+    async connect(provider: AuthErrorProvider): Promise<void> {
+      // A load that runs already knows nothing of this link.
+      loads++;
+      change({ connecting: provider, error: null });
+      try {
+        await beginLink(provider);
+      } catch {
+        const error = `Could not start ${loginMethodNames[provider]} connection. Please try again.`;
+        change({ connecting: null, error });
+      }
+    },
+  };
+}

@@ -1,0 +1,105 @@
+import { createFence } from '../../../../base/common/fence';
+import type { AuthUser } from '../../../shared/channels/auth';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { authApi } from '../../services/session/auth-api';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { runLater, SAVED_MARK_MS } from '../run-later';
+import {
+  fieldsAfterChange,
+  type ProfileFields,
+  profileChangesOf,
+  profileFieldsOf,
+} from './profile-fields';
+
+const LARGEST_PICTURE = 350_000;
+
+interface ProfileDraft {
+  /** As the account has them. */
+  record: ProfileFields;
+  fields: ProfileFields;
+  isSaving: boolean;
+  isSaved: boolean;
+  error: string | null;
+  /** The error is about saving, which can be tried again. */
+  isSaveRefused: boolean;
+}
+
+const readDataUrl = (file: File) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+
+/** What the user is changing about one account, until it is saved. */
+export function createProfileDraft(user: AuthUser) {
+  const record = profileFieldsOf(user);
+  const { getSnapshot, subscribe, publish } = createSnapshotStore<ProfileDraft>({
+    record,
+    fields: record,
+    isSaving: false,
+    isSaved: false,
+    error: null,
+    isSaveRefused: false,
+  });
+  let sent: ProfileFields | null = null;
+  let pictures = 0;
+  let dropSavedMark = () => {};
+
+  const change = (changes: Partial<ProfileDraft>) =>
+    publish((held) => ({ ...held, error: null, isSaveRefused: false, isSaved: false, ...changes }));
+
+  const edit = (fields: Partial<ProfileFields>) =>
+    change({ fields: { ...getSnapshot().fields, ...fields } });
+
+  function follow(account: AuthUser): void {
+    const next = profileFieldsOf(account);
+    publish((held) => ({
+      ...held,
+      record: next,
+      fields: fieldsAfterChange(held.fields, sent ? [held.record, sent] : [held.record], next),
+    }));
+  }
+
+  return {
+    getSnapshot,
+    subscribe,
+    edit,
+    follow,
+
+    async choosePicture(file: File): Promise<void> {
+      pictures++;
+      if (file.size > LARGEST_PICTURE) {
+        change({ error: 'Choose an image under 350 KB.' });
+        return;
+      }
+      const isNewest = createFence(() => pictures);
+      try {
+        const picture = await readDataUrl(file);
+        if (isNewest()) edit({ picture });
+      } catch {
+        if (isNewest()) change({ error: 'Could not read that image.' });
+      }
+    },
+
+    async save(): Promise<void> {
+      const { fields } = getSnapshot();
+      sent = fields;
+      dropSavedMark();
+      change({ isSaving: true });
+      try {
+        const { user: saved } = await authApi.updateMe(profileChangesOf(fields));
+        follow(saved);
+        publish((held) => ({ ...held, isSaving: false, isSaved: true }));
+        dropSavedMark = runLater(SAVED_MARK_MS, () =>
+          publish((held) => ({ ...held, isSaved: false })),
+        );
+      } catch (failure) {
+        const error = failureText(failure, 'Failed to save account settings');
+        change({ isSaving: false, error, isSaveRefused: true });
+      }
+      sent = null;
+    },
+  };
+}

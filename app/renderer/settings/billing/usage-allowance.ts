@@ -1,0 +1,30 @@
+const MINUTE_MS = 60_000;
+const HOUR = 60;
+const DAY = 24 * HOUR;
+
+/** A part of a percent is not counted as remaining. */
+export const remainingPercent = (usedPercent: number): number =>
+  Math.min(100, Math.max(0, Math.floor(100 - usedPercent)));
+
+/** When an allowance is whole again. */
+export function usageResetText(
+  resetAt: string | null | undefined,
+  usedPercent: number,
+  now = Date.now(),
+): string {
+  if (!resetAt) {
+    return usedPercent > 0 ? 'Updates as active requests finish' : 'No usage to reset';
+  }
+  const left = Date.parse(resetAt) - now;
+  if (!(left > 0)) return 'Refreshing now';
+  const minutes = Math.ceil(left / MINUTE_MS);
+  const days = Math.floor(minutes / DAY);
+  const hours = Math.floor((minutes % DAY) / HOUR);
+  const rest = minutes % HOUR;
+  const parts = [
+    days > 0 && `${days}d`,
+    hours > 0 && `${hours} hr`,
+    days === 0 && rest > 0 && `${rest} min`,
+  ];
+  return `Resets in ${parts.filter(Boolean).join(' ')}`;
+}

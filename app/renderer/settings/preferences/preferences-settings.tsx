@@ -1,0 +1,127 @@
+import { Check, RefreshCw } from 'lucide-react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { createFence } from '../../../../base/common/fence';
+import { useUserPreferences } from '../../account/preferences/user-preferences';
+import { ModelPicker } from '../../composer/models/model-picker';
+import { Button, ErrorBanner, Icon } from '../../kit';
+import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import { authSession } from '../../services/session/auth-session';
+import { FieldRow } from '../field-row';
+import { runLater } from '../run-later';
+import { SectionHeader } from '../section-layout';
+import type { SettingsSectionProps } from '../sections';
+import { CodingAgentPicker } from './coding-agent-picker';
+import { type ChatDefaults, createPreferenceDraft } from './preference-draft';
+import './preferences-settings.css';
+
+const RELOAD_FIRST = 'Reload saved preferences before making changes';
+
+function usePreferenceDraft(providers: ProviderAvailability) {
+  const { preferences, isUsingFallback, savePreferences } = useUserPreferences();
+  const { default_model_selection, default_coding_agent } = preferences;
+  const stored = useMemo(
+    () => ({ default_model_selection, default_coding_agent, isUsingFallback, providers }),
+    [default_model_selection, default_coding_agent, isUsingFallback, providers],
+  );
+  const [draft] = useState(() => {
+    const isSameAccount = createFence(() => authSession.getState().user?.id);
+    const save = async (defaults: ChatDefaults) => {
+      // The settings also close because somebody else has signed in.
+      if (!isSameAccount()) throw new Error('The account has changed.');
+      return (await savePreferences(defaults)).preferences;
+    };
+    return createPreferenceDraft(stored, save, runLater);
+  });
+  useEffect(() => draft.follow(stored), [draft, stored]);
+  useEffect(() => draft.close, [draft]);
+  return { draft, ...useSyncExternalStore(draft.subscribe, draft.getSnapshot) };
+}
+
+function SaveState({
+  isSaving,
+  isSaved,
+  isUsingFallback,
+}: {
+  isSaving: boolean;
+  isSaved: boolean;
+  isUsingFallback: boolean;
+}) {
+  if (isSaving) return 'Saving automatically…';
+  if (isSaved) {
+    return (
+      <>
+        <Icon icon={Check} size={14} />
+        Saved automatically
+      </>
+    );
+  }
+  return isUsingFallback ? RELOAD_FIRST : 'Changes save automatically';
+}
+
+/** What new chats begin with. */
+export function PreferencesSettings({ availableProviders, openSection }: SettingsSectionProps) {
+  const { error: loadError, isUsingFallback, refreshPreferences } = useUserPreferences();
+  const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
+    usePreferenceDraft(availableProviders);
+  const failure = error ?? loadError;
+  return (
+    <>
+      <SectionHeader
+        title="Preferences"
+        description="Choose the defaults Vostrel should use for new chats."
+      />
+      <div className="preferences">
+        {isUsingFallback && (
+          <ErrorBanner
+            tone="warning"
+            title="Saved preferences could not be loaded. Vostrel is using session-only fallback defaults until preferences reload successfully."
+          />
+        )}
+        {failure && <ErrorBanner title={failure} />}
+        <div>
+          <FieldRow label="Default Reasoning Model">
+            {/* biome-ignore lint/a11y/useSemanticElements: no form is sent */}
+            <div role="group">
+              <ModelPicker
+                variant="field"
+                value={defaults.default_model_selection}
+                availableProviders={availableProviders}
+                disabled={isUsingFallback}
+                disabledReason={RELOAD_FIRST}
+                onChange={(selection) => draft.choose({ default_model_selection: selection })}
+                onConnectProvider={() => openSection('api-keys')}
+              />
+            </div>
+          </FieldRow>
+          <FieldRow label="Default Coding Agent">
+            <CodingAgentPicker
+              value={defaults.default_coding_agent}
+              disabled={isUsingFallback}
+              isSaving={isSaving}
+              onChange={(agent) => draft.choose({ default_coding_agent: agent })}
+            />
+          </FieldRow>
+        </div>
+        <div className="preferences__state">
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={isSaving || isReloading}
+            onClick={() => void draft.reload(refreshPreferences)}
+          >
+            <Icon icon={RefreshCw} size={14} className={isReloading ? 'is-spinning' : undefined} />
+            Reload
+          </Button>
+          <p role="status">
+            <SaveState {...{ isSaving, isSaved, isUsingFallback }} />
+          </p>
+          {error && (
+            <Button variant="outline" size="sm" disabled={isSaving} onClick={draft.retry}>
+              Retry save
+            </Button>
+          )}
+        </div>
+      </div>
+    </>
+  );
+}

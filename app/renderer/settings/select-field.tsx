@@ -1,0 +1,97 @@
+import { Check, LoaderCircle } from 'lucide-react';
+import { type ReactNode, useId, useState } from 'react';
+import { SelectorTrigger, TriggerChevron } from '../composer/models/selector-trigger';
+import { Icon, PickerItem, PickerPanel } from '../kit';
+
+export interface SelectOption<Value extends string> {
+  value: Value;
+  label: string;
+  icon?: ReactNode;
+  help?: string;
+}
+
+interface SelectFieldProps<Value extends string> {
+  /** Heads the menu. */
+  heading: string;
+  value: Value;
+  options: readonly SelectOption<Value>[];
+  onChange(value: Value): void;
+  title?: string;
+  disabled?: boolean;
+  isSaving?: boolean;
+  id?: string;
+  'aria-labelledby'?: string;
+}
+
+const WIDTH = 240;
+
+/** A field whose value is one of a few. */
+export function SelectField<Value extends string>({
+  heading,
+  value,
+  options,
+  onChange,
+  disabled = false,
+  isSaving = false,
+  'aria-labelledby': label = '',
+  ...trigger
+}: SelectFieldProps<Value>) {
+  const valueId = useId();
+  const [anchor, setAnchor] = useState<HTMLButtonElement | null>(null);
+  const [isOpen, setOpen] = useState(false);
+  const isLocked = disabled || isSaving;
+  if (isLocked && isOpen) setOpen(false);
+  const shown = options.find((option) => option.value === value);
+  return (
+    <>
+      <SelectorTrigger
+        {...trigger}
+        ref={setAnchor}
+        isOpen={isOpen}
+        aria-haspopup="menu"
+        aria-labelledby={`${label} ${valueId}`}
+        className="u-model-picker__field"
+        disabled={isLocked}
+        onClick={() => setOpen(!isOpen)}
+      >
+        {shown?.icon}
+        <span id={valueId} className="u-prompt__selector-label">
+          {shown?.label ?? value}
+        </span>
+        {isSaving ? (
+          <Icon icon={LoaderCircle} size={12} className="is-spinning" />
+        ) : (
+          <TriggerChevron />
+        )}
+      </SelectorTrigger>
+      <PickerPanel
+        open={isOpen}
+        onClose={() => setOpen(false)}
+        referenceElement={anchor}
+        sideOffset={4}
+        minWidth={anchor?.offsetWidth || WIDTH}
+        ariaLabel={heading}
+      >
+        <p className="u-picker-panel__heading" aria-hidden="true">
+          {heading}
+        </p>
+        {options.map((option) => (
+          <PickerItem
+            key={option.value}
+            role="menuitemradio"
+            aria-checked={option === shown}
+            icon={option.icon}
+            title={option.help}
+            onClick={() => {
+              setOpen(false);
+              onChange(option.value);
+            }}
+          >
+            <span className="u-picker-item__text">{option.label}</span>
+            {option === shown && <Icon icon={Check} size={14} />}
+          </PickerItem>
+        ))}
+      </PickerPanel>
+    </>
+  );
+}
