@@ -13,8 +13,11 @@ import {
 import type { ComponentType } from 'react';
 import type { IconGlyph } from '../kit';
 import type { SettingsPageProps, SettingsSectionId } from '../regions';
+import { AccountSettingsSection } from './account/account-settings-section';
 import { AppearanceSettings } from './appearance/appearance-settings';
 import { ArchivedChatsSettings } from './archived-chats/archived-chats-settings';
+import { BillingSettings } from './billing/billing-settings';
+import { PreferencesSettings } from './preferences/preferences-settings';
 import { ApiKeysSettings } from './providers/api-keys-settings';
 import { ModelsSettings } from './providers/models-settings';
 import { KeyboardShortcutsSettings } from './shortcuts/keyboard-shortcuts-settings';
@@ -52,13 +55,13 @@ export interface SettingsSection {
 
 /** In the order of the navigation. */
 export const settingsSections: readonly SettingsSection[] = [
-  { id: 'account', label: 'Account', icon: UserRound, component: null },
+  { id: 'account', label: 'Account', icon: UserRound, component: AccountSettingsSection },
   {
     id: 'billing',
     label: 'Billing',
     icon: CreditCard,
     isListed: (isBillingEnabled) => isBillingEnabled,
-    component: null,
+    component: BillingSettings,
     startsAfresh: true,
   },
   {
@@ -69,7 +72,12 @@ export const settingsSections: readonly SettingsSection[] = [
     component: ApiKeysSettings,
   },
   { id: 'models', label: 'Models', icon: Boxes, component: ModelsSettings, startsAfresh: true },
-  { id: 'preferences', label: 'Preferences', icon: SlidersHorizontal, component: null },
+  {
+    id: 'preferences',
+    label: 'Preferences',
+    icon: SlidersHorizontal,
+    component: PreferencesSettings,
+  },
   { id: 'appearance', label: 'Appearance', icon: SunMoon, component: AppearanceSettings },
   {
     id: 'shortcuts',

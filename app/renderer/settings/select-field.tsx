@@ -11,8 +11,10 @@ export interface SelectOption<Value extends string> {
 }
 
 interface SelectFieldProps<Value extends string> {
-  /** Heads the menu. */
-  heading: string;
+  /** Names the menu. */
+  menuLabel: string;
+  /** Whether the name also stands in the menu. */
+  hasHeading?: boolean;
   value: Value;
   options: readonly SelectOption<Value>[];
   onChange(value: Value): void;
@@ -27,7 +29,8 @@ const WIDTH = 240;
 
 /** A field whose value is one of a few. */
 export function SelectField<Value extends string>({
-  heading,
+  menuLabel,
+  hasHeading = false,
   value,
   options,
   onChange,
@@ -70,11 +73,13 @@ export function SelectField<Value extends string>({
         referenceElement={anchor}
         sideOffset={4}
         minWidth={anchor?.offsetWidth || WIDTH}
-        ariaLabel={heading}
+        ariaLabel={menuLabel}
       >
-        <p className="u-picker-panel__heading" aria-hidden="true">
-          {heading}
-        </p>
+        {hasHeading && (
+          <p className="u-picker-panel__heading" aria-hidden="true">
+            {menuLabel}
+          </p>
+        )}
         {options.map((option) => (
           <PickerItem
             key={option.value}

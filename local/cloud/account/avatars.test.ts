@@ -33,3 +33,14 @@ it('the address of a host’s picture changes with the picture, and with nothing
   expect(await addressAfter({ avatar_url: picture('BBBB') })).not.toBe(first);
   expect(await addressAfter({ avatar_url: null })).toBeNull();
 });
+
+it('says in words which pictures it refuses', async () => {
+  const tooLarge = `data:image/png;base64,${'A'.repeat(500_000)}`;
+  for (const avatar_url of ['data:text/plain;base64,AAAA', tooLarge]) {
+    const answer = await host.request('PATCH', '/auth/me', { avatar_url });
+    expect(answer.status).toBe(422);
+    expect(await answer.json()).toMatchObject({
+      error: { message: expect.stringMatching(/^This file can’t be your profile picture/) },
+    });
+  }
+});

@@ -59,12 +59,9 @@ export interface BillingSummary {
 
 /** An amount is decimal text: it stays exact. */
 export type CouponBenefit =
-  | { type: 'wallet_credit'; amount_usd: string }
-  | { type: 'usage_reset'; windows: string[] };
+  { type: 'wallet_credit'; amount_usd: string } | { type: 'usage_reset'; windows: string[] };
 
-export type CouponResult =
-  | { status: 'pending' }
-  | { status: 'applied'; benefit: CouponBenefit };
+export type CouponResult = { status: 'pending' } | { status: 'applied'; benefit: CouponBenefit };
 
 /** A page of the payment provider. */
 export interface HostedPage {
@@ -89,11 +86,7 @@ export const billingApi = {
       }),
     ),
   subscribe: (lookupKey: string) =>
-    read<HostedPage>(
-      '/billing/subscribe',
-      refusal,
-      jsonRequest('POST', { lookup_key: lookupKey }),
-    ),
+    read<HostedPage>('/billing/subscribe', refusal, jsonRequest('POST', { lookup_key: lookupKey })),
   portal: () => read<HostedPage>('/billing/portal', refusal, { method: 'POST' }),
   /** The same request is carried out once, however often it is sent. */
   redeemCoupon: (code: string, requestId: string) =>

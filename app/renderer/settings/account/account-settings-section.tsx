@@ -104,7 +104,7 @@ function Profile({ user }: { user: AuthUser }) {
         </FieldRow>
         <FieldRow label="Profession">
           <SelectField
-            heading="Profession"
+            menuLabel="Profession"
             value={fields.profession}
             options={professionOptions}
             onChange={(profession) => draft.edit({ profession })}

@@ -22,7 +22,11 @@ export function formatCouponAmount(amount: string): string {
   const point = whole.length + Number(exponent);
   const digits = '0'.repeat(Math.max(0, -point)) + whole + fraction;
   const place = Math.max(0, point);
-  const integer = digits.slice(0, place).padEnd(place, '0').replace(/^0+(?=\d)/, '') || '0';
+  const integer =
+    digits
+      .slice(0, place)
+      .padEnd(place, '0')
+      .replace(/^0+(?=\d)/, '') || '0';
   const rest = digits.slice(place).replace(/0+$/, '').padEnd(2, '0');
   return `$${integer.replace(/\B(?=(\d{3})+$)/g, ',')}.${rest}`;
 }

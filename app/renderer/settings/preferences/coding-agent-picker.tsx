@@ -28,7 +28,8 @@ interface CodingAgentPickerProps {
 
 export const CodingAgentPicker = ({ isSaving = false, ...field }: CodingAgentPickerProps) => (
   <SelectField
-    heading="CODING AGENT"
+    menuLabel="CODING AGENT"
+    hasHeading
     title={isSaving ? 'Saving coding agent' : 'Coding agent'}
     options={codingAgents}
     isSaving={isSaving}

@@ -1,10 +1,10 @@
 import { createFence } from '../../../../base/common/fence';
-import { failureText } from '../../services/cloud/errors/failure-text';
 import {
   findCatalogModel,
   type ProviderAvailability,
   resolveModelSelection,
 } from '../../services/cloud/credentials/model-selection';
+import { failureText } from '../../services/cloud/errors/failure-text';
 import type { UserPreferences } from '../../services/session/user-preferences';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type RunLater, SAVED_MARK_MS } from '../run-later';

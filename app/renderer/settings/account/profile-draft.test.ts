@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import { authSession } from '../../services/session/auth-session';
+import { SIGNED_OUT, snapshotOf } from '../../services/session/session-fixture';
+import { createProfileDraft } from './profile-draft';
+
+const ADA = { id: 'ada', display_name: 'Ada', primary_email: 'ada@example.com' };
+/** What the service does with the next change. */
+let answer: (changes: object) => unknown;
+let sent: ReturnType<typeof stubService>['sent'];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  answer = (changes) => ({ user: { ...ADA, ...changes } });
+  ({ sent } = stubService(({ body }) => answer(body as object)));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** An answer that comes when the test says so. */
+function later() {
+  let arrive = () => {};
+  const arrival = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  const former = answer;
+  answer = async (changes) => {
+    await arrival;
+    return former(changes);
+  };
+  return arrive;
+}
+
+it('keeps what was written while a save ran, and says "Saved" for two seconds', async () => {
+  const draft = createProfileDraft(ADA);
+  // As the window hears of the account's new record.
+  authSession.subscribe(({ user }) => user && draft.follow(user));
+  draft.edit({ name: ' Ada L. ', profession: 'Designer' });
+  const arrive = later();
+  const saved = draft.save();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  draft.edit({ profession: 'Founder' });
+  arrive();
+  await saved;
+  expect(sent[0]?.body).toEqual({
+    display_name: 'Ada L.',
+    profession: 'Designer',
+    avatar_url: null,
+  });
+  expect(draft.getSnapshot()).toMatchObject({
+    record: { name: 'Ada L.', profession: 'Designer' },
+    fields: { name: 'Ada L.', profession: 'Founder' },
+    isSaved: true,
+  });
+  vi.advanceTimersByTime(1999);
+  expect(draft.getSnapshot().isSaved).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(draft.getSnapshot().isSaved).toBe(false);
+});
+
+it('says why saving was refused, and saves the same once more', async () => {
+  const draft = createProfileDraft(ADA);
+  draft.edit({ name: '   ' });
+  const former = answer;
+  answer = () => reply({ error: { message: 'Not now.' } }, 503);
+  await draft.save();
+  expect(draft.getSnapshot()).toMatchObject({
+    fields: { name: '   ' },
+    error: 'Not now.',
+    isSaveRefused: true,
+    isSaving: false,
+  });
+  answer = former;
+  await draft.save();
+  expect(sent.at(-1)?.body).toMatchObject({ display_name: null });
+  expect(draft.getSnapshot()).toMatchObject({ fields: { name: 'ada' }, error: null });
+});
+
+it('gives nobody else the record of the account that was saved', async () => {
+  const draft = createProfileDraft(ADA);
+  const arrive = later();
+  const saved = draft.save();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+  arrive();
+  await saved;
+  expect(authSession.getState()).toMatchObject({ user: null, status: 'unauthenticated' });
+});
+
+it('takes pictures up to their largest size', async () => {
+  vi.useRealTimers();
+  const draft = createProfileDraft(ADA);
+  const picture = (size: number) =>
+    new File([new Uint8Array(size)], 'a.png', { type: 'image/png' });
+  await draft.choosePicture(picture(350_000));
+  const { fields } = draft.getSnapshot();
+  expect(fields.picture).toMatch(/^data:image\/png;base64,AAAA/);
+  await draft.choosePicture(picture(350_001));
+  expect(draft.getSnapshot()).toMatchObject({ fields, error: 'Choose an image under 350 KB.' });
+});

@@ -1,0 +1,162 @@
+import { KeyRound, RefreshCw } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useBillingSummary, useManagedCredits } from '../../account/billing/use-managed-credits';
+import { useUserPreferences } from '../../account/preferences/user-preferences';
+import { Button, ErrorBanner, Icon } from '../../kit';
+import { useLatest } from '../../kit/use-latest';
+import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
+import type { SettingsSectionProps } from '../sections';
+import './billing-settings.css';
+import { connectionMethodLabels, joinAlternatives } from './connection-methods';
+import { CouponRedeemForm } from './coupon-redeem-form';
+import { CreditsGroup } from './credits-group';
+import { PlanCards } from './plan-cards';
+import { PlanUsage } from './plan-usage';
+import { useBillingActions } from './use-billing-actions';
+
+/** The typed amount, which the service proposes once. */
+function useTopUpAmount(proposedCents: number | undefined) {
+  const [typed, setTyped] = useState<string>();
+  if (typed === undefined && proposedCents) setTyped(String(proposedCents / 100));
+  return [typed ?? '', setTyped] as const;
+}
+
+/** The summary, and all that follows from a new one. */
+function useFreshBilling() {
+  const billing = useBillingSummary();
+  const credits = useManagedCredits();
+  const { refreshPreferences } = useUserPreferences();
+  const { data: summary, refetch } = billing;
+  const latest = useLatest({ refreshCredits: credits.refresh, refreshPreferences });
+  useEffect(() => {
+    if (!summary) return;
+    latest().refreshCredits();
+    latest()
+      .refreshPreferences({ background: true })
+      .catch(() => {});
+  }, [summary, latest]);
+  useEffect(() => {
+    const read = () => void refetch({ cancelRefetch: false });
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, [refetch]);
+  return { billing, credits };
+}
+
+function RefreshButton({
+  isFetching,
+  hasFailed,
+  disabled,
+  onClick,
+}: {
+  isFetching: boolean;
+  hasFailed: boolean;
+  disabled: boolean;
+  onClick(): void;
+}) {
+  return (
+    <Button
+      variant="outline"
+      size="sm"
+      className="billing__refresh-button"
+      aria-label="Refresh billing"
+      aria-busy={isFetching}
+      title={hasFailed ? 'Could not refresh billing. Try again.' : 'Refresh billing'}
+      disabled={isFetching || disabled}
+      onClick={onClick}
+    >
+      <Icon icon={RefreshCw} size={14} className={isFetching ? 'is-spinning' : undefined} />
+      {isFetching ? 'Refreshing' : 'Refresh'}
+    </Button>
+  );
+}
+
+/** What the account pays for, has left, and can buy. */
+export function BillingSettings({ readiness, openSection }: SettingsSectionProps) {
+  const { billing, credits } = useFreshBilling();
+  const summary = billing.data;
+  const { preferences, hasResolved } = useUserPreferences();
+  const { error, opening, savingWallet, ...actions } = useBillingActions(summary, credits.refresh);
+  const [amount, setAmount] = useTopUpAmount(summary?.default_top_up_cents);
+  if (!summary?.enabled) return null;
+
+  const includedActive = summary.included_usage_active === true;
+  const refreshAll = () => {
+    actions.forgetError();
+    void billing.refetch({ cancelRefetch: false });
+    credits.refresh();
+  };
+  const refresh = (
+    <RefreshButton
+      isFetching={billing.isFetching}
+      hasFailed={billing.isError}
+      disabled={opening}
+      onClick={refreshAll}
+    />
+  );
+  const creditsGroup = (
+    <CreditsGroup
+      summary={summary}
+      refresh={!includedActive && refresh}
+      amount={amount}
+      onAmountChange={setAmount}
+      opening={opening}
+      addFunds={actions.addFunds}
+      spending={{
+        isOn: (preferences.wallet_enabled ?? credits.summary?.wallet_enabled) === true,
+        isLocked: !hasResolved || savingWallet,
+        onChange: actions.spendCredits,
+      }}
+    />
+  );
+  const connections = connectionMethodLabels(readiness);
+  return (
+    <>
+      <SectionHeader
+        title="Billing"
+        description="Compare plans, track usage, and manage model credits."
+        actions={
+          summary.can_manage && (
+            <Button variant="outline" disabled={opening} onClick={actions.managePayments}>
+              Manage payments
+            </Button>
+          )
+        }
+      />
+      {error && <ErrorBanner className="billing__error" title={error} />}
+      {includedActive ? <PlanUsage credits={credits} refresh={refresh} /> : creditsGroup}
+      {summary.can_redeem_coupon && (
+        <CouponRedeemForm
+          onRedeemed={refreshAll}
+          pollInterval={summary.usage_refresh?.pending_interval_ms}
+        />
+      )}
+      <SettingsBlock
+        title="Choose your plan"
+        description="See exactly what is included in each plan."
+      >
+        <PlanCards
+          options={summary.plan_options ?? []}
+          busy={opening}
+          includedActive={includedActive}
+          paidUntil={summary.paid_until}
+          purchase={actions.purchase}
+        />
+      </SettingsBlock>
+      {connections.length > 0 && (
+        <div className="billing__provider">
+          <SettingRow
+            mark={<Icon icon={KeyRound} size={20} />}
+            title="Bring your own AI provider"
+            description={`Connect ${joinAlternatives(connections)} to use it with Vostrel.`}
+          >
+            <Button variant="outline" onClick={() => openSection('api-keys')}>
+              Connect your AI
+            </Button>
+          </SettingRow>
+        </div>
+      )}
+      {includedActive && creditsGroup}
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import { ProgressBar } from '../../kit';
+import { remainingPercent, usageResetText } from './usage-allowance';
+
+/** What is left of an allowance, and when it is whole again. */
+export function UsageMeter({
+  label,
+  usedPercent,
+  resetAt,
+}: {
+  label: string;
+  usedPercent: number;
+  resetAt?: string | null;
+}) {
+  const remaining = remainingPercent(usedPercent);
+  return (
+    <div className="usage-meter">
+      <p>
+        <strong>{label}</strong>
+        {remaining}% remaining
+      </p>
+      <ProgressBar aria-label={`${label}: ${remaining}% remaining`} value={remaining} />
+      <small title={resetAt ? new Date(resetAt).toLocaleString() : undefined}>
+        {usageResetText(resetAt, usedPercent)}
+      </small>
+    </div>
+  );
+}

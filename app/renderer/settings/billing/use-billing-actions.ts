@@ -1,0 +1,82 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import {
+  type BillingSummary,
+  billingApi,
+  type HostedPage,
+} from '../../account/billing/billing-api';
+import { openPaymentPage } from '../../account/billing/payment-page';
+import { useUserPreferences } from '../../account/preferences/user-preferences';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { windowSettings } from '../../services/session/window-settings';
+import { topUpOf } from './top-up';
+
+/** Whether the component is still there when an answer comes. */
+function useIsMounted(): () => boolean {
+  const isMounted = useRef(false);
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+    };
+  }, []);
+  return useCallback(() => isMounted.current, []);
+}
+
+/** What the buttons of the billing section do, and why the latest of it failed. */
+export function useBillingActions(summary: BillingSummary | undefined, refreshCredits: () => void) {
+  const { savePreferences } = useUserPreferences();
+  const isMounted = useIsMounted();
+  const [error, setError] = useState<string | null>(null);
+  const [opening, setOpening] = useState(false);
+  const [savingWallet, setSavingWallet] = useState(false);
+
+  async function act(
+    setBusy: (isBusy: boolean) => void,
+    action: () => Promise<void>,
+    fallback: string,
+  ): Promise<void> {
+    setBusy(true);
+    setError(null);
+    try {
+      await action();
+    } catch (failure) {
+      if (isMounted()) setError(failureText(failure, fallback));
+    }
+    if (isMounted()) setBusy(false);
+  }
+
+  const openHostedBillingPage = (request: () => Promise<HostedPage>, host: string | null) =>
+    act(
+      setOpening,
+      async () => {
+        const { url } = await request();
+        if (isMounted()) await openPaymentPage(url, host);
+      },
+      'Could not open billing.',
+    );
+  const { checkoutHost, billingPortalHost } = windowSettings;
+
+  return {
+    error,
+    opening,
+    savingWallet,
+    forgetError: () => setError(null),
+    addFunds: (amount: string) =>
+      void openHostedBillingPage(
+        async () => billingApi.checkout(...topUpOf(amount, summary ?? { enabled: false })),
+        checkoutHost,
+      ),
+    purchase: (lookupKey: string) =>
+      void openHostedBillingPage(() => billingApi.subscribe(lookupKey), checkoutHost),
+    managePayments: () => void openHostedBillingPage(billingApi.portal, billingPortalHost),
+    spendCredits: (wallet_enabled: boolean) =>
+      void act(
+        setSavingWallet,
+        async () => {
+          await savePreferences({ wallet_enabled });
+          refreshCredits();
+        },
+        'Could not save credit preference.',
+      ),
+  };
+}
