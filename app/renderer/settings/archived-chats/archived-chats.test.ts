@@ -1,0 +1,84 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { ArchivedChats } from './archived-chats';
+import { archivedGroups } from './archived-groups';
+
+const chat = (id: string, more: Partial<Conversation> = {}): Conversation => ({
+  id,
+  title: id,
+  project_id: null,
+  status: 'archived',
+  ...more,
+});
+const projects = [
+  { id: 'shop', name: 'Shop' },
+  { id: 'blog', name: 'Blog' },
+] as never[];
+const onRestored = vi.fn();
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  onRestored.mockClear();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(cloudApi, 'listProjects').mockResolvedValue(projects);
+});
+
+it('groups chats by project name, and those without one at last', () => {
+  const theirs = chat('3', { project_id: 'shop', access_role: 'collaborator' });
+  const groups = archivedGroups(
+    [chat('1'), chat('2', { project_id: 'shop' }), theirs, chat('4', { project_id: 'gone' })],
+    projects,
+  );
+  expect(groups.map(({ name, chats, ownChats }) => [name, chats.length, ownChats.length])).toEqual([
+    ['Shop', 2, 1],
+    ['Unavailable project', 1, 1],
+    ['No project', 1, 1],
+  ]);
+});
+
+it('brings back what it can, at most four at a time, and keeps the rest', async () => {
+  const chats = ['1', '2', '3', '4', '5', '6'].map((id) => chat(id));
+  const theirs = chat('theirs', { access_role: 'collaborator' });
+  const agents = chat('agents', { lineage: { relationship: 'subagent' } });
+  vi.spyOn(cloudApi, 'listArchivedConversations').mockResolvedValue([...chats, theirs, agents]);
+  let running = 0;
+  let most = 0;
+  const update = vi.spyOn(cloudApi, 'updateConversation').mockImplementation(async (id) => {
+    most = Math.max(most, ++running);
+    await new Promise((resolve) => setTimeout(resolve));
+    running--;
+    if (id === '5') throw new Error('Not now');
+    return chat(id);
+  });
+  const archive = new ArchivedChats(onRestored);
+  const leave = archive.open();
+  await archive.restoreArchivedChats(chats);
+  expect(update, 'before the list is whole').not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(archive.getSnapshot().reading).toBe('complete'));
+
+  const restoring = archive.restoreArchivedChats([...chats, theirs]);
+  void archive.restoreArchivedChats(chats);
+  leave();
+  archive.open();
+  await restoring;
+  expect([update.mock.calls.length, most]).toEqual([6, 4]);
+  expect(onRestored).toHaveBeenCalledOnce();
+  const { conversations, restoreNotice, restoreError } = archive.getSnapshot();
+  expect(conversations.map(({ id }) => id)).toEqual(['5', 'theirs']);
+  expect(restoreNotice).toBe('5 chats unarchived.');
+  expect(restoreError).toBe('1 chat could not be unarchived. Please try again.');
+});
+
+it('hears nothing of a reading that the user has left', async () => {
+  let answer = (_chats: Conversation[]) => {};
+  const list = vi.spyOn(cloudApi, 'listArchivedConversations');
+  list.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
+  const archive = new ArchivedChats(onRestored);
+  archive.open()();
+  list.mockResolvedValueOnce([chat('new')]);
+  archive.open();
+  answer([chat('old')]);
+  await vi.waitFor(() => expect(archive.getSnapshot().reading).toBe('complete'));
+  expect(archive.getSnapshot().conversations.map(({ id }) => id)).toEqual(['new']);
+});
