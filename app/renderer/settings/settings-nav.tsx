@@ -1,4 +1,5 @@
 import { ArrowLeft } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { classNames, Icon } from '../kit';
 import type { SettingsSectionId } from '../regions';
 import { listedSections } from './sections';
@@ -14,8 +15,11 @@ export function SettingsNav({
   onSectionChange(section: SettingsSectionId): void;
   onBackToChat(): void;
 }) {
+  const list = useRef<HTMLElement>(null);
+  // The keyboard begins where the user is.
+  useEffect(() => list.current?.querySelector<HTMLElement>('[aria-current]')?.focus(), []);
   return (
-    <nav aria-label="Settings sections" className="sidebar__scroll">
+    <nav ref={list} aria-label="Settings sections" className="sidebar__scroll">
       <button type="button" className="u-nav-row settings-sidebar__back" onClick={onBackToChat}>
         <Icon icon={ArrowLeft} />
         <span className="u-nav-row__text">Back to chat</span>

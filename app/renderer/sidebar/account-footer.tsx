@@ -1,10 +1,11 @@
-import { ChevronUp, LogOut } from 'lucide-react';
+import { ChartNoAxesColumn, ChevronUp, LogOut, Settings } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-gate';
 import { DesktopSetupProgress } from '../account/desktop-setup/desktop-setup-progress';
 import { useAccountAvatar } from '../identity/account-avatar';
 import { avatarColorStyle } from '../identity/avatar-look';
 import { Avatar, AvatarFallback, AvatarImage, Badge, Icon, PickerItem, PickerPanel } from '../kit';
+import type { SettingsSectionLink } from '../regions';
 import { failureText } from '../services/cloud/errors/failure-text';
 import { useAuth } from '../services/session/auth-provider';
 import { showAlert } from '../services/show-alert';
@@ -31,9 +32,14 @@ function AccountAvatar({
 export function SidebarAccountFooter({
   notices,
   isFreePlan,
+  remainingUsagePercent,
+  onOpenSettings,
 }: {
   notices: ReactNode;
   isFreePlan: boolean;
+  /** Null while nobody knows. */
+  remainingUsagePercent: number | null;
+  onOpenSettings(target?: SettingsSectionLink): void;
 }) {
   const { user, logout } = useAuth();
   const setup = useDesktopSetupStatus();
@@ -43,6 +49,10 @@ export function SidebarAccountFooter({
   const source = useAccountAvatar(user?.avatar_url);
   const close = () => setIsOpen(false);
   const freeBadge = isFreePlan && <Badge variant="secondary">FREE</Badge>;
+  const openSettings = (target?: SettingsSectionLink) => {
+    close();
+    onOpenSettings(target);
+  };
   const signOut = async () => {
     close();
     try {
@@ -86,6 +96,18 @@ export function SidebarAccountFooter({
           </b>
           {labels.email && <span>{labels.email}</span>}
         </div>
+        <PickerItem icon={<Icon icon={Settings} />} onClick={() => openSettings()}>
+          Settings
+        </PickerItem>
+        <PickerItem
+          icon={<Icon icon={ChartNoAxesColumn} />}
+          onClick={() => openSettings('billing')}
+        >
+          Usage
+          {remainingUsagePercent !== null && (
+            <span className="account-menu__usage">{remainingUsagePercent}% left</span>
+          )}
+        </PickerItem>
         <PickerItem danger icon={<Icon icon={LogOut} />} onClick={() => void signOut()}>
           Logout
         </PickerItem>

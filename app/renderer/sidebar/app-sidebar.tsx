@@ -150,6 +150,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     userId,
     isWorkspaceEmpty,
     isConversationBusy: frame.activeConversationBusy,
+    openSettings: frame.onOpenSettings,
   });
   const isUndecided = state.isLoading && !activeProject;
   const hasWorkspace = !isUndecided && !isWorkspaceEmpty;
@@ -204,6 +205,8 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       />
       <SidebarAccountFooter
         isFreePlan={nudges.isFreePlan}
+        remainingUsagePercent={nudges.remainingUsagePercent}
+        onOpenSettings={frame.onOpenSettings}
         notices={
           <AccountNotices userId={userId} nudges={nudges} invitations={frame.projectInvitations} />
         }

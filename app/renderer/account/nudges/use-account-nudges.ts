@@ -52,8 +52,7 @@ interface AccountNudgesInputs {
   /** The account has no project at all. */
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
-  /** Absent while there are no settings. */
-  openSettings?(section: SettingsSectionLink): void;
+  openSettings(section: SettingsSectionLink): void;
 }
 
 function useWelcomeSeen(userId: string) {
@@ -104,14 +103,14 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     readiness?.available_connection_methods?.some((method) =>
       CONNECTION_METHODS.includes(method),
     ) ?? false;
-  const canAddAi = isAiMissing && isConnectionOffered && openSettings !== undefined;
+  const canAddAi = isAiMissing && isConnectionOffered;
 
   const upgrade = async () => {
     const [only, ...others] = purchasable;
     if (!only || upgrading) return;
     if (others.length > 0) {
       markFreePlanWelcomeSeen();
-      openSettings?.('billing');
+      openSettings('billing');
       return;
     }
     setUpgrading(true);

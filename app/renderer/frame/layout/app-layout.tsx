@@ -20,6 +20,7 @@ import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/works
 import { AppShellLayout, type ShellContext } from './app-shell-layout';
 import { ChromeCluster } from './chrome-cluster';
 import { KeptPage } from './kept-page';
+import { useFocusBesideSettings } from './use-focus-beside-settings';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];
@@ -68,6 +69,7 @@ export function AppLayout({
 }: AppLayoutProps) {
   const { AppSidebar, PermissionPromptOverlay, SettingsPage } = regions;
   const { isSettings, isHome, kept } = useKeptBehindSettings(activePage);
+  useFocusBesideSettings(isSettings);
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = tabsProps.workspaceTabs.length > 0;
   const isBeginning = kept.home && onBeginFirstProject !== null;
