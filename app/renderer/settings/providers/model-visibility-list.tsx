@@ -5,7 +5,8 @@ import type { ModelGroup } from './model-visibility';
 export function ModelVisibilityList({
   groups,
   isSupported,
-  isBusy,
+  isLocked,
+  isSaving,
   error,
   retry,
   onToggle,
@@ -13,7 +14,9 @@ export function ModelVisibilityList({
   groups: readonly ModelGroup[];
   /** Whether the service knows such choices. */
   isSupported: boolean;
-  isBusy: boolean;
+  /** Nothing can be saved now. */
+  isLocked: boolean;
+  isSaving: boolean;
   error: string | null;
   retry?: BannerAction;
   onToggle(modelId: string, isEnabled: boolean): void;
@@ -28,12 +31,11 @@ export function ModelVisibilityList({
             : 'Model choices need an updated Vostrel backend.'
         }
       />
-      {error && <ErrorBanner title={error} action={retry} className="models__error" />}
+      {error && <ErrorBanner title={error} action={retry} />}
       {groups.map(({ provider, heading, models }) => (
         <SettingsBlock key={provider} title={heading}>
           {models.map(({ id, label, help, isEnabled, isLast }) => {
             const controlId = `model-${id}`;
-            const isLocked = isBusy || isLast;
             return (
               <SettingRow
                 key={id}
@@ -44,8 +46,10 @@ export function ModelVisibilityList({
                   id={controlId}
                   aria-describedby={help ? `${controlId}-help` : undefined}
                   checked={isEnabled}
-                  disabled={isLocked}
-                  onCheckedChange={(value) => onToggle(id, value)}
+                  disabled={isLocked || isLast}
+                  // The keyboard keeps its place while a choice is saved.
+                  aria-disabled={isSaving}
+                  onCheckedChange={(value) => isSaving || onToggle(id, value)}
                 />
               </SettingRow>
             );

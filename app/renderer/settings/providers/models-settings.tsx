@@ -38,7 +38,8 @@ export function ModelsSettings({
     <ModelVisibilityList
       groups={groups}
       isSupported={isSupported}
-      isBusy={!isSupported || !isKnown || pending !== null}
+      isLocked={!isSupported || !isKnown}
+      isSaving={pending !== null}
       error={hasFailed ? 'Could not save models. Try again.' : loadError}
       retry={
         loadError && !hasFailed

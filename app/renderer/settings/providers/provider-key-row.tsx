@@ -98,7 +98,7 @@ export function ProviderKeyRow({
                 href={docs}
                 target="_blank"
                 rel="noreferrer"
-                aria-label={`${label} API error documentation`}
+                aria-label={`Docs: ${label} API error documentation`}
               >
                 Docs
               </a>

@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import type { SignInRowView } from './sign-in-rows';
 
@@ -19,8 +19,15 @@ export function SignInRow({
   onAction(): void;
   onRemedy(): void;
 }) {
+  const button = useRef<HTMLButtonElement>(null);
+  const startRemedy = () => {
+    // The remedy goes with what it remedies; the keyboard stays in the row.
+    button.current?.focus();
+    onRemedy();
+  };
   return (
-    <fieldset aria-label={title} className="setting sign-in-row">
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    <div role="group" aria-label={title} className="setting sign-in-row">
       <span className="setting__mark">{mark}</span>
       <div className="setting__text">
         <h3>{title}</h3>
@@ -29,6 +36,7 @@ export function SignInRow({
       </div>
       {action && (
         <Button
+          ref={button}
           variant="outline"
           size="sm"
           aria-disabled={isLocked}
@@ -42,9 +50,9 @@ export function SignInRow({
         <ErrorBanner
           title={error}
           className="error-banner--soft"
-          action={remedy ? { label: remedy, onClick: onRemedy, disabled: isBusy } : undefined}
+          action={remedy ? { label: remedy, onClick: startRemedy, disabled: isBusy } : undefined}
         />
       )}
-    </fieldset>
+    </div>
   );
 }
