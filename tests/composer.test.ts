@@ -160,8 +160,6 @@ it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme)
   const page = await site.open({ reducedMotion: 'reduce' });
   if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
   await page.locator('.prompt-link-chip').first().waitFor();
-  expect(
-    await seriousFindings(page, 'section:has(.u-chat-input):not([aria-label="Quoting"])'),
-  ).toEqual([]);
+  expect(await seriousFindings(page, 'section:has(.u-chat-input)')).toEqual([]);
   await page.context().close();
 });
