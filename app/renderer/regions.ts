@@ -157,6 +157,8 @@ export interface ChatPageProps {
   chatSessionKey: string;
   /** Null for a new chat; a page that makes its conversation gets the id later. */
   conversationId: string | null;
+  /** Else the settings lie over it. */
+  isOnScreen: boolean;
   activeProject: Project | null;
   checkoutBindingId: string | null;
   projectSurface: ProjectSurface;
@@ -171,8 +173,7 @@ export interface ChatPageProps {
   onProjectUpdated(project: Project): void;
   onNewConversation(): void;
   onBusyChange(isBusy: boolean): void;
-  /** Absent while there are no settings: then nothing leads there. */
-  onNavigateToSettings?(target?: SettingsSectionLink): void;
+  onNavigateToSettings(target?: SettingsSectionLink): void;
   setupKickoff?: SetupKickoff | null;
   onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
   /** The bar above the transcript. */

@@ -231,6 +231,7 @@ export function App() {
               : {
                   chatSessionKey: selection.sessionKey,
                   conversationId,
+                  isOnScreen: selection.page !== 'settings',
                   activeProject,
                   checkoutBindingId: activeProject?.checkout_binding_id ?? null,
                   projectSurface: surface.projectSurface,

@@ -1,8 +1,7 @@
 import { Button, EmptyState } from '../../kit';
 
 interface NoProviderNoticeProps {
-  /** Absent while there are no settings. */
-  onNavigateToSettings?(): void;
+  onNavigateToSettings(section: 'api-keys'): void;
   /** Of the plan's included usage, where that is the reason. */
   usageNotice?: { title: string; message: string } | null;
   onRefreshUsage?(): void;
@@ -29,9 +28,7 @@ export function NoProviderNotice({
               {refreshing ? 'Refreshing usage…' : 'Refresh usage'}
             </Button>
           )}
-          {onNavigateToSettings && (
-            <Button onClick={() => onNavigateToSettings()}>Open Settings</Button>
-          )}
+          <Button onClick={() => onNavigateToSettings('api-keys')}>Open Settings</Button>
         </>
       }
     />

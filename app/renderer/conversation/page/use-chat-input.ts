@@ -17,7 +17,7 @@ import type { useComposerGate } from './use-composer-gate';
 import { useQueuedRecall } from './use-queued-recall';
 
 /** Keys that reach the composer from anywhere on the page; each press counts. */
-function useComposerShortcuts() {
+function useComposerShortcuts(isOnScreen: boolean) {
   const [presses, setPresses] = useState({ composer: 0, dictation: 0 });
   const press = useCallback(
     (name: keyof typeof presses) =>
@@ -25,6 +25,7 @@ function useComposerShortcuts() {
     [],
   );
   useEffect(() => {
+    if (!isOnScreen) return;
     const onKeyDown = (event: KeyboardEvent) => {
       const name = matchKeyboardShortcut(event, platformService.isMac());
       if (!name) return;
@@ -33,7 +34,7 @@ function useComposerShortcuts() {
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
-  }, [press]);
+  }, [press, isOnScreen]);
   return { presses, press };
 }
 
@@ -41,7 +42,7 @@ interface ChatInputInputs
   extends Pick<ReturnType<typeof useComposerGate>, 'access' | 'composer' | 'gate'> {
   viewerId: string;
   session: ChatSession;
-  page: Pick<ChatPageProps, 'conversationId' | 'onNavigateToSettings'>;
+  page: Pick<ChatPageProps, 'conversationId' | 'isOnScreen' | 'onNavigateToSettings'>;
 }
 
 /** What the chat gives to its composer. */
@@ -49,7 +50,7 @@ export function useChatInput(inputs: ChatInputInputs) {
   const { session, access, composer, gate, page } = inputs;
   const { chat, thread, runtime, parts, sessionId } = session;
   const { draft, attachments, pills, model, auto, permission, credits, reach } = parts;
-  const { presses, press } = useComposerShortcuts();
+  const { presses, press } = useComposerShortcuts(page.isOnScreen);
   const latest = useLatest(inputs);
 
   const { handleFilesSelected, handleRetryAttachment } = useAttachmentHandlers({
@@ -129,10 +130,8 @@ export function useChatInput(inputs: ChatInputInputs) {
     localAutoRoute: auto.option,
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
-    ...(onNavigateToSettings && {
-      onConnectProvider: () => onNavigateToSettings('api-keys'),
-      onOpenBilling: credits.billingEnabled ? () => onNavigateToSettings('billing') : undefined,
-    }),
+    onConnectProvider: () => onNavigateToSettings('api-keys'),
+    onOpenBilling: credits.billingEnabled ? () => onNavigateToSettings('billing') : undefined,
     permissionMode: permission.permissionMode,
     onPermissionModeChange: permission.handlePermissionModeChange,
     isPermissionModeSaving: permission.isPermissionModeSaving,
