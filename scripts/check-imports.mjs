@@ -74,6 +74,14 @@ const MAY_IMPORT = {
     'app/renderer/composer',
     'app/renderer/conversation',
   ],
+  // The panel beside the chat: its tools come to it, and know it only by its region.
+  'app/renderer/rail': [
+    ...SCREEN,
+    'app/renderer/changes',
+    'app/renderer/composer',
+    'app/renderer/conversation',
+    'app/renderer/transcript',
+  ],
   'app/renderer/sidebar': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
   'app/renderer/transcript/page': [
     ...SCREEN,

@@ -1,4 +1,5 @@
 import type { ComponentType, ReactNode } from 'react';
+import type { AttachmentRecord } from './services/cloud/attachments/attachment-records';
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { ProviderAvailability } from './services/cloud/credentials/model-selection';
 import type { CredentialReadiness } from './services/cloud/credentials/provider-configuration';
@@ -152,6 +153,68 @@ export interface SetupKickoff {
   clientMessageId: string;
 }
 
+/** What is known of a file besides its path. */
+export interface FileFacts {
+  mimeType?: string;
+  size?: number;
+  contentHash?: string;
+  /** Given where the bytes lie in a conversation. */
+  attachmentId?: string;
+  conversationId?: string;
+}
+
+export interface WireframeFacts {
+  path?: string;
+  title?: string;
+  revision?: number | string;
+}
+
+/** Shows files in the panel beside the chat. Each answers false when it has no place for the file. */
+export interface FileViewer {
+  /** Without a hash the link's own end says what to scroll to. */
+  openDocument(path: string, hash?: string): boolean;
+  /** A file that a link names. */
+  openFile(path: string): boolean;
+  /** A file that an agent made, and whose kind is known. */
+  openPath(path: string, facts: FileFacts): boolean;
+  openAttachment(conversationId: string, attachment: AttachmentRecord): boolean;
+  openWireframe(wireframe: WireframeFacts): boolean;
+  /** Reads the project's files anew. */
+  refreshProjectFiles(): void;
+}
+
+/** What the panel beside the chat may do in it. */
+export interface ChatReach {
+  /** Takes the place of the draft. */
+  prefillPrompt(text: string): void;
+}
+
+/** Stands in the panel's header beside its tool. */
+export interface RightRailHeaderMeta {
+  kind: 'diff';
+  additions: number;
+  deletions: number;
+}
+
+/** What every tool of the panel beside the chat gets. */
+export interface RightRailBodyProps {
+  projectId: string | null;
+  projectName: string | null;
+  projectPath: string | null;
+  /** Set when the project's files lie on another computer. */
+  remoteConversationId: string | null;
+  conversationId: string | null;
+  /** Null until it is loaded. */
+  conversation: Conversation | null;
+  /** False while nobody sees the tool: it may rest. */
+  isPanelActive: boolean;
+  onPrefillPrompt(text: string): void;
+  /** Null for nothing. */
+  onHeaderMetaChange(meta: RightRailHeaderMeta | null): void;
+  /** Controls of the tool, for the panel's header. */
+  onHeaderActionsChange(actions: ReactNode): void;
+}
+
 export interface ChatPageProps {
   /** Names this page: another key is another page. */
   chatSessionKey: string;
@@ -168,6 +231,7 @@ export interface ChatPageProps {
   providersLoaded: boolean;
   latestUserTurnChannel: SnapshotStore<LatestUserTurn | null>;
   findViewportChannel: SnapshotStore<FindViewport | null>;
+  chatReachChannel: SnapshotStore<ChatReach | null>;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;
   onProjectUpdated(project: Project): void;

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
 import { useConversationMetadata } from '../conversation/records/use-conversation-metadata';
+import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
 import type { LatestUserTurn, OptimisticChat } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
@@ -118,6 +119,13 @@ export function App() {
   );
   const startConversation = () => actions.startConversation(activeProject);
   const isHome = selection.page === 'home';
+  const workspace = useWorkspaceSurfaces({
+    projectSurface: surface.projectSurface,
+    selectedProjectId: selection.project?.id ?? null,
+    conversationId,
+    conversation,
+    isShown: isHome,
+  });
   useAppShortcuts({
     n: startConversation,
     ',': () => openSettings(),
@@ -224,6 +232,7 @@ export function App() {
         <HomePage
           header={header}
           findBarProps={findBarProps}
+          panelProps={workspace.layout}
           retryProjects={hasNowhereToChat ? retryProjects : null}
           chatProps={
             hasNowhereToChat
@@ -241,6 +250,7 @@ export function App() {
                   providersLoaded,
                   latestUserTurnChannel: latestTurnChannel,
                   findViewportChannel: viewportChannel,
+                  chatReachChannel: workspace.chatReachChannel,
                   onConversationCreated: actions.conversationCreated,
                   onConversationUpdated: invalidateSidebar,
                   onProjectUpdated: projectUpdated,

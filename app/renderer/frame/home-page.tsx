@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { ErrorBanner } from '../kit';
+import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import type { ChatPageProps, FindBarProps } from '../regions';
 import { regions } from './region-components';
 
@@ -8,21 +9,30 @@ interface HomePageProps {
   /** Null until the user's projects say in which one a new chat begins. */
   chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
   findBarProps: FindBarProps;
+  panelProps: Omit<ChatPageLayoutProps, 'children'>;
   /** Given when the projects could not be read. */
   retryProjects: (() => void) | null;
 }
 
-export function HomePage({ header, chatProps, findBarProps, retryProjects }: HomePageProps) {
+export function HomePage({
+  header,
+  chatProps,
+  findBarProps,
+  panelProps,
+  retryProjects,
+}: HomePageProps) {
   const { ChatPage, FindInChatBar } = regions;
   return (
     <main className="sheet">
       {ChatPage && chatProps ? (
-        <ChatPage
-          key={chatProps.chatSessionKey}
-          {...chatProps}
-          headerSlot={header}
-          chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
-        />
+        <ChatPageLayout {...panelProps}>
+          <ChatPage
+            key={chatProps.chatSessionKey}
+            {...chatProps}
+            headerSlot={header}
+            chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
+          />
+        </ChatPageLayout>
       ) : (
         header
       )}

@@ -59,6 +59,7 @@ const drawn = (props: Partial<ChatPageProps>) => (
               availableProviders: NO_PROVIDERS,
               latestUserTurnChannel: createSnapshotStore(null),
               findViewportChannel: createSnapshotStore(null),
+              chatReachChannel: createSnapshotStore(null),
               onBusyChange: () => {},
               onConversationUpdated: () => {},
               ...props,

@@ -18,6 +18,7 @@ import { isAwaitingMessages } from './turn-progress';
 import { isActiveTurnRow, precedingPrompt } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
+import { useChatReach } from './use-chat-reach';
 import { type ChatSession, useChatSession } from './use-chat-session';
 import { useComposerGate } from './use-composer-gate';
 import { useRowActions } from './use-row-actions';
@@ -69,6 +70,13 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     findViewportChannel.publish(findViewport);
     return () => findViewportChannel.publish(null);
   }, [findViewportChannel, findViewport]);
+
+  useChatReach(page, {
+    prefillPrompt(text) {
+      parts.draft.setDraftForCurrentScope(text);
+      composing.focusComposer();
+    },
+  });
 
   const { stoppableCommandId, activeAssistantMessageId } = thread;
   const isWorking = stoppableCommandId !== null && !access.turnHostUnavailable;

@@ -1,0 +1,72 @@
+import { type ReactNode, useEffect, useRef, useSyncExternalStore } from 'react';
+import { classNames } from '../../kit';
+import {
+  offeredTabs,
+  type RightRailRelevanceContext,
+  rightRailTabRegistry,
+} from '../right-rail-tabs';
+import type { RightRailOwner } from '../state/rail-owner';
+import { RightRailPanel } from './right-rail-panel';
+import type { ToolInputs } from './tool-frame';
+import { useRightRailMotion } from './use-right-rail-motion';
+import './chat-page-layout.css';
+
+/** A chat may be on its way to another one whose panel is closed, or open. */
+const CLOSED_MS = 250;
+
+export interface ChatPageLayoutProps {
+  rail: RightRailOwner;
+  relevance: RightRailRelevanceContext;
+  /** The chat's project is still looked for: nothing can be said of its files. */
+  isLoading: boolean;
+  inputs: ToolInputs;
+  /** The chat page. */
+  children: ReactNode;
+}
+
+/** The chat, and the panel beside it. */
+export function ChatPageLayout({
+  rail,
+  relevance,
+  isLoading,
+  inputs,
+  children,
+}: ChatPageLayoutProps) {
+  const view = useSyncExternalStore(rail.subscribe, rail.getView);
+  const isOpen = !view.rail.allCollapsed;
+  const isFullscreen = view.isFullscreen && isOpen;
+  const row = useRef<HTMLDivElement>(null);
+  useRightRailMotion(row, { scopeKey: view.scopeKey, isOpen, isFullscreen });
+
+  const isLeftOver = view.isFullscreen && !isOpen;
+  useEffect(() => {
+    if (!isLeftOver) return;
+    const timer = setTimeout(() => rail.setFullscreen(false), CLOSED_MS);
+    return () => clearTimeout(timer);
+  }, [rail, isLeftOver]);
+
+  const isSeen = isFullscreen && inputs.isPanelActive;
+  useEffect(() => {
+    if (!isSeen) return;
+    const leave = (event: KeyboardEvent) => {
+      // A menu or a dialog is closed first.
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      event.preventDefault();
+      rail.setFullscreen(false);
+    };
+    document.addEventListener('keydown', leave);
+    return () => document.removeEventListener('keydown', leave);
+  }, [rail, isSeen]);
+
+  return (
+    <div ref={row} className={classNames('chat-page__row', isFullscreen && 'is-panel-fullscreen')}>
+      {children}
+      <RightRailPanel
+        owner={rail}
+        tabs={offeredTabs(rightRailTabRegistry, relevance)}
+        isLoading={isLoading}
+        inputs={inputs}
+      />
+    </div>
+  );
+}

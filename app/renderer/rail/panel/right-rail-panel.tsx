@@ -1,0 +1,186 @@
+import { Maximize2, Minimize2, Plus } from 'lucide-react';
+import { type CSSProperties, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  Button,
+  classNames,
+  Icon,
+  PanelSkeleton,
+  RightRailTabStrip,
+  ShortcutTooltip,
+} from '../../kit';
+import type { RightRailTabDefinition } from '../right-rail-tabs';
+import type { RightRailOwner } from '../state/rail-owner';
+import { PANEL_WIDTH_PROPERTY, PanelGrip } from './panel-grip';
+import { SidePanelTab } from './side-panel-tab';
+import { ToolFrame, type ToolInputs } from './tool-frame';
+import { ToolPicker } from './tool-picker';
+import './right-rail-panel.css';
+
+const PICKER_TAB = 'new-tab';
+
+interface RightRailPanelProps {
+  owner: RightRailOwner;
+  /** The tools that the chat on screen offers. */
+  tabs: readonly RightRailTabDefinition[];
+  /** The chat's project is still looked for: nothing can be said of its files. */
+  isLoading: boolean;
+  inputs: ToolInputs;
+}
+
+/** The panel beside the chat, with its tools in tabs. */
+export function RightRailPanel({ owner, tabs, isLoading, inputs }: RightRailPanelProps) {
+  const { scopeKey, rail, isFullscreen } = useSyncExternalStore(owner.subscribe, owner.getView);
+  const { dispatch, setAllCollapsed, setFullscreen } = owner;
+  const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
+  const slot = useRef<HTMLDivElement>(null);
+
+  const shown = tabInstances.flatMap((instance) => {
+    const tool = tabs.find(({ id }) => id === instance.tabId);
+    return tool ? [{ ...instance, tool }] : [];
+  });
+  const active = shown.find(({ instanceId }) => instanceId === activeInstanceId);
+  const [wantsTool, setWantsTool] = useState(false);
+  const isPicking = !active || wantsTool;
+
+  // Another tab, another chat or a closed panel ends the choice of a tool.
+  const place = `${scopeKey} ${activeInstanceId} ${allCollapsed}`;
+  const [lastPlace, setLastPlace] = useState(place);
+  if (place !== lastPlace) {
+    setLastPlace(place);
+    setWantsTool(false);
+  }
+  // A tool is not begun before somebody wants to see it; then it stays as they left it.
+  const [begun, setBegun] = useState<string | null>(null);
+  if (!allCollapsed && active && begun !== active.instanceId) setBegun(active.instanceId);
+
+  const lost = isLoading
+    ? []
+    : tabInstances.filter(({ tabId }) => !tabs.some((t) => t.id === tabId));
+  const lostIds = lost.map(({ instanceId }) => instanceId).join(' ');
+  useEffect(() => {
+    for (const instanceId of lostIds.split(' ').filter(Boolean)) {
+      dispatch({ type: 'closeInstance', instanceId });
+    }
+  }, [lostIds, dispatch]);
+
+  useEffect(() => {
+    const fitWindow = () =>
+      dispatch({ type: 'setPanelWidth', widthPx: owner.current.rail.panelWidth });
+    fitWindow();
+    window.addEventListener('resize', fitWindow);
+    return () => window.removeEventListener('resize', fitWindow);
+  }, [owner, dispatch]);
+
+  const closePicker = () => {
+    setWantsTool(false);
+    if (shown.length === 0) setAllCollapsed(true);
+  };
+  const select = (instanceId: string) => {
+    setWantsTool(false);
+    dispatch({ type: 'selectInstance', instanceId });
+  };
+  const fullscreenLabel = isFullscreen ? 'Exit full screen' : 'Full screen panel';
+
+  return (
+    <div
+      ref={slot}
+      className={classNames('right-rail__slot', !allCollapsed && 'is-open')}
+      data-close-tab-scope="side-panel"
+      aria-hidden={allCollapsed}
+      inert={allCollapsed}
+      style={{ [PANEL_WIDTH_PROPERTY]: `${panelWidth}px` } as CSSProperties}
+    >
+      <aside
+        className="right-rail-panel"
+        aria-label={isPicking ? 'Side panel options' : active.tool.label}
+      >
+        <PanelGrip
+          slot={slot}
+          width={panelWidth}
+          onResize={(widthPx) => dispatch({ type: 'setPanelWidth', widthPx })}
+        />
+        <header className="right-rail__header">
+          <RightRailTabStrip
+            activeInstanceId={isPicking ? PICKER_TAB : activeInstanceId}
+            onReorderInstances={(instanceIds) =>
+              dispatch({ type: 'reorderInstances', instanceIds })
+            }
+            scrollControlsPosition="start"
+            trailingTab={
+              isPicking && (
+                <SidePanelTab
+                  instanceId={PICKER_TAB}
+                  label="Open New Tab"
+                  isActive
+                  onSelect={() => {}}
+                  onClose={closePicker}
+                />
+              )
+            }
+            trailing={
+              !isPicking && (
+                <ShortcutTooltip label="Open side panel tab">
+                  <Button
+                    variant="ghost"
+                    size="icon-sm"
+                    aria-label="Open side panel tab"
+                    className="icon-button"
+                    onClick={() => setWantsTool(true)}
+                  >
+                    <Icon icon={Plus} />
+                  </Button>
+                </ShortcutTooltip>
+              )
+            }
+          >
+            {shown.map(({ instanceId, tool }) => (
+              <SidePanelTab
+                key={instanceId}
+                instanceId={instanceId}
+                label={tool.label}
+                icon={tool.icon}
+                isActive={!isPicking && instanceId === activeInstanceId}
+                onSelect={() => select(instanceId)}
+                onClose={() => dispatch({ type: 'closeInstance', instanceId })}
+              />
+            ))}
+          </RightRailTabStrip>
+          <ShortcutTooltip label={fullscreenLabel}>
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              aria-label={fullscreenLabel}
+              aria-pressed={isFullscreen}
+              className="icon-button"
+              onClick={() => setFullscreen(!isFullscreen)}
+            >
+              <Icon icon={isFullscreen ? Minimize2 : Maximize2} />
+            </Button>
+          </ShortcutTooltip>
+        </header>
+        {isPicking && (
+          <ToolPicker
+            tools={tabs.filter(({ description }) => description)}
+            onChoose={({ id }) => dispatch({ type: 'createTab', id })}
+          />
+        )}
+        {active && begun === active.instanceId && (
+          <div className="right-rail-panel__body" hidden={isPicking}>
+            {isLoading ? (
+              <PanelSkeleton label={`Loading ${active.tool.label}`} />
+            ) : (
+              <ToolFrame
+                key={active.instanceId}
+                tool={active.tool}
+                inputs={{
+                  ...inputs,
+                  isPanelActive: inputs.isPanelActive && !allCollapsed && !isPicking,
+                }}
+              />
+            )}
+          </div>
+        )}
+      </aside>
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+import { X } from 'lucide-react';
+import type { ComponentType } from 'react';
+import { type AnimatedIconProps, Icon, OverflowTooltip } from '../../kit';
+
+interface SidePanelTabProps {
+  instanceId: string;
+  label: string;
+  icon?: ComponentType<AnimatedIconProps>;
+  isActive: boolean;
+  onSelect(): void;
+  onClose(): void;
+}
+
+export function SidePanelTab({
+  instanceId,
+  label,
+  icon: TabIcon,
+  isActive,
+  onSelect,
+  onClose,
+}: SidePanelTabProps) {
+  return (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={isActive}
+      aria-keyshortcuts="Delete"
+      data-side-panel-tab-instance-id={instanceId}
+      onClick={onSelect}
+      onKeyDown={({ key }) => {
+        if (key === 'Delete') onClose();
+      }}
+    >
+      {TabIcon && <TabIcon size={16} animated={false} aria-hidden />}
+      <OverflowTooltip label={label} className="side-panel-tab__label">
+        {label}
+      </OverflowTooltip>
+      {/* The pointer's way alone: a tab holds no further stop for the keyboard. */}
+      <span
+        aria-hidden="true"
+        title={`Close ${label}`}
+        className="right-rail-panel__tab-close"
+        onClick={(event) => {
+          event.stopPropagation();
+          onClose();
+        }}
+      >
+        <Icon icon={X} size={12} />
+      </span>
+    </button>
+  );
+}

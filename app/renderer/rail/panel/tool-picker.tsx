@@ -1,0 +1,43 @@
+import { useAnimatedIconHover } from '../../kit';
+import type { RightRailTabDefinition } from '../right-rail-tabs';
+
+function ToolOption({
+  tool: { label, description, icon: ToolIcon },
+  onChoose,
+}: {
+  tool: RightRailTabDefinition;
+  onChoose(): void;
+}) {
+  const { ref, hoverProps } = useAnimatedIconHover();
+  return (
+    <button
+      type="button"
+      className="tool-picker__option"
+      onClick={onChoose}
+      onFocus={hoverProps.onMouseEnter}
+      onBlur={hoverProps.onMouseLeave}
+      {...hoverProps}
+    >
+      <ToolIcon ref={ref} size={16} aria-hidden />
+      <span>{label}</span>
+      <small>{description}</small>
+    </button>
+  );
+}
+
+/** The tools that a new tab of the panel can hold. */
+export function ToolPicker({
+  tools,
+  onChoose,
+}: {
+  tools: readonly RightRailTabDefinition[];
+  onChoose(tool: RightRailTabDefinition): void;
+}) {
+  return (
+    <div className="tool-picker">
+      {tools.map((tool) => (
+        <ToolOption key={tool.id} tool={tool} onChoose={() => onChoose(tool)} />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import type { ComponentType, RefAttributes } from 'react';
+import {
+  type AnimatedIconHandle,
+  type AnimatedIconProps,
+  FileTextIcon,
+  GitCompareIcon,
+} from '../kit';
+import type { RightRailBodyProps } from '../regions';
+import type { ProjectSurface } from '../services/placement/project-surface';
+import type { RightRailTabId } from './state/rail-state';
+
+export interface RightRailRelevanceContext
+  extends Pick<ProjectSurface, 'status' | 'projectId' | 'projectPath' | 'remoteConversationId'> {
+  hasFileTabs: boolean;
+}
+
+export interface RightRailTabDefinition {
+  id: RightRailTabId;
+  label: string;
+  icon: ComponentType<AnimatedIconProps & RefAttributes<AnimatedIconHandle>>;
+  /** A tool without one is not offered. */
+  Body: ComponentType<RightRailBodyProps> | null;
+  relevant(context: RightRailRelevanceContext): boolean;
+  /** For the picker; without one something else in the window leads to the tool. */
+  description?: string;
+}
+
+/** The tools of the panel beside the chat, in the order of its picker. */
+export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
+  {
+    id: 'files',
+    label: 'Files',
+    icon: FileTextIcon,
+    Body: null,
+    relevant: ({ status, hasFileTabs }) => status !== 'projectless' || hasFileTabs,
+    description: 'Browse project files and opened documents.',
+  },
+  {
+    id: 'changes',
+    label: 'Changes',
+    icon: GitCompareIcon,
+    Body: null,
+    relevant: ({ projectId, projectPath, remoteConversationId }) =>
+      Boolean(projectId || projectPath || remoteConversationId),
+    description: 'Review uncommitted work, committed changes, and pull requests.',
+  },
+  {
+    id: 'diff',
+    label: 'Working tree',
+    icon: GitCompareIcon,
+    Body: null,
+    relevant: ({ status }) => status !== 'projectless',
+  },
+];
+
+/** While a chat's project is looked for, everything stays as it is. */
+export const offeredTabs = (
+  registry: readonly RightRailTabDefinition[],
+  context: RightRailRelevanceContext,
+): readonly RightRailTabDefinition[] =>
+  registry.filter((tab) => tab.Body && (context.status === 'loading' || tab.relevant(context)));

@@ -1,0 +1,88 @@
+import {
+  readStored,
+  type StoredTexts,
+  writeStored,
+} from '../../services/navigation/window-storage';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import {
+  defaultRightRailState,
+  type RightRailAction,
+  type RightRailState,
+  type RightRailTabId,
+  rightRailReducer,
+} from './rail-state';
+import { readRightRailState, rightRailScopeKey, rightRailStorageKey } from './stored-rail';
+
+const WRITE_DELAY_MS = 200;
+
+const fullscreenKey = (projectScope: string | null) =>
+  `vostrel.panel-fullscreen.v1:${encodeURIComponent(projectScope || 'global')}`;
+
+export interface RightRailView {
+  /** Another one is the panel of another chat. */
+  scopeKey: string;
+  rail: RightRailState;
+  /** The panel takes the chat's place while it is open. */
+  isFullscreen: boolean;
+}
+
+/** Holds the side panel of the chat on screen, and keeps that of every chat. */
+export class RightRailOwner {
+  private readonly view = createSnapshotStore<RightRailView>({
+    scopeKey: '',
+    rail: defaultRightRailState,
+    isFullscreen: false,
+  });
+  private projectScope: string | null | undefined;
+  private pendingWrite: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly storage: StoredTexts | null) {}
+
+  get current(): RightRailView {
+    return this.view.getSnapshot();
+  }
+
+  getView = () => this.view.getSnapshot();
+  subscribe = (listener: () => void) => this.view.subscribe(listener);
+
+  enter(projectScope: string | null, conversationId: string | null): void {
+    const scopeKey = rightRailScopeKey(projectScope, conversationId);
+    if (scopeKey === this.current.scopeKey) return;
+    this.writeNow();
+    // Who opens another chat of a project wants to see it.
+    if (projectScope === this.projectScope) this.setFullscreen(false);
+    this.projectScope = projectScope;
+    this.view.publish({
+      scopeKey,
+      rail: readRightRailState(this.storage, window.innerWidth, scopeKey, projectScope),
+      isFullscreen: readStored(this.storage, fullscreenKey(projectScope)) === '1',
+    });
+  }
+
+  dispatch = (action: RightRailAction): void => {
+    const { rail } = this.current;
+    const next = rightRailReducer(rail, action, window.innerWidth);
+    if (next === rail) return;
+    this.view.publish((view) => ({ ...view, rail: next }));
+    clearTimeout(this.pendingWrite);
+    this.pendingWrite = setTimeout(this.writeNow, WRITE_DELAY_MS);
+  };
+
+  openTab = (id: RightRailTabId) => this.dispatch({ type: 'openTab', id });
+  setAllCollapsed = (collapsed: boolean) => this.dispatch({ type: 'setAllCollapsed', collapsed });
+
+  setFullscreen = (isFullscreen: boolean): void => {
+    if (isFullscreen === this.current.isFullscreen) return;
+    this.view.publish((view) => ({ ...view, isFullscreen }));
+    const key = fullscreenKey(this.projectScope ?? null);
+    writeStored(this.storage, key, isFullscreen ? '1' : '0');
+  };
+
+  private writeNow = (): void => {
+    if (this.pendingWrite === undefined) return;
+    clearTimeout(this.pendingWrite);
+    this.pendingWrite = undefined;
+    const { scopeKey, rail } = this.current;
+    writeStored(this.storage, rightRailStorageKey(scopeKey), JSON.stringify(rail));
+  };
+}

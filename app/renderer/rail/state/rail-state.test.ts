@@ -1,0 +1,169 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { RightRailOwner } from './rail-owner';
+import {
+  defaultRightRailState,
+  normalizeRightRailState,
+  type RightRailAction,
+  type RightRailState,
+  type RightRailTabId,
+  rightRailReducer,
+} from './rail-state';
+import { readRightRailState, rightRailScopeKey, rightRailStorageKey } from './stored-rail';
+
+const WINDOW_WIDTH = 1200;
+
+/** "files changes* diff": the tabs by the name of their tool; the active one has a star. */
+function rail(tabs: string, more: Partial<RightRailState> = {}): RightRailState {
+  const names = tabs.split(' ').filter(Boolean);
+  return normalizeRightRailState({
+    ...defaultRightRailState,
+    allCollapsed: false,
+    tabInstances: names.map((name) => {
+      const tabId = name.replace('*', '') as RightRailTabId;
+      return { instanceId: tabId, tabId };
+    }),
+    activeInstanceId: names.find((name) => name.endsWith('*'))?.replace('*', '') ?? null,
+    ...more,
+  });
+}
+const told = ({ tabInstances, activeInstanceId, allCollapsed }: RightRailState) =>
+  tabInstances
+    .map(({ instanceId, tabId }) => tabId + (instanceId === activeInstanceId ? '*' : ''))
+    .join(' ') + (allCollapsed ? ' closed' : '');
+
+describe('the tabs of the side panel', () => {
+  it.each<[string, RightRailAction, string]>([
+    ['files changes*', { type: 'openTab', id: 'files' }, 'files* changes'],
+    ['files changes*', { type: 'openTab', id: 'diff' }, 'files changes diff*'],
+    ['files changes*', { type: 'createTab', id: 'files' }, 'files changes files*'],
+    ['files changes* diff', { type: 'closeInstance', instanceId: 'changes' }, 'files diff*'],
+    ['files changes diff*', { type: 'closeInstance', instanceId: 'diff' }, 'files changes*'],
+    ['files changes*', { type: 'closeInstance', instanceId: 'files' }, 'changes*'],
+    ['files*', { type: 'closeInstance', instanceId: 'files' }, ''],
+    ['files changes*', { type: 'closeTab', id: 'changes' }, 'files*'],
+    [
+      'files changes diff*',
+      { type: 'reorderInstances', instanceIds: ['diff'] },
+      'diff* files changes',
+    ],
+  ])('%s: %j leads to "%s"', (before, action, after) => {
+    expect(told(rightRailReducer(rail(before), action, WINDOW_WIDTH))).toBe(after);
+  });
+
+  it.each<RightRailAction>([
+    { type: 'closeTab', id: 'files' },
+    { type: 'closeInstance', instanceId: 'gone' },
+    { type: 'selectInstance', instanceId: 'gone' },
+    { type: 'selectInstance', instanceId: 'changes' },
+    { type: 'setPanelWidth', widthPx: 480 },
+    { type: 'setAllCollapsed', collapsed: false },
+  ])('stay the same after %j', (action) => {
+    const state = rail('files changes*');
+    expect(rightRailReducer(state, action, WINDOW_WIDTH)).toBe(state);
+  });
+
+  it('open with what is opened or chosen in them', () => {
+    const closed = rail('files* changes', { allCollapsed: true });
+    const actions: RightRailAction[] = [
+      { type: 'openTab', id: 'files' },
+      { type: 'selectInstance', instanceId: 'files' },
+    ];
+    for (const action of actions) {
+      expect(told(rightRailReducer(closed, action, WINDOW_WIDTH))).toBe('files* changes');
+    }
+  });
+
+  it.each([
+    [100, WINDOW_WIDTH, 360],
+    [5000, WINDOW_WIDTH, 840],
+    [5000, undefined, 640],
+    [5000, 400, 360],
+    [500.4, WINDOW_WIDTH, 500],
+  ])('are %i wide in a window of %s: %i', (widthPx, windowWidth, width) => {
+    const action = { type: 'setPanelWidth', widthPx } as const;
+    expect(rightRailReducer(rail(''), action, windowWidth).panelWidth).toBe(width);
+  });
+});
+
+describe('a stored panel', () => {
+  const key = rightRailScopeKey('p1', null);
+  const read = (entries: Record<string, string>) => {
+    const storage = { getItem: (name: string) => entries[name] ?? null } as Storage;
+    return readRightRailState(storage, WINDOW_WIDTH, key, 'p1');
+  };
+  const tab = (instanceId: unknown, tabId: string) => ({ instanceId, tabId });
+
+  it.each<[string, unknown, string]>([
+    ['', undefined, ' closed'],
+    ['damaged', null, ' closed'],
+    ['empty', {}, ''],
+    ['of earlier days', { activeTab: 'subagents' }, 'background-agents*'],
+    [
+      'with damaged tabs',
+      {
+        activeInstanceId: 'gone',
+        tabInstances: [null, tab('a', 'files'), tab('a', 'diff'), tab(1, 'diff'), tab('b', 'x')],
+      },
+      'files*',
+    ],
+  ])('%s is read', (_, stored, after) => {
+    const entries =
+      stored === undefined ? {} : { [rightRailStorageKey(key)]: JSON.stringify(stored) };
+    expect(told(read(entries))).toBe(after);
+  });
+
+  it('of the whole project stays closed', () => {
+    const entries = { 'vostrel.right-rail.v3:p1': JSON.stringify(rail('files*')) };
+    expect(told(read(entries))).toBe('files* closed');
+  });
+});
+
+describe('the panel of each chat', () => {
+  beforeEach(() => {
+    vi.useFakeTimers();
+    vi.stubGlobal('window', { innerWidth: WINDOW_WIDTH });
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+
+  it('is there again after a change of chat, however quick', () => {
+    const texts = new Map<string, string>();
+    const storage = {
+      getItem: (key: string) => texts.get(key) ?? null,
+      setItem: vi.fn((key: string, text: string) => void texts.set(key, text)),
+      removeItem: () => {},
+    };
+    const owner = new RightRailOwner(storage);
+    owner.enter('p1', 'a');
+    owner.openTab('files');
+    owner.openTab('changes');
+    owner.enter('p1', 'b');
+    expect(told(owner.current.rail)).toBe(' closed');
+    expect(storage.setItem).toHaveBeenCalledTimes(1);
+    owner.openTab('diff');
+    vi.runAllTimers();
+    owner.setFullscreen(true);
+    owner.enter('p1', 'a');
+    expect(told(owner.current.rail)).toBe('files changes*');
+    expect(owner.current.isFullscreen).toBe(false);
+    expect(storage.setItem).toHaveBeenCalledTimes(4);
+  });
+
+  it('fills the sheet in the projects where it was left so', () => {
+    const texts = new Map<string, string>();
+    const owner = new RightRailOwner({
+      getItem: (key) => texts.get(key) ?? null,
+      setItem: (key, text) => void texts.set(key, text),
+      removeItem: () => {},
+    });
+    const fills = (project: string) => {
+      owner.enter(project, null);
+      return owner.current.isFullscreen;
+    };
+    expect(fills('p1')).toBe(false);
+    owner.setFullscreen(true);
+    expect([fills('p2'), fills('p1'), fills('p2')]).toEqual([false, true, false]);
+  });
+});

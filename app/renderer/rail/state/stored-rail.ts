@@ -1,0 +1,71 @@
+import { isRecord } from '../../../../base/common/is-record';
+import {
+  parseStoredRecord,
+  readStored,
+  type StoredTexts,
+} from '../../services/navigation/window-storage';
+import {
+  canonicalRightRailTabId,
+  clampPanelWidth,
+  DEFAULT_PANEL_WIDTH,
+  defaultRightRailState,
+  normalizeRightRailState,
+  type RightRailState,
+  type RightRailTabInstance,
+} from './rail-state';
+
+const PREFIX = 'vostrel.right-rail.v4:';
+/** Earlier versions kept one panel for each project. */
+const PROJECT_PREFIX = 'vostrel.right-rail.v3:';
+
+/** Each conversation of a project has its own tabs, and so has a new chat. */
+export const rightRailScopeKey = (
+  projectScope: string | null,
+  conversationId: string | null,
+): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
+
+export const rightRailStorageKey = (scopeKey: string): string =>
+  PREFIX + encodeURIComponent(scopeKey || 'global');
+
+function readTabInstances(stored: unknown): RightRailTabInstance[] {
+  const instances = new Map<string, RightRailTabInstance>();
+  for (const entry of Array.isArray(stored) ? stored : []) {
+    if (!isRecord(entry)) continue;
+    const { instanceId } = entry;
+    const tabId = canonicalRightRailTabId(entry.tabId);
+    if (tabId && typeof instanceId === 'string' && !instances.has(instanceId)) {
+      instances.set(instanceId, { instanceId, tabId });
+    }
+  }
+  return [...instances.values()];
+}
+
+/** What cannot be read is left out; what is left holds. */
+export function readRightRailState(
+  storage: StoredTexts | null,
+  windowWidth: number | undefined,
+  scopeKey: string,
+  projectScope: string | null,
+): RightRailState {
+  const ownText = readStored(storage, rightRailStorageKey(scopeKey));
+  const text =
+    ownText ??
+    readStored(storage, PROJECT_PREFIX + encodeURIComponent(projectScope || 'global')) ??
+    '';
+  const stored = parseStoredRecord(text);
+  if (!stored) return defaultRightRailState;
+
+  const width = typeof stored.panelWidth === 'number' ? stored.panelWidth : DEFAULT_PANEL_WIDTH;
+  const legacyTab = canonicalRightRailTabId(stored.activeTab);
+  const instances = readTabInstances(stored.tabInstances);
+  if (instances.length === 0 && legacyTab) {
+    instances.push({ instanceId: `${stored.activeTab}-legacy`, tabId: legacyTab });
+  }
+  return normalizeRightRailState({
+    activeTab: null,
+    activeInstanceId: typeof stored.activeInstanceId === 'string' ? stored.activeInstanceId : null,
+    tabInstances: instances,
+    panelWidth: clampPanelWidth(width, windowWidth),
+    allCollapsed: ownText === null || stored.allCollapsed === true,
+  });
+}
