@@ -64,6 +64,7 @@ const MAY_IMPORT = {
   'app/renderer/conversation/page': [
     ...SCREEN,
     'app/renderer/account',
+    'app/renderer/changes',
     'app/renderer/composer',
     'app/renderer/conversation',
     'app/renderer/transcript',
@@ -79,6 +80,13 @@ const MAY_IMPORT = {
     ...SCREEN,
     'app/renderer/changes',
     'app/renderer/composer',
+    'app/renderer/conversation',
+    'app/renderer/transcript',
+  ],
+  // What has changed in a chat's checkout; the chat page and the side panel show it.
+  'app/renderer/changes': [
+    ...SCREEN,
+    'app/renderer/account',
     'app/renderer/conversation',
     'app/renderer/transcript',
   ],

@@ -8,6 +8,14 @@ export interface ProjectWatchEvent {
   path: string | null;
 }
 
+/** The same text for the same path, however a watcher wrote it. */
+export const normaliseWatchPath = (path: string): string =>
+  path
+    .replaceAll('\\', '/')
+    .replace(/^\.\/+/, '')
+    .replace(/^\/+/, '')
+    .replace(/\/{2,}/g, '/');
+
 /** Changes on disk, as they happen. */
 export const projectWatchChannels = {
   projectWatchSubscribe: request<[projectPath: string], IpcResult<{ subscriptionId: string }>>(

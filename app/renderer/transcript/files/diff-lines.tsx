@@ -2,7 +2,7 @@ import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'reac
 import { CodePart } from '../../kit/highlighted-code';
 import { useCodeWords } from '../../kit/use-code-words';
 import { diffSides } from './diff-sides';
-import type { DiffLine } from './parse-unified-diff-lines';
+import { type DiffLine, lineNumberOf } from './parse-unified-diff-lines';
 
 /** From here on, lines are drawn as the reader comes near them. */
 const MANY_LINES = 400;
@@ -41,7 +41,7 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
   return (
     <div className={`diff-viewer__line diff-viewer__line--${line.kind}`}>
       <span className="diff-viewer__number">
-        {line.kind === 'hunk-break' ? '···' : line.displayLine}
+        {line.kind === 'hunk-break' ? '···' : lineNumberOf(line)}
       </span>
       <code>{line.kind !== 'hunk-break' && <CodePart {...part} />}</code>
     </div>
@@ -58,7 +58,7 @@ export function DiffLines({ lines, language }: { lines: DiffLine[]; language: st
     after: { code: after, words: useCodeWords(after, language) },
   };
   const digits = String(
-    Math.max(...lines.map((line) => ('displayLine' in line ? line.displayLine : 0))),
+    lines.reduce((highest, line) => Math.max(highest, lineNumberOf(line) ?? 0), 0),
   ).length;
   return (
     <div style={{ '--digits': digits } as React.CSSProperties}>

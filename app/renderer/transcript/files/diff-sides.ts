@@ -1,6 +1,6 @@
 import type { DiffLine } from './parse-unified-diff-lines';
 
-interface Place {
+export interface PlaceInSide {
   side: 'before' | 'after';
   from: number;
   to: number;
@@ -12,16 +12,16 @@ interface Place {
  */
 export function diffSides(lines: readonly DiffLine[]) {
   const text = { before: '', after: '' };
-  const add = (side: Place['side'], content: string): Place => {
+  const add = (side: PlaceInSide['side'], content: string): PlaceInSide => {
     const from = text[side].length;
     text[side] += `${content}\n`;
     return { side, from, to: from + content.length };
   };
   const places = lines.map((line) => {
     if (line.kind === 'hunk-break') return null;
-    if (line.kind === 'add') return add('after', line.content);
-    const before = add('before', line.content);
-    return line.kind === 'del' ? before : add('after', line.content);
+    if (line.kind === 'add' || line.kind === 'meta') return add('after', line.text);
+    const before = add('before', line.text);
+    return line.kind === 'remove' ? before : add('after', line.text);
   });
   return { ...text, places };
 }

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest';
 import { diffSides } from './diff-sides';
 import { languageFromPath } from './language-from-path';
-import { parseUnifiedDiffLines } from './parse-unified-diff-lines';
+import { lineNumberOf, parseUnifiedDiffLines } from './parse-unified-diff-lines';
 
 const shown = (...patch: string[]) =>
   parseUnifiedDiffLines(patch.join('\n')).map((line) =>
-    line.kind === 'hunk-break' ? '···' : `${line.kind} ${line.displayLine} ${line.content}`,
+    line.kind === 'hunk-break' ? '···' : `${line.kind} ${lineNumberOf(line)} ${line.text}`,
   );
 
 it('numbers the lines of each hunk, and takes everything inside one as content', () => {
@@ -30,12 +30,12 @@ it('numbers the lines of each hunk, and takes everything inside one as content',
     ),
   ).toEqual([
     'context 12 a',
-    'del 11 -- a comment',
+    'remove 11 -- a comment',
     'add 13 ++ plus',
     'context 14 ',
     'context 15 b',
     '···',
-    'del 30 old',
+    'remove 30 old',
     'add 40 new',
   ]);
 });
@@ -43,11 +43,11 @@ it('numbers the lines of each hunk, and takes everything inside one as content',
 it('shows a patch whose counts are missing or wrong', () => {
   expect(
     shown('@@ somewhere @@', '--- a', '-x', 'bare', '@@ -5,90 +5,90 @@', '+y', 'diff z'),
-  ).toEqual(['del 1 x', 'context 1 bare', '···', 'add 5 y']);
+  ).toEqual(['remove 1 x', 'context 1 bare', '···', 'add 5 y']);
   expect(shown('@@ -5,90 +5,90 @@', '+y', '@@ -9 +9 @@', '-z')).toEqual([
     'add 5 y',
     '···',
-    'del 9 z',
+    'remove 9 z',
   ]);
 });
 

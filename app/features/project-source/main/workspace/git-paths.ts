@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import { runGitCommand } from '../../../../../base/node/git';
+import { normaliseWatchPath } from '../../contract/project-watch';
 import type { LeftOut } from '../files/folder-tree-watch';
 
 const STATE_FILES = new Set(
@@ -19,13 +20,6 @@ const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 're
 const MOST_NAMED_FOLDERS = 200;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 const LIST_TIMEOUT_MS = 30_000;
-
-export const normaliseWatchPath = (path: string): string =>
-  path
-    .replaceAll('\\', '/')
-    .replace(/^\.\/+/, '')
-    .replace(/^\/+/, '')
-    .replace(/\/{2,}/g, '/');
 
 /** Changes with a commit, a checkout, a merge and the like. */
 export function isGitStateMetadataPath(relativePath: string): boolean {

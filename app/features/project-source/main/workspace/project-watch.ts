@@ -5,6 +5,7 @@ import { resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
+import { normaliseWatchPath } from '../../contract/project-watch';
 import { watchFolderTree } from '../files/folder-tree-watch';
 import { Subscriptions } from '../files/subscriptions';
 import { validateRegisteredProject } from './git-context';
@@ -12,7 +13,6 @@ import {
   findLeftOutOfCheckout,
   isGitRelevantPath,
   isLeftOutOfGitFolder,
-  normaliseWatchPath,
   resolveGitDirectoryForWatch,
 } from './git-paths';
 

@@ -1,0 +1,72 @@
+import { parseCombinedHeader } from './diff-header';
+import { readGitPath } from './git-quoted-path';
+import { parseDiffSection, patchOf, renamedPath, splitDiffSections } from './parse-unified-diff';
+
+/** A file of a list of changes. Only its own diff brings the numbers and the patch. */
+export interface ChangedFile {
+  path: string;
+  oldPath?: string;
+  status: 'added' | 'deleted' | 'modified';
+  additions: number;
+  deletions: number;
+  patch: string;
+}
+
+const withoutLastLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text);
+
+/** A diff as a list of changes. A rename is called by both names. */
+export function parseChangeSetFromDiff(diff: string, untrackedPaths: readonly string[]) {
+  const files: ChangedFile[] = [];
+  const untracked: ChangedFile[] = [];
+  const conflicted: string[] = [];
+  for (const section of splitDiffSections(diff)) {
+    const conflict = parseCombinedHeader(section.split('\n', 1)[0] ?? '');
+    if (conflict !== null) {
+      conflicted.push(conflict);
+      continue;
+    }
+    const file = parseDiffSection(section);
+    if (!file) continue;
+    const { displayPath: path, status, additions, deletions } = file;
+    const patch = withoutLastLineFeed(patchOf(section));
+    const isUntracked = untrackedPaths.includes(path);
+    const isWhole = status === 'added' || status === 'deleted';
+    (isUntracked ? untracked : files).push({
+      path,
+      status: isUntracked ? 'added' : isWhole ? status : 'modified',
+      additions,
+      deletions,
+      patch,
+    });
+  }
+  return { files, untracked, conflicted };
+}
+
+const UNMERGED = /^\* Unmerged path (.+)$/;
+
+/** What git shows of a file that is in conflict. */
+function findConflict(diff: string, path: string): string | null {
+  for (const section of splitDiffSections(diff)) {
+    const [first = ''] = section.split('\n', 1);
+    if (parseCombinedHeader(first) === path) return withoutLastLineFeed(patchOf(section));
+    const unmerged = UNMERGED.exec(first)?.[1];
+    if (unmerged && readGitPath(unmerged) === path) return first;
+  }
+  return null;
+}
+
+/** The diff of one listed file, as git answered it. */
+export function fileDiffFromText(
+  diff: string,
+  { path, oldPath, status }: Pick<ChangedFile, 'path' | 'oldPath' | 'status'>,
+): ChangedFile {
+  const nothing = { path, status, additions: 0, deletions: 0, patch: '' };
+  if (!diff.trim()) return nothing;
+  const { files, untracked } = parseChangeSetFromDiff(diff, status === 'added' ? [path] : []);
+  const names = [path, renamedPath(oldPath ?? path, path)];
+  const found = [...files, ...untracked].find((file) => names.includes(file.path));
+  if (found) return { ...found, path };
+  const patch = findConflict(diff, path);
+  if (patch === null) throw new Error('Git returned a diff for a different file.');
+  return { ...nothing, patch };
+}

@@ -1,0 +1,22 @@
+const BYTES_OF_LETTERS: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
+
+/** The text of a name that git has put into quotes; null for what is no whole quoted name. */
+export function decodeGitQuotedPath(token: string): string | null {
+  if (token.length < 2 || !token.startsWith('"') || !token.endsWith('"')) return null;
+  const quoted = token.slice(1, -1);
+  const encoder = new TextEncoder();
+  const bytes: number[] = [];
+  for (let place = 0; place < quoted.length; ) {
+    const [, octal, escaped, plain] =
+      /^(?:\\(?:([0-7]{1,3})|(.))|([^\\]+))/su.exec(quoted.slice(place)) ?? [];
+    if (octal) bytes.push(Number.parseInt(octal, 8) % 256);
+    else if (escaped) bytes.push(BYTES_OF_LETTERS[escaped] ?? escaped.charCodeAt(0));
+    else if (plain) bytes.push(...encoder.encode(plain));
+    else return null;
+    place += octal ? octal.length + 1 : escaped ? escaped.length + 1 : (plain?.length ?? 0);
+  }
+  return new TextDecoder().decode(Uint8Array.from(bytes));
+}
+
+/** A name as git writes it: in quotes only when it holds something unusual. */
+export const readGitPath = (name: string): string => decodeGitQuotedPath(name) ?? name;

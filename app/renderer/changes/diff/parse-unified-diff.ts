@@ -1,0 +1,89 @@
+import { type DiffHunk, readHunks } from '../../transcript/files/read-hunks';
+import { type DiffPaths, parseCombinedHeader, parseDiffGitHeader } from './diff-header';
+import { readGitPath } from './git-quoted-path';
+
+export type DiffFileStatus = 'modified' | 'added' | 'deleted' | 'renamed' | 'untracked';
+
+export interface DiffFile extends DiffPaths {
+  displayPath: string;
+  status: DiffFileStatus;
+  isBinary: boolean;
+  hunks: DiffHunk[];
+  additions: number;
+  deletions: number;
+}
+
+// Not by "m": for that a line also ends within a line, at a carriage return.
+const SECTION = /(?:^|\n)(?=diff --(?:git|cc|combined) |\* Unmerged path )/;
+
+/** The parts of a diff, each about one file. Joined with line feeds they are the diff again. */
+export function splitDiffSections(diff: string): string[] {
+  const sections = diff.split(SECTION);
+  return /^(?:diff --|\* Unmerged)/.test(diff) ? sections : sections.slice(1);
+}
+
+export const renamedPath = (oldPath: string, newPath: string): string =>
+  oldPath === newPath ? newPath : `${oldPath} → ${newPath}`;
+
+/** The part of a section that shows lines; empty when nothing but names or bytes differ. */
+export function patchOf(section: string): string {
+  const start = section.indexOf('\n@@');
+  return start < 0 ? '' : section.slice(start + 1);
+}
+
+const STATUS_OF_LINE: [start: string, status: DiffFileStatus][] = [
+  ['new file mode', 'added'],
+  ['deleted file mode', 'deleted'],
+  ['rename from', 'renamed'],
+];
+
+const afterwards = (lines: readonly string[], start: string): string | undefined =>
+  lines.find((line) => line.startsWith(start))?.slice(start.length);
+
+/** What one section says; null when it says of no file. */
+export function parseDiffSection(section: string): DiffFile | null {
+  const patch = patchOf(section);
+  const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
+  const conflicted = parseCombinedHeader(first);
+  const named =
+    conflicted === null ? parseDiffGitHeader(first) : { oldPath: conflicted, newPath: conflicted };
+  if (!named) return null;
+  const begins = (start: string) => header.some((line) => line.startsWith(start));
+  const status = STATUS_OF_LINE.find(([start]) => begins(start))?.[1] ?? 'modified';
+  const renamedFrom = afterwards(header, 'rename from ');
+  const renamedTo = afterwards(header, 'rename to ');
+  const oldPath = renamedFrom ? readGitPath(renamedFrom) : named.oldPath;
+  const newPath = renamedTo ? readGitPath(renamedTo) : named.newPath;
+
+  const hunks = patch ? readHunks(patch) : [];
+  let additions = 0;
+  let deletions = 0;
+  for (const { lines } of hunks) {
+    for (const { kind } of lines) {
+      if (kind === 'add') additions++;
+      else if (kind === 'remove') deletions++;
+    }
+  }
+  return {
+    oldPath,
+    newPath,
+    displayPath: status === 'renamed' ? renamedPath(oldPath, newPath) : newPath,
+    status,
+    isBinary: begins('Binary files') || begins('GIT binary patch'),
+    hunks,
+    additions,
+    deletions,
+  };
+}
+
+/** The files of a diff, in its order. */
+export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
+  splitDiffSections(diff ?? '').flatMap((section) => parseDiffSection(section) ?? []);
+
+const LETTERS: Partial<Record<DiffFileStatus, string>> = {
+  added: 'A',
+  deleted: 'D',
+  untracked: 'U',
+};
+
+export const diffStatusLetter = (status: DiffFileStatus): string => LETTERS[status] ?? 'M';

@@ -1,0 +1,100 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useSyncExternalStore,
+} from 'react';
+import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import { useLatest } from '../../kit/use-latest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { remoteHostConversationId } from '../../services/placement/conversation-placement';
+import { type CheckoutPlace, useChangeSource } from '../source/change-source';
+import { type ActionViewOwner, createActionViewOwner } from './action-view-owner';
+
+export interface GitContextValue {
+  /** Null until it is known, and where no checkout is open. */
+  actionView: GitActionView | null;
+  git: GitActionView['git'];
+  isRefreshing: boolean;
+  errorCode: string | null;
+  notARepo: boolean;
+  /** Looks anew; null when there is nothing to be read. */
+  refreshGitContext(): Promise<GitActionView['git']>;
+}
+
+const GitContext = createContext<GitContextValue | null>(null);
+
+export function useGitContext(): GitContextValue {
+  const value = useContext(GitContext);
+  if (!value) throw new Error('GitContextRefreshProvider is required for Git context consumers.');
+  return value;
+}
+
+interface OpenCheckout {
+  /** Whether the window may work with the project at all. */
+  enabled?: boolean;
+  conversation: Conversation | null;
+  projectPath: string | null;
+  /** Under which the chat's work is reached on another computer. */
+  remoteConversationId: string | null;
+}
+
+const NOWHERE: CheckoutPlace = { projectPath: null, remoteConversationId: null };
+
+/** Whose state is shown: a folder's only while the chat works here. */
+export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
+  const { enabled = true, conversation, projectPath } = open;
+  if (!enabled) return NOWHERE;
+  const hostId = remoteHostConversationId(conversation);
+  const isCloud = conversation?.host_runtime?.location === 'cloud';
+  const remoteConversationId = isCloud ? hostId : open.remoteConversationId;
+  if (!remoteConversationId && hostId) return NOWHERE;
+  return { projectPath, remoteConversationId, conversationId: conversation?.id ?? null };
+}
+
+const nothingHeld = { view: null, isReading: false };
+const noOwner: Pick<ActionViewOwner, 'subscribe' | 'getSnapshot' | 'refresh'> = {
+  subscribe: () => () => {},
+  getSnapshot: () => nothingHeld,
+  refresh: async () => null,
+};
+
+interface GitContextRefreshProviderProps extends OpenCheckout {
+  onConversationUpdated(conversation: Conversation): void;
+  children: ReactNode;
+}
+
+/** Keeps current what can be done with the open chat's checkout. */
+export function GitContextRefreshProvider({
+  onConversationUpdated,
+  children,
+  ...open
+}: GitContextRefreshProviderProps) {
+  const source = useChangeSource(placeOfGitContext(open));
+  const latestListener = useLatest(onConversationUpdated);
+  const owner = useMemo(
+    () => source && createActionViewOwner(source, (record) => latestListener()(record)),
+    [source, latestListener],
+  );
+  const { runtime_id, runtime_generation, status } = open.conversation?.host_runtime ?? {};
+  const hostRuntimeKey = [runtime_id, runtime_generation, status].join(':');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a host that has come back is asked anew
+  useEffect(() => owner?.begin(), [owner, hostRuntimeKey]);
+
+  const { subscribe, getSnapshot, refresh } = owner ?? noOwner;
+  const { view, isReading } = useSyncExternalStore(subscribe, getSnapshot);
+  const value = useMemo<GitContextValue>(
+    () => ({
+      actionView: view,
+      git: view?.git ?? null,
+      isRefreshing: isReading || Boolean(view?.isReadingPublishState || view?.isRefreshing),
+      errorCode: view?.errorCode ?? null,
+      notARepo: view?.notARepo ?? false,
+      refreshGitContext: refresh,
+    }),
+    [view, isReading, refresh],
+  );
+  return <GitContext value={value}>{children}</GitContext>;
+}

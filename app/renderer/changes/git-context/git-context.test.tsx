@@ -1,0 +1,191 @@
+import { act, renderHook, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { platformService } from '../../services/platform/platform-service';
+import type { ActionViewNews, ChangeSource } from '../source/change-source';
+import { createActionViewOwner } from './action-view-owner';
+import {
+  GitContextRefreshProvider,
+  placeOfGitContext,
+  useGitContext,
+} from './git-context-provider';
+import { rewordGitError } from './reword-git-error';
+import { useGitActions } from './use-git-actions';
+
+const chat = (facts: Partial<Conversation> = {}): Conversation => ({
+  ...{ id: 'chat', title: 'A chat', project_id: 'p', status: 'active' },
+  ...facts,
+});
+const git = {
+  ...{ mode: 'local' as const, branch: 'main', base_branch: null, updated_at: '' },
+  ...{ resolved_project_path: '/p', repo_root: '/p', worktree_path: null },
+};
+const publishState = { changedFiles: [] };
+
+it('shows a folder only while the chat works here', () => {
+  const open = { conversation: chat(), projectPath: '/p', remoteConversationId: null };
+  const here = { projectPath: '/p', remoteConversationId: null, conversationId: 'chat' };
+  const cloud = chat({ host_runtime: { location: 'cloud' } });
+  const shared = chat({ access_role: 'collaborator' });
+  expect(placeOfGitContext(open)).toEqual(here);
+  expect(placeOfGitContext({ ...open, conversation: cloud })).toMatchObject({
+    remoteConversationId: 'chat',
+  });
+  const nowhere = { projectPath: null, remoteConversationId: null };
+  expect(placeOfGitContext({ ...open, conversation: shared })).toEqual(nowhere);
+  expect(placeOfGitContext({ ...open, enabled: false })).toEqual(nowhere);
+});
+
+describe('the view of a checkout', () => {
+  const sourceOf = (source: Partial<ChangeSource>) => source as ChangeSource;
+
+  it('is read again while the other computer is away, and no longer after a change of chat', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const answers = [
+      { success: false, code: 'HOST_OFFLINE', error: 'Away' },
+      { success: false, code: 'HOST_OFFLINE', error: 'Away' },
+      { success: true, snapshot: { git } },
+    ];
+    const readActionView = vi.fn(async () => answers.shift() ?? { success: false });
+    const onConversation = vi.fn();
+    const source = sourceOf({ isRemote: true, readActionView });
+    const owner = createActionViewOwner(source, onConversation);
+    const end = owner.begin();
+    await vi.advanceTimersByTimeAsync(749);
+    expect(readActionView).toHaveBeenCalledTimes(1);
+    await vi.advanceTimersByTimeAsync(1501);
+    expect(owner.getSnapshot()).toMatchObject({ view: { git }, isReading: false });
+
+    answers.push({ success: false, code: 'FORBIDDEN', error: 'No access' });
+    await owner.refresh();
+    expect(owner.getSnapshot().view).toMatchObject({
+      errorCode: 'FORBIDDEN',
+      commitDisabledReason: 'No access',
+    });
+
+    answers.push({ success: false, code: 'HOST_OFFLINE', error: 'Away' });
+    const refreshed = owner.refresh();
+    await vi.advanceTimersByTimeAsync(1);
+    end();
+    expect(await refreshed).toBeNull();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(readActionView).toHaveBeenCalledTimes(5);
+    expect(onConversation).not.toHaveBeenCalled();
+  });
+
+  it('stays on screen while the files are looked at', async () => {
+    let tell = (_news: ActionViewNews) => {};
+    const unsubscribe = vi.fn();
+    const owner = createActionViewOwner(
+      sourceOf({
+        async followActionView(onNews) {
+          tell = onNews;
+          return unsubscribe;
+        },
+      }),
+      () => {},
+    );
+    const end = owner.begin();
+    tell({ snapshot: { git, isReadingPublishState: true } as never });
+    expect(owner.getSnapshot().view?.publishState).toBeNull();
+    tell({ snapshot: { git, publishState } as never });
+    tell({ snapshot: { git, isReadingPublishState: true, freshness: 'cached' } as never });
+    expect(owner.getSnapshot().view).toMatchObject({
+      ...{ publishState, isRefreshing: true, isReadingPublishState: true, freshness: 'cached' },
+    });
+    end();
+    await vi.waitFor(() => expect(unsubscribe).toHaveBeenCalled());
+  });
+});
+
+describe('an action', () => {
+  const runGitAction = vi.fn();
+  beforeEach(() => void runGitAction.mockReset());
+
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <PlatformProvider
+      service={{
+        ...platformService,
+        runGitAction,
+        refreshGitActionView: async () => ({ success: true, snapshot: { git } }) as never,
+        async subscribeGitActionView(_request, onChange) {
+          onChange({ git, publishState } as never);
+          return () => {};
+        },
+      }}
+    >
+      <GitContextRefreshProvider
+        conversation={chat()}
+        projectPath="/p"
+        remoteConversationId={null}
+        onConversationUpdated={() => {}}
+      >
+        {children}
+      </GitContextRefreshProvider>
+    </PlatformProvider>
+  );
+  const render = async (conversation: Conversation, latestUserText = '') => {
+    const inputs = { conversation, projectPath: '/p', latestUserText };
+    const { result } = renderHook(
+      () => ({
+        context: useGitContext(),
+        actions: useGitActions({ ...inputs, onConversationUpdated: () => {} }),
+      }),
+      { wrapper },
+    );
+    await waitFor(() => expect(result.current.context.git).toEqual(git));
+    return result;
+  };
+
+  it('runs once however fast one clicks, on the branch that was seen', async () => {
+    const result = await render(chat(), ` ${'x'.repeat(9000)}`);
+    runGitAction.mockResolvedValue({ success: true, message: 'Committed.' });
+    const outcomes = await act(() =>
+      Promise.all([
+        result.current.actions.runGitAction('commit'),
+        result.current.actions.runGitAction('commit'),
+      ]),
+    );
+    expect(outcomes).toEqual([{ ok: true, message: 'Committed.' }, null]);
+    expect(runGitAction).toHaveBeenCalledOnce();
+    expect(runGitAction.mock.lastCall?.[0]).toMatchObject({
+      ...{ operation: 'commit', conversationId: 'chat', projectPath: '/p' },
+      ...{ expectedBranch: 'main', latestUserText: 'x'.repeat(8000) },
+    });
+  });
+
+  it('is done where the chat works, and says why it could not be', async () => {
+    const onHost = vi
+      .spyOn(hostOperationClient, 'runGitAction')
+      .mockResolvedValue({ success: false, error: 'fatal: index.lock exists' });
+    const result = await render(chat({ access_role: 'collaborator' }));
+    expect(await act(() => result.current.actions.runGitAction('commit'))).toEqual({
+      ok: false,
+      message: 'index.lock exists',
+    });
+    expect(onHost.mock.lastCall?.[0]).toBe('chat');
+    expect(runGitAction).not.toHaveBeenCalled();
+  });
+});
+
+it.each([
+  ['', 'Failed.'],
+  [
+    "fatal: 'a' is already used by worktree at '/w'",
+    "Failed.: branch 'a' is already used by worktree at '/w'.",
+  ],
+  ['Fatal: already used by worktree', 'Failed.: already used by worktree'],
+  [
+    'Please commit your changes or stash them',
+    'Git cannot switch branches because local changes would be overwritten. Commit or stash them, then try again.',
+  ],
+  [
+    "fatal: 'x..' is not a valid branch name",
+    'That branch name is not valid. Use a normal Git branch name and try again.',
+  ],
+  ['fatal: broken', 'broken'],
+])('%j is said as %j', (text, said) => expect(rewordGitError(text, 'Failed.')).toBe(said));

@@ -1,0 +1,21 @@
+const TAKEN_BRANCH = /fatal:\s*'([^']+)'\s+is already used by worktree at\s+'([^']+)'/i;
+const WOULD_OVERWRITE =
+  /would be overwritten by checkout|please commit your changes or stash them/i;
+const BAD_NAME = /invalid reference|check-ref-format|not a valid (?:branch|ref|object) name/i;
+
+/** What git has said, for people. */
+export function rewordGitError(message: string, fallback: string): string {
+  const text = message.trim();
+  if (!text) return fallback;
+  const [, branch, path] = TAKEN_BRANCH.exec(text) ?? [];
+  if (branch) return `${fallback}: branch '${branch}' is already used by worktree at '${path}'.`;
+  const plain = text.replace(/^fatal:\s*/i, '');
+  if (/already used by worktree/i.test(text)) return `${fallback}: ${plain}`;
+  if (WOULD_OVERWRITE.test(text)) {
+    return 'Git cannot switch branches because local changes would be overwritten. Commit or stash them, then try again.';
+  }
+  if (BAD_NAME.test(text)) {
+    return 'That branch name is not valid. Use a normal Git branch name and try again.';
+  }
+  return plain;
+}

@@ -1,0 +1,77 @@
+import { useRef, useState } from 'react';
+import { messageOf } from '../../../../base/common/message-of';
+import type { GitOperation } from '../../../features/project-source/contract/git-actions';
+import { useOptionalUserPreferences } from '../../account/preferences/user-preferences';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { remoteHostConversationId } from '../../services/placement/conversation-placement';
+import { useChangeSource } from '../source/change-source';
+import { defaultGitActionView } from './default-git-action-view';
+import { useGitContext } from './git-context-provider';
+import { rewordGitError } from './reword-git-error';
+
+const LONGEST_USER_TEXT = 8000;
+const FAILED = 'Git action failed.';
+
+/** How an action has ended, in a sentence for the user. */
+export interface GitActionOutcome {
+  ok: boolean;
+  message: string;
+}
+
+interface GitActionInputs {
+  conversation: Conversation | null;
+  projectPath: string | null;
+  /** What the user has asked for last: a commit may be called after it. */
+  latestUserText?: string | null;
+  onConversationUpdated(conversation: Conversation): void;
+}
+
+/** What can be done with the chat's checkout, and the doing; one action at a time. */
+export function useGitActions(inputs: GitActionInputs) {
+  const { conversation, projectPath, latestUserText, onConversationUpdated } = inputs;
+  const context = useGitContext();
+  const preferences = useOptionalUserPreferences()?.preferences;
+  const source = useChangeSource({
+    projectPath,
+    remoteConversationId: remoteHostConversationId(conversation),
+    conversationId: conversation?.id ?? null,
+  });
+  const isRunning = useRef(false);
+  const [activeAction, setActiveAction] = useState<GitOperation | null>(null);
+  const [unknownView] = useState(defaultGitActionView);
+  const actionView = context.actionView ?? unknownView;
+
+  /** Null when nothing was begun, as another action is running. */
+  async function runGitAction(operation: GitOperation): Promise<GitActionOutcome | null> {
+    if (isRunning.current || !source) return null;
+    const prNumber = actionView.scopedPrInfo?.number;
+    if (operation === 'merge-pr' && !prNumber) {
+      return { ok: false, message: 'No open PR found for the current branch.' };
+    }
+    isRunning.current = true;
+    setActiveAction(operation);
+    try {
+      const answer = await source.runAction({
+        operation,
+        ...(operation === 'merge-pr' && { prNumber }),
+        conversationTitle: conversation?.title ?? null,
+        expectedBranch: actionView.git?.branch || undefined,
+        latestUserText: latestUserText?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
+        defaultModelSelection:
+          conversation?.model_selection ?? preferences?.default_model_selection,
+      });
+      if (!answer.success)
+        return { ok: false, message: rewordGitError(answer.error ?? '', FAILED) };
+      if (answer.conversation) onConversationUpdated(answer.conversation);
+      void context.refreshGitContext();
+      return { ok: true, message: answer.message || 'Git action completed.' };
+    } catch (error) {
+      return { ok: false, message: rewordGitError(messageOf(error), FAILED) };
+    } finally {
+      isRunning.current = false;
+      setActiveAction(null);
+    }
+  }
+
+  return { actionView, activeAction, runGitAction };
+}

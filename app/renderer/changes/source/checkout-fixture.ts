@@ -1,0 +1,61 @@
+import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { messageOf } from '../../../../base/common/message-of';
+import { runGit } from '../../../../base/node/git';
+import { makeFolder, makeRepository } from '../../../features/project-source/main/project-fixture';
+import {
+  readProjectRoot,
+  type TrustedProjectRoot,
+} from '../../../features/project-source/main/roots/trusted-project-root';
+import {
+  revertProjectFile,
+  stageProjectFile,
+} from '../../../features/project-source/main/workspace/diffs/file-actions';
+import {
+  readGitDiff,
+  readGitDiffFile,
+  readGitDiffList,
+  readGitDiffStatus,
+} from '../../../features/project-source/main/workspace/diffs/git-diffs';
+import { watchProject } from '../../../features/project-source/main/workspace/project-watch';
+import type { IpcResult } from '../../../shared/ipc-result';
+import { type PlatformService, platformService } from '../../services/platform/platform-service';
+
+async function answer<Data extends object>(reading: Promise<Data>): Promise<IpcResult<Data>> {
+  try {
+    return { success: true, ...(await reading) };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+/** A new repository, and a platform that works in it as the main process does. */
+export async function makeCheckout() {
+  const folder = await makeFolder(onTestFinished);
+  await makeRepository(folder);
+  const roots = [readProjectRoot(folder) as TrustedProjectRoot];
+  const platform: PlatformService = {
+    ...platformService,
+    getGitDiff: (root, mode) => answer(readGitDiff(root, mode, roots)),
+    getGitDiffList: (root, mode) => answer(readGitDiffList(root, mode, roots)),
+    getGitDiffFile: (root, path, mode, oldPath) =>
+      answer(readGitDiffFile(root, path, mode, roots, oldPath)),
+    getGitDiffStatus: (root, path, mode) => answer(readGitDiffStatus(root, path, mode, roots)),
+    stageFile: stageProjectFile,
+    revertFile: revertProjectFile,
+    watchProject: (root, onChange) =>
+      watchProject(root, (path) => onChange({ kind: 'change', path })),
+  };
+  return {
+    folder,
+    platform,
+    git: async (...args: string[]) =>
+      String(await runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder)),
+    async write(name: string, text: string) {
+      await mkdir(dirname(join(folder, name)), { recursive: true });
+      await writeFile(join(folder, name), text);
+    },
+    append: (name: string, text: string) => appendFile(join(folder, name), text),
+  };
+}

@@ -1,0 +1,46 @@
+import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
+
+const QUIET_MS = 350;
+/** A file that is written without a pause is shown nevertheless. */
+const LONGEST_WAIT_MS = 1000;
+
+export interface ChangeNews {
+  paths: string[];
+  /** Something has changed that concerns more than these files. */
+  isMore: boolean;
+}
+
+/** Makes one piece of news of many changes that come at once. */
+export function gatherChangeNews(tell: (news: ChangeNews) => void) {
+  const paths = new Set<string>();
+  let isMore = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let waitingSince: number | undefined;
+  let isStopped = false;
+
+  function send(): void {
+    const news = { paths: [...paths], isMore };
+    paths.clear();
+    isMore = false;
+    waitingSince = undefined;
+    tell(news);
+  }
+
+  return {
+    add(path: string | null): void {
+      if (isStopped) return;
+      const name = normaliseWatchPath(path ?? '');
+      if (!name || name.startsWith('.git/')) isMore = true;
+      else paths.add(name);
+      waitingSince ??= Date.now();
+      clearTimeout(timer);
+      const left = waitingSince + LONGEST_WAIT_MS - Date.now();
+      timer = setTimeout(send, Math.max(0, Math.min(QUIET_MS, left)));
+    },
+    stop(): void {
+      isStopped = true;
+      clearTimeout(timer);
+    },
+    isStopped: () => isStopped,
+  };
+}

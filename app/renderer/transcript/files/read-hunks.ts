@@ -1,0 +1,71 @@
+export interface HunkLine {
+  /** "meta" is what git says about the lines, and every line of a merge conflict. */
+  kind: 'add' | 'remove' | 'context' | 'meta';
+  text: string;
+  oldNum?: number;
+  newNum?: number;
+}
+
+export interface DiffHunk {
+  /** The whole line with the "@@". */
+  header: string;
+  /** What git names behind the numbers, such as the function around the change. */
+  context: string;
+  lines: HunkLine[];
+}
+
+const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
+const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
+const FILE_HEADER = /^(?:diff |index |---|\+\+\+)/;
+
+/** The hunks of one file's patch, with the numbers of their lines before and after the change. */
+export function readHunks(patch: string): DiffHunk[] {
+  const hunks: DiffHunk[] = [];
+  let lines: HunkLine[] | undefined;
+  let isCombined = false;
+  let oldNum = 1;
+  let newNum = 1;
+  // What the hunk's header promises and the patch has not shown yet.
+  let oldLeft = 0;
+  let newLeft = 0;
+
+  for (const line of patch.split('\n')) {
+    const mark = line.charAt(0);
+    // There a line that begins with "--" is a removed one that begins with "-".
+    const isPromised = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
+    if (!isPromised && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
+    if (line.startsWith('@@')) {
+      const [, oldStart, oldCount = '1', newStart, newCount = '1', rest] = HUNK.exec(line) ?? [];
+      if (oldStart && newStart) {
+        oldNum = Number(oldStart);
+        newNum = Number(newStart);
+        oldLeft = Number(oldCount);
+        newLeft = Number(newCount);
+      }
+      isCombined = line.startsWith('@@@');
+      const context = rest ?? COMBINED_HUNK.exec(line)?.[1] ?? '';
+      lines = [];
+      hunks.push({ header: line, context: context.trim(), lines });
+      continue;
+    }
+    if (!lines) {
+      lines = [];
+      hunks.push({ header: '', context: '', lines });
+    }
+    if (isCombined || mark === '\\') {
+      lines.push({ kind: 'meta', text: line });
+    } else if (mark === '+') {
+      lines.push({ kind: 'add', text: line.slice(1), newNum: newNum++ });
+      newLeft--;
+    } else if (mark === '-') {
+      lines.push({ kind: 'remove', text: line.slice(1), oldNum: oldNum++ });
+      oldLeft--;
+    } else {
+      const text = mark === ' ' ? line.slice(1) : line;
+      lines.push({ kind: 'context', text, oldNum: oldNum++, newNum: newNum++ });
+      oldLeft--;
+      newLeft--;
+    }
+  }
+  return hunks;
+}
