@@ -55,6 +55,8 @@ export function SelectField<Value extends string>({
         aria-labelledby={`${label} ${valueId}`}
         className="u-model-picker__field"
         disabled={isLocked}
+        // The focus stays on it while it waits.
+        disabledReason={isSaving ? trigger.title : undefined}
         onClick={() => setOpen(!isOpen)}
       >
         {shown?.icon}

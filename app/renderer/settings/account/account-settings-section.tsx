@@ -113,7 +113,11 @@ function Profile({ user }: { user: AuthUser }) {
       </div>
       <div className="account-profile__save">
         {(isChanged || isSaving || isSaved) && (
-          <Button type="submit" disabled={isSaving || !isChanged}>
+          <Button
+            type="submit"
+            disabled={isSaving || !isChanged}
+            disabledReason={isSaving ? 'Your profile is being saved' : 'Your profile is saved'}
+          >
             {isSaved && <Icon icon={Check} />}
             {isSaved ? 'Saved' : isSaving ? 'Saving...' : 'Save changes'}
           </Button>

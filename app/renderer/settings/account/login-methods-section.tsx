@@ -37,6 +37,7 @@ function Methods({
               size="sm"
               aria-label={`Connect ${loginMethodNames[id]}`}
               disabled={connecting !== null}
+              disabledReason="A login method is being connected in your browser"
               onClick={() => onConnect(id)}
             >
               {connecting === id ? 'Connecting…' : 'Connect'}

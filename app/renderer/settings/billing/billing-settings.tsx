@@ -12,7 +12,7 @@ import { CouponRedeemForm } from './coupon-redeem-form';
 import { CreditsGroup } from './credits-group';
 import { PlanCards } from './plan-cards';
 import { PlanUsage } from './plan-usage';
-import { useBillingActions } from './use-billing-actions';
+import { PAGE_OPENING, useBillingActions } from './use-billing-actions';
 
 /** The typed amount, which the service proposes once. */
 function useTopUpAmount(proposedCents: number | undefined) {
@@ -63,6 +63,7 @@ function RefreshButton({
       aria-busy={isFetching}
       title={hasFailed ? 'Could not refresh billing. Try again.' : 'Refresh billing'}
       disabled={isFetching || disabled}
+      disabledReason={isFetching ? 'Billing is being refreshed' : PAGE_OPENING}
       onClick={onClick}
     >
       <Icon icon={RefreshCw} size={14} className={isFetching ? 'is-spinning' : undefined} />
@@ -117,7 +118,12 @@ export function BillingSettings({ readiness, openSection }: SettingsSectionProps
         description="Compare plans, track usage, and manage model credits."
         actions={
           summary.can_manage && (
-            <Button variant="outline" disabled={opening} onClick={actions.managePayments}>
+            <Button
+              variant="outline"
+              disabled={opening}
+              disabledReason={PAGE_OPENING}
+              onClick={actions.managePayments}
+            >
               Manage payments
             </Button>
           )

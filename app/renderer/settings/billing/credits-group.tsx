@@ -4,6 +4,7 @@ import { Button, ErrorBanner, Input, Switch } from '../../kit';
 import { SettingRow, SettingsBlock } from '../section-layout';
 import { formatCredits } from './dollars';
 import { topUpBounds, topUpQuote } from './top-up';
+import { PAGE_OPENING } from './use-billing-actions';
 
 interface TopUpProps {
   summary: BillingSummary;
@@ -40,7 +41,11 @@ function TopUp({ summary, amount, onAmountChange, opening, addFunds }: TopUpProp
               onChange={({ target }) => onAmountChange(target.value)}
             />
           </span>
-          <Button type="submit" disabled={opening || !top_up_pricing_version}>
+          <Button
+            type="submit"
+            disabled={opening || !top_up_pricing_version}
+            disabledReason={opening ? PAGE_OPENING : 'Refresh billing before paying.'}
+          >
             {opening ? 'Opening…' : 'Add funds'}
           </Button>
         </form>

@@ -4,6 +4,7 @@ import { Button, Card, classNames, ErrorBanner, Icon } from '../../kit';
 import { formatPrice } from './dollars';
 import { type PlanFeature, planFeatures } from './plan-features';
 import './plan-cards.css';
+import { PAGE_OPENING } from './use-billing-actions';
 
 const featureIcon = ({ included, paused }: PlanFeature) => {
   if (paused) return Pause;
@@ -54,7 +55,7 @@ function PlanCard({
         <Button
           variant={can_purchase ? 'default' : 'outline'}
           disabled={busy || !can_purchase || !lookup_key}
-          disabledReason={disabled_reason ?? undefined}
+          disabledReason={disabled_reason ?? (busy ? PAGE_OPENING : undefined)}
           onClick={() => lookup_key && purchase(lookup_key)}
         >
           {plan.action_label}

@@ -10,6 +10,9 @@ import { failureText } from '../../services/cloud/errors/failure-text';
 import { windowSettings } from '../../services/session/window-settings';
 import { topUpOf } from './top-up';
 
+/** Why nothing else can be paid meanwhile. */
+export const PAGE_OPENING = 'A payment page is about to open';
+
 /** Whether the component is still there when an answer comes. */
 function useIsMounted(): () => boolean {
   const isMounted = useRef(false);

@@ -107,6 +107,7 @@ export function PreferencesSettings({ availableProviders, openSection }: Setting
             variant="outline"
             size="sm"
             disabled={isSaving || isReloading}
+            disabledReason={isSaving ? 'Preferences are being saved' : 'Preferences are reloading'}
             onClick={() => void draft.reload(refreshPreferences)}
           >
             <Icon icon={RefreshCw} size={14} className={isReloading ? 'is-spinning' : undefined} />
@@ -116,7 +117,13 @@ export function PreferencesSettings({ availableProviders, openSection }: Setting
             <SaveState {...{ isSaving, isSaved, isUsingFallback }} />
           </p>
           {error && (
-            <Button variant="outline" size="sm" disabled={isSaving} onClick={draft.retry}>
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={isSaving || isUsingFallback}
+              disabledReason={isUsingFallback ? RELOAD_FIRST : undefined}
+              onClick={draft.retry}
+            >
               Retry save
             </Button>
           )}
