@@ -54,7 +54,7 @@ it('keeps profile, login methods and defaults, also the one chosen last', async 
   await page.keyboard.type('d');
   await page.keyboard.press('Enter');
   expect(await profession.textContent()).toBe('Designer');
-  expect(await profession.evaluate((button) => button === document.activeElement)).toBe(true);
+  await page.locator('button:focus', { hasText: 'Designer' }).waitFor(WAIT);
   await page.getByRole('button', { name: 'Save changes' }).press('Enter');
   await page.getByRole('button', { name: 'Saved' }).waitFor(WAIT);
 

@@ -23,6 +23,7 @@ export type SettingsSectionId =
   | 'appearance'
   | 'shortcuts'
   | 'code-backup'
+  | 'integrations'
   | 'archived-chats'
   | 'diagnostics';
 

@@ -5,6 +5,7 @@ import {
   CreditCard,
   Keyboard,
   KeyRound,
+  Plug,
   ShieldCheck,
   SlidersHorizontal,
   SunMoon,
@@ -17,6 +18,7 @@ import { AccountSettingsSection } from './account/account-settings-section';
 import { AppearanceSettings } from './appearance/appearance-settings';
 import { ArchivedChatsSettings } from './archived-chats/archived-chats-settings';
 import { BillingSettings } from './billing/billing-settings';
+import { IntegrationsSettings } from './integrations/integrations-settings';
 import { PreferencesSettings } from './preferences/preferences-settings';
 import { ApiKeysSettings } from './providers/api-keys-settings';
 import { ModelsSettings } from './providers/models-settings';
@@ -86,6 +88,13 @@ export const settingsSections: readonly SettingsSection[] = [
     component: KeyboardShortcutsSettings,
   },
   { id: 'code-backup', label: 'Code Backup', icon: CloudUpload, component: null },
+  {
+    id: 'integrations',
+    label: 'Integrations',
+    icon: Plug,
+    isListed: () => false,
+    component: IntegrationsSettings,
+  },
   {
     id: 'archived-chats',
     label: 'Archived chats',
