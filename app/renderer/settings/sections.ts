@@ -49,8 +49,9 @@ export interface SettingsSection {
   /** Null until there is one: the section is not listed then, and nothing leads to it. */
   component: ComponentType<SettingsSectionProps> | null;
   /**
-   * Such a section is there only while it is on screen. The others stay mounted as long as the
-   * page: what is typed in them waits there, and what they leave open they finish as they unmount.
+   * Such a section is there only while it is on screen. The others stay mounted from when they are
+   * first shown until the page closes: what is typed in them waits there, and what they leave open
+   * they finish as they unmount.
    */
   startsAfresh?: true;
 }

@@ -1,9 +1,21 @@
+import { type ComponentType, memo, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useBillingSummary } from '../account/billing/use-managed-credits';
-import type { SettingsPageProps } from '../regions';
-import { settingsSections, shownSection } from './sections';
+import type { SettingsPageProps, SettingsSectionId } from '../regions';
+import { type SettingsSectionProps, settingsSections, shownSection } from './sections';
 import { SettingsNav } from './settings-nav';
 import './settings-page.css';
+
+/** Is not drawn anew while it waits behind another one. */
+const KeptSection = memo(
+  ({
+    component: Section,
+    ...props
+  }: SettingsSectionProps & { component: ComponentType<SettingsSectionProps> }) => (
+    <Section {...props} />
+  ),
+  (before, next) => !before.active && !next.active,
+);
 
 /** The sections of the settings, one on screen; the sidebar lists them. */
 export function SettingsPage({
@@ -15,6 +27,8 @@ export function SettingsPage({
 }: SettingsPageProps) {
   const isBillingEnabled = useBillingSummary().data?.enabled === true;
   const shown = shownSection(section, isBillingEnabled);
+  const [opened, setOpened] = useState<readonly SettingsSectionId[]>([]);
+  if (!opened.includes(shown)) setOpened([...opened, shown]);
   return (
     <>
       {navigationPlace &&
@@ -28,14 +42,15 @@ export function SettingsPage({
           navigationPlace,
         )}
       <main className="sheet settings">
-        {settingsSections.map(({ id, label, component: Section, startsAfresh }) => {
+        {settingsSections.map(({ id, label, component, startsAfresh }) => {
           const active = id === shown;
           return (
-            Section &&
-            (active || !startsAfresh) && (
+            component &&
+            (active || (!startsAfresh && opened.includes(id))) && (
               <section key={id} aria-label={label} hidden={!active} className="settings__column">
-                <Section
+                <KeptSection
                   {...inputs}
+                  component={component}
                   active={active}
                   isBillingEnabled={isBillingEnabled}
                   openSection={onSectionChange}

@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Toaster } from '../../kit';
 import type { AppSidebarProps, SettingsPageProps } from '../../regions';
 import type { AppRoute } from '../../services/navigation/app-route';
@@ -19,7 +19,7 @@ import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
 import { AppShellLayout, type ShellContext } from './app-shell-layout';
 import { ChromeCluster } from './chrome-cluster';
-import { KeptPage } from './kept-page';
+import { KeptPage, Pausable } from './kept-page';
 import { useFocusBesideSettings } from './use-focus-beside-settings';
 
 export interface AppLayoutProps {
@@ -86,7 +86,9 @@ export function AppLayout({
           <>
             {AppSidebar && kept.sidebar && (
               <KeptPage isShown={!isSettings}>
-                <AppSidebar {...sidebarProps} />
+                <Pausable isPaused={isSettings}>
+                  <AppSidebar {...sidebarProps} />
+                </Pausable>
               </KeptPage>
             )}
             {isSettings && <div ref={setNavigationPlace} className="settings-sidebar" />}
@@ -123,9 +125,7 @@ export function AppLayout({
             )}
             {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
             {isSettings && SettingsPage && (
-              <Suspense>
-                <SettingsPage {...settingsProps} navigationPlace={navigationPlace} />
-              </Suspense>
+              <SettingsPage {...settingsProps} navigationPlace={navigationPlace} />
             )}
           </>
         )}

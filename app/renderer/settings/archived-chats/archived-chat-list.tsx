@@ -20,7 +20,7 @@ export function ArchivedChatList({
     count,
     getScrollElement: () => list.current?.closest('.settings__column') ?? null,
     estimateSize: () => ROW_HEIGHT,
-    overscan: 8,
+    overscan: 4,
     scrollMargin,
   });
   return (

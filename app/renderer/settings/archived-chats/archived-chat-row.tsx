@@ -1,9 +1,10 @@
 import { ArchiveRestore, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { Button, Icon, OverflowTooltip, ShortcutTooltip } from '../../kit';
+import { Button, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isOwnChat } from './archived-groups';
 
+/** Thousands of them come by: their hints are the browser's own. */
 export function ArchivedChatRow({
   chat,
   isRestoring,
@@ -21,30 +22,29 @@ export function ArchivedChatRow({
   return (
     <li className="archived-chat" style={style}>
       <Icon icon={MessageSquare} />
-      <OverflowTooltip label={title} className="archived-chat__title">
+      <span title={title} className="archived-chat__title">
         {title}
-      </OverflowTooltip>
+      </span>
       {isOwnChat(chat) ? (
-        <ShortcutTooltip label={isRestoring ? 'Unarchiving…' : `Unarchive ${title}`}>
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            className="icon-button"
-            aria-label={`Unarchive ${title}`}
-            aria-busy={isRestoring}
-            disabled={isDisabled}
-            onClick={onRestore}
-          >
-            <Icon
-              icon={isRestoring ? LoaderCircle : ArchiveRestore}
-              className={isRestoring ? 'is-spinning' : undefined}
-            />
-          </Button>
-        </ShortcutTooltip>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          className="icon-button"
+          title={isRestoring ? 'Unarchiving…' : `Unarchive ${title}`}
+          aria-label={`Unarchive ${title}`}
+          aria-busy={isRestoring}
+          disabled={isDisabled}
+          onClick={onRestore}
+        >
+          <Icon
+            icon={isRestoring ? LoaderCircle : ArchiveRestore}
+            className={isRestoring ? 'is-spinning' : undefined}
+          />
+        </Button>
       ) : (
-        <ShortcutTooltip label="Only the host can unarchive">
-          <span className="archived-chat__host">Host only</span>
-        </ShortcutTooltip>
+        <span title="Only the host can unarchive" className="archived-chat__host">
+          Host only
+        </span>
       )}
     </li>
   );

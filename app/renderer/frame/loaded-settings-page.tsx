@@ -1,0 +1,30 @@
+import { type ComponentType, useEffect, useState } from 'react';
+import type { SettingsPageProps } from '../regions';
+
+type Page = ComponentType<SettingsPageProps>;
+
+let page: Page | null = null;
+
+async function loadPage(): Promise<Page> {
+  page = (await import('../settings/settings-page')).SettingsPage;
+  return page;
+}
+
+/**
+ * The settings, loaded when they are first opened. Not by `lazy`: React would hold the page back for
+ * 300 ms after it has come.
+ */
+export function LoadedSettingsPage(props: SettingsPageProps) {
+  const [Loaded, setLoaded] = useState(() => page);
+  useEffect(() => {
+    if (Loaded) return;
+    loadPage().then(
+      (loaded) => setLoaded(() => loaded),
+      (error) =>
+        setLoaded(() => {
+          throw error;
+        }),
+    );
+  }, [Loaded]);
+  return Loaded && <Loaded {...props} />;
+}

@@ -1,0 +1,124 @@
+// Prints the medians of several rounds in milliseconds:
+// - settings-open: from the first click on "Settings" over a chat of 1,000 turns to the painted page;
+// - archived-longest-block: for how long the window's main thread was busy at a stretch while 2,000
+//   archived chats were loaded, shown, scrolled through and brought back.
+// The second figures leave out the time in which the machine was busy with other programs.
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { runnerImport } from 'vite';
+import { build } from '../scripts/build.mjs';
+import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+
+const TURNS = 1000;
+const ARCHIVED = 2000;
+const ROUNDS = 5;
+const ARCHIVED_ROUNDS = 3;
+const REQUESTS_AT_A_TIME = 16;
+const DESK = 'desk-runtime';
+const ANSWER = 'The queue needs a store of its own, saved with every change. '.repeat(8);
+
+await build(['proto', 'window']);
+const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
+const window = await module.prepareWindowPage();
+const { page, call } = window;
+
+async function createLongChat() {
+  const chat = await window.createProjectChat(DESK);
+  const runtime = await window.linkRuntime(DESK);
+  for (let turn = 0; turn < TURNS; turn++) {
+    await call('POST', `/agents/conversation-actors/${chat}/commands`, {
+      command: { command_id: `turn-${turn}`, kind: 'send', content: `Prompt ${turn}` },
+    });
+    runtime.report(chat, `turn-${turn}`, 1, 'completed', ANSWER);
+    await runtime.next('turn.stored');
+  }
+  return chat;
+}
+
+/** Runs in the page: marks the next click, and when a section's heading can be seen. */
+function watchSettings() {
+  const mark = () => performance.mark('clicked');
+  document.addEventListener('click', mark, { once: true, capture: true });
+  globalThis.painted = new Promise((resolve) => {
+    const look = () => {
+      if (!document.querySelector('.settings__column:not([hidden]) h1')) {
+        requestAnimationFrame(look);
+        return;
+      }
+      // What this frame draws is on the screen by the next task.
+      const afterPaint = new MessageChannel();
+      afterPaint.port1.onmessage = () => resolve(performance.mark('painted').name);
+      afterPaint.port2.postMessage(null);
+    };
+    requestAnimationFrame(look);
+  });
+}
+
+const openAccountMenu = () => page.getByRole('button', { name: 'Account menu' }).click();
+const chooseSettings = () => page.getByRole('menuitem', { name: 'Settings' }).click();
+
+async function measureOpening(chat) {
+  await window.open(`/chat/${chat}`);
+  await page
+    .getByText(`Prompt ${TURNS - 1}`, { exact: true })
+    .first()
+    .waitFor();
+  // What the window does at its start is no part of it.
+  await delay(1500);
+  await openAccountMenu();
+  await page.evaluate(watchSettings);
+  return timeBetween(page, 'clicked', 'painted', async () => {
+    await chooseSettings();
+    await page.evaluate('painted');
+  });
+}
+
+async function repeat(items, work) {
+  const waiting = items.values();
+  const worker = async () => {
+    for (const item of waiting) await work(item);
+  };
+  await Promise.all(Array.from({ length: REQUESTS_AT_A_TIME }, worker));
+}
+
+async function bringAllBack() {
+  await page.getByRole('button', { name: 'Archived chats' }).click();
+  const restore = page.getByRole('button', { name: 'Unarchive all chats in Attic' });
+  await restore.and(page.locator(':enabled')).waitFor();
+  await page.getByRole('button', { name: 'Expand Attic' }).click();
+  await page.getByRole('list').last().hover();
+  for (let step = 0; step < 60; step++) {
+    await page.mouse.wheel(0, 1000);
+    await delay(16);
+  }
+  await restore.click();
+  await page.getByText(`${ARCHIVED} chats unarchived.`).waitFor({ timeout: 300_000 });
+  await delay(500);
+}
+
+try {
+  const chat = await createLongChat();
+  const opened = [];
+  for (let round = 0; round < ROUNDS; round++) opened.push(await measureOpening(chat));
+  print('settings-open', medianOf(opened));
+
+  const { id: project_id } = await call('POST', '/projects', { name: 'Attic' });
+  const archived = [];
+  await repeat(Array.from({ length: ARCHIVED }), async () => {
+    archived.push((await call('POST', '/chat/conversations', { project_id })).id);
+  });
+  const blocks = [];
+  for (let round = 0; round < ARCHIVED_ROUNDS; round++) {
+    await repeat(archived, (id) =>
+      call('PATCH', `/chat/conversations/${id}`, { status: 'archived' }),
+    );
+    await window.open(`/chat/${chat}`);
+    await openAccountMenu();
+    await chooseSettings();
+    await delay(1500);
+    blocks.push(await longestTask(page, bringAllBack));
+  }
+  print('archived-longest-block', medianOf(blocks));
+} finally {
+  await window.close();
+}
