@@ -1,0 +1,99 @@
+// Part of `npm run bench:chat`. Prints, under a chat of 1,000 turns whose last one is running, the
+// medians of several rounds in milliseconds:
+// - typing-longest-frame: for how long the window's main thread was busy at a stretch while words were
+//   added to a prompt of 20,000 characters;
+// - draft-switch: from the click on another chat until its draft is painted in the editor.
+// The second figures leave out the time in which the machine was busy with other programs.
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { runnerImport } from 'vite';
+import { build } from '../scripts/build.mjs';
+import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+
+const TURNS = 1000;
+const ROUNDS = 15;
+const DESK = 'desk-runtime';
+const ANSWER = 'The queue needs a store of its own, saved with every change. '.repeat(8);
+const SENTENCE = 'Keep what was written in this queue until the service has taken it. ';
+const LONG_PROMPT = `${SENTENCE.repeat(6).trim()}\n\n`.repeat(50).slice(0, 20_000);
+const OTHER_DRAFT = 'A question for the other chat';
+
+await build(['proto', 'window']);
+const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
+const window = await module.prepareWindowPage();
+const { page, call } = window;
+
+/** Runs in the page: marks the next click, and when the draft that it leads to can be seen. */
+function watchDraft(begin) {
+  document.addEventListener('click', () => performance.mark('clicked'), {
+    once: true,
+    capture: true,
+  });
+  globalThis.painted = new Promise((resolve) => {
+    const look = () => {
+      const field = document.querySelector('[role="textbox"][aria-label="Message"]');
+      if (!field?.textContent.startsWith(begin)) {
+        requestAnimationFrame(look);
+        return;
+      }
+      const afterPaint = new MessageChannel();
+      afterPaint.port1.onmessage = () => resolve(performance.mark('painted').name);
+      afterPaint.port2.postMessage(null);
+    };
+    look();
+  });
+}
+
+try {
+  const chat = await window.createProjectChat(DESK);
+  const runtime = await window.linkRuntime(DESK);
+  const send = (id) =>
+    call('POST', `/agents/conversation-actors/${chat}/commands`, {
+      command: { command_id: id, kind: 'send', content: `Prompt ${id}` },
+    });
+  for (let turn = 1; turn < TURNS; turn++) {
+    await send(`${turn}`);
+    runtime.report(chat, `${turn}`, 1, 'completed', ANSWER);
+    await runtime.next('turn.stored');
+  }
+  await send(`${TURNS}`);
+  runtime.report(chat, `${TURNS}`, 1, 'streaming', ANSWER);
+  await window.open(`/chat/${chat}`);
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await page.locator('.prompt-markdown-editor[aria-disabled="false"]').waitFor();
+
+  await field.fill(LONG_PROMPT);
+  const typed = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const addWords = async () => {
+      await page.keyboard.type('and more ', { delay: 30 });
+      await delay(400);
+    };
+    typed.push(await longestTask(page, addWords));
+  }
+  print('typing-longest-frame', medianOf(typed));
+
+  await call('PATCH', `/chat/conversations/${chat}`, { title: 'Long chat' });
+  const other = await window.createProjectChat(DESK);
+  await call('PATCH', `/chat/conversations/${other}`, { title: 'Other chat' });
+  const rowOf = (title) => page.getByRole('button', { name: title });
+  await rowOf('Other chat').click();
+  await page.waitForURL(`**/${other}`);
+  await field.fill(OTHER_DRAFT);
+  const switched = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const [title, begin] = round % 2 ? ['Other chat', OTHER_DRAFT] : ['Long chat', SENTENCE];
+    // The page reads the chat's messages meanwhile.
+    await delay(500);
+    await page.evaluate(watchDraft, begin);
+    const openChat = async () => {
+      await rowOf(title).click();
+      await page.evaluate('painted');
+    };
+    switched.push(await timeBetween(page, 'clicked', 'painted', openChat));
+  }
+  print('draft-switch', medianOf(switched));
+  runtime.close();
+} finally {
+  await window.close();
+}
