@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { CleanUps } from '../../../base/common/clean-ups';
-import type { Environment } from '../../../base/common/setting-names';
+import { type Environment, SETTING } from '../../../base/common/setting-names';
 import { resolveAccountId } from '../../shared/access-token';
 import {
   credentialChannels,
@@ -114,10 +114,10 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       },
     });
     // This build finds the agents' programs on the computer and fetches none.
-    const getRuntimeEnv = createRuntimeCredentialEnvironment(
-      Promise.resolve(),
-      services.runtimeEnvironment,
-    );
+    const getRuntimeEnv = createRuntimeCredentialEnvironment(Promise.resolve(), () => ({
+      ...services.runtimeEnvironment(),
+      [SETTING.chatGptUrl]: env[SETTING.chatGptUrl],
+    }));
     const detectOrRemember = async (
       accountId: string | null,
       detect: (env: Environment) => Promise<MachineCredentialDetection>,

@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { WAIT } from './eventually';
+import { LoopbackAccounts } from './loopback-accounts';
+import { LoopbackProviders } from './loopback-providers';
+import { seriousFindings } from './serious-findings';
+import { chooseInAccountMenu } from './sidebar-steps';
+import { signIn } from './signed-in-window';
+import { WorkingApplication } from './working-application';
+
+const KEY = 'sk-ant-key-of-the-user-1234';
+
+let providers: LoopbackProviders;
+let accounts: LoopbackAccounts;
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
+  const models = await providers.start();
+  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
+}, 120_000);
+afterEach(async () => {
+  await working.stop();
+  providers.stop();
+  accounts.stop();
+});
+
+const button = (name: string) => working.page.getByRole('button', { name, exact: true });
+const saysText = (text: string) => working.page.getByText(text).first().waitFor(WAIT);
+
+async function openKeys(): Promise<void> {
+  await chooseInAccountMenu(working.page, 'Settings');
+  await goToKeys();
+}
+
+async function goToKeys(): Promise<void> {
+  await button('Billing').click(WAIT);
+  await button('Connect your AI').click(WAIT);
+}
+
+/** In a new chat, with the model that stands there by itself. */
+async function expectAnswer(prompt: string, model: string, answer: string): Promise<void> {
+  await button('New chat inside this project').click(WAIT);
+  await button(model).waitFor(WAIT);
+  await working.page.getByRole('textbox', { name: 'Message' }).fill(prompt, WAIT);
+  await working.page.keyboard.press('Enter');
+  await saysText(answer);
+}
+
+const keyField = () => working.page.getByRole('textbox', { name: 'Anthropic API key' });
+const account = (name: string) => working.page.getByRole('group', { name });
+
+/** Connects the account, and agrees in the browser. */
+async function connect(name: string): Promise<void> {
+  const row = account(name);
+  await row.getByRole('button', { name: 'Connect' }).click(WAIT);
+  await accounts.agreeAt(await working.application.openedAddress());
+  await row.getByRole('button', { name: 'Disconnect' }).waitFor(WAIT);
+  await row.getByText('Vostrel is connected to').waitFor(WAIT);
+}
+
+it('what the user saves and connects answers the next prompt', async () => {
+  await expectAnswer('Before', 'Rehearsal', 'I am the built-in rehearsal model.');
+  await openKeys();
+  const field = keyField();
+  await field.fill('sk-ant-refused', WAIT);
+  await field.press('Enter');
+  await saysText('Anthropic did not accept the key.');
+  expect(await field.inputValue()).toBe('sk-ant-refused');
+  expect(await seriousFindings(working.page)).toEqual([]);
+
+  await field.fill(KEY);
+  await field.press('Enter');
+  await working.page.getByRole('img', { name: 'Anthropic API key is valid' }).waitFor(WAIT);
+  expect(await field.inputValue()).toBe('');
+  await button('Back to chat').click();
+  await expectAnswer('With a key', 'Auto', 'Good day from /anthropic');
+
+  await working.application.stop();
+  await working.restart();
+  await expectAnswer('After a restart', 'Auto', 'Good day from /anthropic');
+
+  await openKeys();
+  await button('Remove Anthropic API key').click(WAIT);
+  await button('Remove key').click(WAIT);
+  await saysText('Anthropic API key removed.');
+  await button('Back to chat').click();
+  await expectAnswer('Without the key', 'Rehearsal', 'I am the built-in rehearsal model.');
+
+  await openKeys();
+  await connect('ChatGPT');
+  expect(await seriousFindings(working.page)).toEqual([]);
+  await button('Back to chat').click();
+  await expectAnswer('With ChatGPT', 'Auto', 'Good day from /openai');
+  await openKeys();
+  await account('ChatGPT').getByRole('button', { name: 'Disconnect' }).click();
+  await connect('OpenRouter');
+  await button('Back to chat').click();
+  await expectAnswer('With OpenRouter', 'Auto', 'Good day from /openrouter');
+
+  expect(working.application.output).not.toContain(KEY);
+  for (const [path, content] of await working.application.files()) {
+    expect(content.includes(KEY), path).toBe(false);
+  }
+}, 300_000);
+
+it('shows nothing of it to whoever signs in next', async () => {
+  await openKeys();
+  await connect('ChatGPT');
+  await keyField().fill(KEY);
+  await keyField().press('Enter');
+  await saysText('Anthropic API key saved.');
+  await keyField().fill('half a key');
+
+  await working.call('auth.logout');
+  await signIn(working.application, working.cloud, 'collaborator');
+  await goToKeys();
+  expect(await keyField().inputValue()).toBe('');
+  expect(await keyField().getAttribute('placeholder')).toBe('sk-ant-...');
+  await account('ChatGPT').getByText('Use your ChatGPT account').waitFor(WAIT);
+}, 200_000);
