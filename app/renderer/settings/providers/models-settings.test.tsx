@@ -1,0 +1,68 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import { defaultUserPreferences } from '../../account/preferences/preferences-owner';
+import { UserPreferencesContext } from '../../account/preferences/user-preferences';
+import type {
+  CatalogModel,
+  ProviderAvailability,
+} from '../../services/cloud/credentials/model-selection';
+import type { UserPreferencesState } from '../../services/session/user-preferences';
+import { ModelsSettings } from './models-settings';
+
+afterEach(cleanup);
+
+const model = (model_id: string, facts: Partial<CatalogModel> = {}): CatalogModel => ({
+  model_selection: { provider: 'openai', model_id },
+  model_id,
+  label: model_id,
+  provider: 'openai',
+  ...facts,
+});
+
+const availableProviders = {
+  model_catalog: [model('gpt'), model('mini'), model('hidden', { user_selectable: false })],
+} as ProviderAvailability;
+
+function show(enabled_model_ids: string[] | undefined, changes: Partial<UserPreferencesState>) {
+  const preferences = {
+    ...defaultUserPreferences,
+    enabled_model_ids,
+    model_overrides: { x: true },
+  };
+  const state = { preferences, hasResolved: true, isUsingFallback: false, error: null, ...changes };
+  render(
+    <UserPreferencesContext value={state as UserPreferencesState}>
+      <ModelsSettings availableProviders={availableProviders} />
+    </UserPreferencesContext>,
+  );
+  return screen.getAllByRole<HTMLButtonElement>('switch');
+}
+
+const states = (switches: HTMLButtonElement[]) =>
+  switches.map(({ dataset, disabled }) => (disabled ? 'locked' : dataset.state));
+
+it('goes back to what is saved when a choice could not be', async () => {
+  let refuse = (_error: Error) => {};
+  const savePreferences = vi.fn(
+    () =>
+      new Promise<never>((_resolve, reject) => {
+        refuse = reject;
+      }),
+  );
+  const switches = show(['gpt', 'mini'], { savePreferences });
+  await userEvent.click(screen.getByRole('switch', { name: 'mini' }));
+  expect(states(switches)).toEqual(['locked', 'unchecked']);
+  expect(savePreferences).toHaveBeenCalledWith({ model_overrides: { x: true, mini: false } });
+  refuse(new Error('No.'));
+  await screen.findByText('Could not save models. Try again.');
+  expect(states(switches)).toEqual(['checked', 'checked']);
+});
+
+it.each([
+  ['a service without such choices', undefined, {}, 'Model choices need an updated'],
+  ['unread preferences', ['gpt'], { isUsingFallback: true, error: 'Away' }, 'Could not load'],
+])('can change nothing with %s', (_case, enabled, changes, words) => {
+  expect(states(show(enabled, changes))).toEqual(['locked', 'locked']);
+  expect(screen.getByText(words, { exact: false })).toBeTruthy();
+});
