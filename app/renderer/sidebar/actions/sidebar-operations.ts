@@ -34,9 +34,9 @@ const titleOf = ({ title }: Conversation) => title || 'New chat';
 const counted = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 const isNotFound = (error: unknown) => error instanceof ChatApiError && error.status === 404;
 
-async function deleteGoneOrNot(conversation: Conversation): Promise<void> {
+async function deleteGoneOrNot({ id }: Conversation): Promise<void> {
   try {
-    await cloudApi.deleteConversation(conversation.id);
+    await cloudApi.deleteConversation(id);
   } catch (error) {
     if (!isNotFound(error)) throw error;
   }
@@ -133,12 +133,17 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   async function removeListedProject(project: Project, chats: readonly Conversation[]) {
-    await Promise.all(chats.map(deleteGoneOrNot));
+    // Each has ended before anybody looks at what is left.
+    const outcomes = await Promise.allSettled(chats.map(deleteGoneOrNot));
+    const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
+    if (chats[open] && outcomes[open]?.status === 'fulfilled') {
+      inputs.onDeleteConversation(chats[open].id);
+    }
+    const failure = outcomes.find((outcome) => outcome.status === 'rejected');
+    if (failure) throw failure.reason;
     await deleteProject(project);
     const sidebar = inputs.sidebar();
     sidebar.removeProjectFromSidebar(project.id);
-    const open = chats.find(({ id }) => id === inputs.activeConversationId());
-    if (open) inputs.onDeleteConversation(open.id);
     if (inputs.activeProjectId() === project.id) inputs.onSelectProject(null);
     await sidebar.refreshSidebar(sidebar.expandedProjectIds.filter((id) => id !== project.id));
   }

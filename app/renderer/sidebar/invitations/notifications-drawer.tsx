@@ -1,5 +1,5 @@
 import { RefreshCw, X } from 'lucide-react';
-import { type RefObject, useEffect, useEffectEvent, useId } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import {
   BellIcon,
@@ -24,13 +24,12 @@ interface NotificationsDrawerProps {
   onOpenChange(open: boolean): void;
 }
 
-function Drawer({
-  invitations: state,
-  accountEmail,
-  open,
-  onOpenChange,
-  panel,
-}: NotificationsDrawerProps & { panel: RefObject<HTMLElement | null> }) {
+interface DrawerProps extends Omit<NotificationsDrawerProps, 'onOpenChange'> {
+  panel: RefObject<HTMLElement | null>;
+  onClose(): void;
+}
+
+function Drawer({ invitations: state, accountEmail, open, onClose, panel }: DrawerProps) {
   const titleId = useId();
   const refresh = useEffectEvent(() => void state.refresh());
   useEffect(() => {
@@ -46,7 +45,7 @@ function Drawer({
       aria-labelledby={titleId}
       tabIndex={-1}
       inert={!open}
-      onKeyDown={({ key }) => key === 'Escape' && onOpenChange(false)}
+      onKeyDown={({ key }) => key === 'Escape' && onClose()}
     >
       <header>
         <h2 id={titleId}>Notifications</h2>
@@ -61,12 +60,7 @@ function Drawer({
         >
           <Icon icon={RefreshCw} className={state.loading ? 'is-spinning' : undefined} />
         </Button>
-        <IconButton
-          icon={X}
-          size={16}
-          title="Close invitations"
-          onClick={() => onOpenChange(false)}
-        />
+        <IconButton icon={X} size={16} title="Close invitations" onClick={onClose} />
       </header>
       <div className="notifications-drawer__body" aria-busy={state.loading}>
         {accountEmail && <p className="visually-hidden">Signed in as {accountEmail}</p>}
@@ -98,15 +92,21 @@ function Drawer({
 }
 
 /** A bell, and beside the page all that others have invited the user to. */
-export function NotificationsDrawer(props: NotificationsDrawerProps) {
-  const { invitations, open, onOpenChange } = props;
+export function NotificationsDrawer({ onOpenChange, ...drawer }: NotificationsDrawerProps) {
+  const { invitations, open } = drawer;
+  const bell = useRef<HTMLButtonElement>(null);
   const { ref, hoverProps } = useAnimatedIconHover();
   const pending = invitations.invitations.filter(isPending).length;
   const label = `Project invitations (${pending} pending)`;
   const { ref: panel, present } = useMotionPresence<HTMLElement>(open);
+  const close = () => {
+    onOpenChange(false);
+    bell.current?.focus();
+  };
   return (
     <span className="project-notifications">
       <Button
+        ref={bell}
         variant="ghost"
         size="icon-sm"
         className="icon-button"
@@ -121,7 +121,7 @@ export function NotificationsDrawer(props: NotificationsDrawerProps) {
       {pending > 0 && <span className="project-notifications__dot" />}
       {present &&
         createPortal(
-          <Drawer {...props} panel={panel} />,
+          <Drawer {...drawer} panel={panel} onClose={close} />,
           document.querySelector('.app-main') ?? document.body,
         )}
     </span>

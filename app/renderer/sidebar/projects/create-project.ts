@@ -1,11 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { withDeadline } from '../../../../base/common/deadline';
-import type { CreateProjectOptions, SetupKickoff } from '../../regions';
+import type { CreateProjectOptions } from '../../regions';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import { writeProjectQuery } from '../../services/placement/project-query';
 import { saveSetupKickoff } from './setup-kickoff-outbox';
+import { noteSetup } from './unfinished-setup';
 
 const SETUP_PROMPT =
   'Set up the development environment for this project and get a preview running.';
@@ -48,31 +49,12 @@ async function registerImportedProjectPath(folderPath: string): Promise<void> {
 
 const nameOfFolder = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
-/** Makes a project of a folder, and opens it. */
-export async function createProject(
-  folderPath: string,
-  { setupDevEnvironment, displayName }: CreateProjectOptions,
-  { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
-): Promise<Project> {
-  const { checkout, repository, managed_source_eligible, project_origin } =
-    await inspectProjectCheckout(folderPath);
-  const { local_path: localPath } = checkout;
-  const project = await cloudApi.createProject({
-    name: displayName?.trim() || nameOfFolder(localPath),
-    checkout,
-    repository,
-    managed_source_eligible,
-    project_origin,
-  });
-  await writeProjectQuery(client, project);
-  const isStillThere = openProject(project);
-  invalidateSidebar();
-  if (!setupDevEnvironment) {
-    // Whoever works there registers the folder again.
-    void window.DesktopBridge?.registerProjectPath(localPath).catch(() => {});
-    return project;
-  }
-
+/** Begins a chat in which an agent prepares the folder. */
+async function setUpEnvironment(
+  project: Project,
+  localPath: string,
+  newChatDefaults: ProjectCreation['newChatDefaults'],
+): Promise<Conversation> {
   await registerImportedProjectPath(localPath);
   const conversation = await cloudApi.createConversation({
     project_id: project.id,
@@ -80,13 +62,45 @@ export async function createProject(
     ...newChatDefaults(),
     permission_mode: 'full_access',
   });
-  const kickoff: SetupKickoff = {
+  saveSetupKickoff({
     conversationId: conversation.id,
     message: SETUP_PROMPT,
     clientMessageId: `setup:${conversation.id}`,
-  };
-  saveSetupKickoff(kickoff);
-  if (isStillThere()) openConversation(conversation);
-  else invalidateSidebar();
-  return project;
+  });
+  return conversation;
+}
+
+/** Makes a project of a folder, and opens it. */
+export async function createProject(
+  folderPath: string,
+  { setupDevEnvironment, displayName }: CreateProjectOptions,
+  { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
+): Promise<Project> {
+  const forgetSetup = setupDevEnvironment ? noteSetup(folderPath) : null;
+  try {
+    const { checkout, repository, managed_source_eligible, project_origin } =
+      await inspectProjectCheckout(folderPath);
+    const { local_path: localPath } = checkout;
+    const project = await cloudApi.createProject({
+      name: displayName?.trim() || nameOfFolder(localPath),
+      checkout,
+      repository,
+      managed_source_eligible,
+      project_origin,
+    });
+    await writeProjectQuery(client, project);
+    const isStillThere = openProject(project);
+    invalidateSidebar();
+    if (!setupDevEnvironment) {
+      // Whoever works there registers the folder again.
+      void window.DesktopBridge?.registerProjectPath(localPath).catch(() => {});
+      return project;
+    }
+    const conversation = await setUpEnvironment(project, localPath, newChatDefaults);
+    if (isStillThere()) openConversation(conversation);
+    else invalidateSidebar();
+    return project;
+  } finally {
+    forgetSetup?.();
+  }
 }

@@ -4,6 +4,7 @@ import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { showAlert } from '../../services/show-alert';
 import { createSnapshotStore } from '../../services/snapshot-store';
+import { unfinishedSetup } from './unfinished-setup';
 
 /** What the user is asked while a project is added. */
 export type ProjectQuestion =
@@ -58,6 +59,12 @@ export class ProjectAdding {
     }
     this.cancel();
     await this.add(question.folderPath, { setupDevEnvironment });
+  };
+
+  /** Goes on with the folder during whose setup the application ended. */
+  resumeSetup = async (): Promise<void> => {
+    const folderPath = unfinishedSetup();
+    if (folderPath) await this.add(folderPath, { setupDevEnvironment: true });
   };
 
   /** Answers where the new project lies, or null when there is none; the user knows why by then. */

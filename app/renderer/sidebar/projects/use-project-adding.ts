@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useDesktopSetupStatus } from '../../account/desktop-setup/desktop-setup-gate';
 import { useLatest } from '../../kit/use-latest';
 import type { AppSidebarProps } from '../../regions';
@@ -29,5 +29,8 @@ export function useProjectAdding(
         isDesktopSetupPending: () => latest().isDesktopSetupPending,
       }),
   );
+  useEffect(() => {
+    if (!isDesktopSetupPending) void adding.resumeSetup();
+  }, [adding, isDesktopSetupPending]);
   return { adding, isAdding, isDesktopSetupPending };
 }

@@ -33,7 +33,7 @@ export function InviteRosterRow({
         className={classNames('app-invite-modal__avatar', isPending && 'is-pending')}
         {...(isPending && { role: 'img', title: 'Access pending', 'aria-label': 'Access pending' })}
       >
-        <PersonAvatar name={email} />
+        <PersonAvatar name={email} style={isPending ? { background: 'none' } : undefined} />
       </span>
       <span className="app-invite-modal__person">
         <span>{email}</span>
