@@ -2,7 +2,7 @@ import { CircleCheck, Folder, LoaderCircle } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { normalizeProjectFolderName } from '../../../shared/project-folder-name';
 import { AppModal, Button, Icon, Input, ProgressBar } from '../../kit';
-import { useProjectNameValidation } from './use-project-name-validation';
+import { projectNameError, useProjectNameValidation } from './use-project-name-validation';
 import './project-modals.css';
 
 const SUCCESS_MS = 900;
@@ -59,9 +59,9 @@ function NewProjectForm({
     event.preventDefault();
     if (isSubmitting) return;
     setWasTried(true);
-    if (isPending || error) return field.current?.focus();
     onPhaseChange('submitting');
-    const createdPath = await onCreate(name.trim());
+    // Whoever types and at once presses Enter is ahead of the last answer.
+    const createdPath = (await projectNameError(name)) ? null : await onCreate(name.trim());
     onPhaseChange(createdPath ? { createdPath } : 'editing');
   };
 
@@ -105,7 +105,7 @@ function NewProjectForm({
         </Button>
         <Button
           type="submit"
-          disabled={isSubmitting || isPending || Boolean(error) || desktopSetupPending}
+          disabled={isSubmitting || (error !== null && !isPending) || desktopSetupPending}
         >
           {isSubmitting && <Icon icon={LoaderCircle} className="is-spinning" />}
           {isSubmitting ? 'Creating…' : 'Create Project'}

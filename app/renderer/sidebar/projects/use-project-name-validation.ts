@@ -1,27 +1,24 @@
 import { useEffect, useState } from 'react';
 
-interface Validation {
-  name: string;
-  error: string | null;
+/** What this computer says against a folder of this name. */
+export async function projectNameError(name: string): Promise<string | null> {
+  const answer = window.DesktopBridge?.session.validateProjectName(name);
+  // The main process looks at the name once more when it makes the folder.
+  return (await answer?.catch(() => null)) ?? null;
 }
 
-/** What this computer says about a folder of this name. */
+/** While a name is being looked at, what was said of the one before it stands. */
 export function useProjectNameValidation(name: string): {
   error: string | null;
   isPending: boolean;
 } {
-  const [validation, setValidation] = useState<Validation | null>(null);
+  const [known, setKnown] = useState<{ name: string; error: string | null } | null>(null);
   useEffect(() => {
     let isWanted = true;
-    const validate = async () => {
-      const error = (await window.DesktopBridge?.session.validateProjectName(name)) ?? null;
-      if (isWanted) setValidation({ name, error });
-    };
-    // The main process looks at the name once more when it makes the folder.
-    validate().catch(() => isWanted && setValidation({ name, error: null }));
+    void projectNameError(name).then((error) => isWanted && setKnown({ name, error }));
     return () => {
       isWanted = false;
     };
   }, [name]);
-  return { error: validation?.error ?? null, isPending: validation?.name !== name };
+  return { error: known?.error ?? null, isPending: known?.name !== name };
 }

@@ -1,0 +1,92 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { TestApplication, TestCloud } from './application-fixture';
+import { openDisplay } from './display.mjs';
+import { eventually, WAIT } from './eventually';
+import { FolderChooser } from './folder-chooser';
+import { seriousFindings } from './serious-findings';
+import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
+
+const SETUP = 'Set up the development environment for this project and get a preview running.';
+
+let closeDisplay: () => void;
+let cloud: TestCloud;
+let application: TestApplication;
+let ask: CloudClient;
+
+beforeAll(async () => {
+  closeDisplay = await openDisplay();
+  cloud = await TestCloud.start();
+  application = await TestApplication.start(cloud.address, { DISPLAY: process.env.DISPLAY ?? '' });
+  ask = await createCloudClient(cloud);
+});
+afterAll(async () => {
+  await application.remove();
+  await cloud.stop();
+  closeDisplay();
+});
+
+/** All of it can be done without a mouse. */
+const press = (page: Page, role: 'button' | 'menuitem', name: string | RegExp) =>
+  page.getByRole(role, { name }).press('Enter', WAIT);
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Message' });
+
+async function chatsOf(projectName: string): Promise<{ id: string; title: string }[]> {
+  const projects = (await ask('GET', '/projects')) as unknown as { id: string; name: string }[];
+  const project = projects.find(({ name }) => name === projectName);
+  expect(project).toBeDefined();
+  const { conversations } = await ask('GET', `/chat/conversations?project_id=${project?.id}`);
+  return conversations as unknown as { id: string; title: string }[];
+}
+
+it('a new user is in the first chat of a new project, and of a folder whose setup was cut short', async () => {
+  onTestFailed(async () => { await (await application.page()).screenshot({ path: '/tmp/people/fail.png' }); });
+  const chooser = await FolderChooser.install(application.home);
+  const own = join(application.home, 'own');
+  await mkdir(own);
+  await makeRepository(own);
+  const ownFiles = await readdir(own);
+
+  let page = await signIn(application, cloud);
+  await press(page, 'button', /^Create new Project/);
+  await page.getByRole('textbox', { name: 'Project name' }).waitFor(WAIT);
+  expect(await seriousFindings(page)).toEqual([]);
+  await page.keyboard.type("Ada's Shop");
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: "What you want to build on Ada's Shop" }).waitFor(WAIT);
+  await page.getByRole('dialog').waitFor({ state: 'detached', ...WAIT });
+  await eventually(async () =>
+    expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true),
+  );
+  const folder = join(application.home, 'vostrel-projects', 'adas_shop');
+  expect(await readdir(folder)).toContain('.git');
+
+  // The application ends before the imported folder has a chat.
+  await cloud.fault({
+    kind: 'late',
+    milliseconds: 600_000,
+    method: 'POST',
+    path: '/chat/conversations',
+  });
+  await press(page, 'button', 'New project');
+  await press(page, 'menuitem', 'Open existing folder');
+  await chooser.opened();
+  await chooser.choose(own);
+  await press(page, 'button', 'Onboard Project');
+  await page.getByRole('heading', { name: 'What you want to build on own' }).waitFor(WAIT);
+  await application.kill();
+  await cloud.clearFaults();
+  await application.resume();
+  page = await application.page();
+
+  await page.getByText(SETUP).first().waitFor(WAIT);
+  await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
+  const [chat, ...others] = await chatsOf('own');
+  expect(others).toEqual([]);
+  const projection = await ask('GET', `/agents/conversation-actors/${chat?.id}/projection`);
+  expect(projection.commands).toHaveLength(1);
+  expect(await readdir(own)).toEqual(ownFiles);
+});
