@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
-import { eventually, WAIT } from './eventually';
+import { WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
 import { seriousFindings } from './serious-findings';
 import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
@@ -32,7 +32,6 @@ afterAll(async () => {
 /** All of it can be done without a mouse. */
 const press = (page: Page, role: 'button' | 'menuitem', name: string | RegExp) =>
   page.getByRole(role, { name }).press('Enter', WAIT);
-const composer = (page: Page) => page.getByRole('textbox', { name: 'Message' });
 
 async function chatsOf(projectName: string): Promise<{ id: string; title: string }[]> {
   const projects = (await ask('GET', '/projects')) as unknown as { id: string; name: string }[];
@@ -43,7 +42,7 @@ async function chatsOf(projectName: string): Promise<{ id: string; title: string
 }
 
 it('a new user is in the first chat of a new project, and of a folder whose setup was cut short', async () => {
-  onTestFailed(async () => { await (await application.page()).screenshot({ path: '/tmp/people/fail.png' }); });
+  onTestFailed(() => console.log(application.output));
   const chooser = await FolderChooser.install(application.home);
   const own = join(application.home, 'own');
   await mkdir(own);
@@ -58,9 +57,7 @@ it('a new user is in the first chat of a new project, and of a folder whose setu
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: "What you want to build on Ada's Shop" }).waitFor(WAIT);
   await page.getByRole('dialog').waitFor({ state: 'detached', ...WAIT });
-  await eventually(async () =>
-    expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true),
-  );
+  await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
   const folder = join(application.home, 'vostrel-projects', 'adas_shop');
   expect(await readdir(folder)).toContain('.git');
 
