@@ -90,6 +90,7 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/transcript',
   ],
+  'app/renderer/changes/page': [...SCREEN, 'app/renderer/changes', 'app/renderer/styles'],
   'app/renderer/sidebar': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
   'app/renderer/transcript/page': [
     ...SCREEN,

@@ -24,6 +24,8 @@ export const serveKitPage = () => servePage('kit', 'Interface kit');
 export const serveTranscriptPage = () => servePage('transcript', 'Transcript');
 /** The page that shows the composer in its states. */
 export const serveComposerPage = () => servePage('composer', 'Composer');
+/** The page that shows the changes of a checkout. */
+export const serveChangesPage = () => servePage('changes', 'Changes');
 /** The page on which a long transcript is scrolled. */
 export const serveScrollingPage = () => servePage('transcript/scrolling', 'Scrolling');
 

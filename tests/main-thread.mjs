@@ -19,6 +19,7 @@ async function trace(page, act) {
   const own = traceEvents.filter((event) => event.pid === pid && event.tid === tid);
   return {
     tasks: own.filter(({ name }) => name === 'RunTask'),
+    frames: own.filter(({ name }) => name === 'FireAnimationFrame').map(({ ts }) => ts),
     timeOf: (mark) => own.find(({ name }) => name === mark).ts,
   };
 }
@@ -29,6 +30,25 @@ export async function longestTask(page, act) {
   return {
     block: Math.max(...tasks.map(({ dur = 0 }) => dur)) / 1000,
     work: Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000,
+  };
+}
+
+/** How much it worked between the beginnings of two frames, at most. */
+export async function longestFrame(page, act) {
+  const { tasks, frames } = await trace(page, act);
+  const sums = frames.map(() => ({ block: 0, work: 0 }));
+  let frame = -1;
+  for (const { ts, dur = 0, tdur = 0 } of tasks.toSorted((a, b) => a.ts - b.ts)) {
+    // A frame begins within its first task.
+    while (frame + 1 < frames.length && frames[frame + 1] < ts + dur) frame++;
+    const sum = sums[frame];
+    if (!sum) continue;
+    sum.block += dur / 1000;
+    sum.work += tdur / 1000;
+  }
+  return {
+    block: Math.max(...sums.map(({ block }) => block)),
+    work: Math.max(...sums.map(({ work }) => work)),
   };
 }
 

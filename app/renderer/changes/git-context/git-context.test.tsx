@@ -133,7 +133,7 @@ describe('an action', () => {
     const { result } = renderHook(
       () => ({
         context: useGitContext(),
-        actions: useGitActions({ ...inputs, onConversationUpdated: () => {} }),
+        actions: useGitActions(inputs),
       }),
       { wrapper },
     );

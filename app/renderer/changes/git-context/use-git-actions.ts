@@ -23,12 +23,11 @@ interface GitActionInputs {
   projectPath: string | null;
   /** What the user has asked for last: a commit may be called after it. */
   latestUserText?: string | null;
-  onConversationUpdated(conversation: Conversation): void;
 }
 
 /** What can be done with the chat's checkout, and the doing; one action at a time. */
 export function useGitActions(inputs: GitActionInputs) {
-  const { conversation, projectPath, latestUserText, onConversationUpdated } = inputs;
+  const { conversation, projectPath, latestUserText } = inputs;
   const context = useGitContext();
   const preferences = useOptionalUserPreferences()?.preferences;
   const source = useChangeSource({
@@ -62,7 +61,7 @@ export function useGitActions(inputs: GitActionInputs) {
       });
       if (!answer.success)
         return { ok: false, message: rewordGitError(answer.error ?? '', FAILED) };
-      if (answer.conversation) onConversationUpdated(answer.conversation);
+      // Also brings the chat's record as it is now.
       void context.refreshGitContext();
       return { ok: true, message: answer.message || 'Git action completed.' };
     } catch (error) {

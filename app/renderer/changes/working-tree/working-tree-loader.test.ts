@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { makeCheckout } from '../source/checkout-fixture';
-import { gatherChangeNews } from './gather-change-news';
+import { gatherChangeNews } from '../source/gather-change-news';
 import {
   joinWorkingTreeDiff,
   mergeWorkingTreeDiff,

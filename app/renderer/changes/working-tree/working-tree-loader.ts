@@ -2,7 +2,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';
-import { type ChangeNews, gatherChangeNews } from './gather-change-news';
+import { type ChangeNews, gatherChangeNews } from '../source/gather-change-news';
 import {
   mergeWorkingTreeDiff,
   parseWorkingTreeDiff,

@@ -1,6 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
 import { useCodeWords } from '../../kit/use-code-words';
+import { widestLine } from './widest-line';
 import './virtual-code-lines.css';
 
 const BLOCK_LINES = 100;
@@ -30,17 +31,6 @@ function inBlocks(content: string): LineBlock[] {
     }
   }
   return blocks;
-}
-
-const WIDE = /[^\0-\u02ff]|\t/g;
-
-/** In characters of the code's font, in which letters of many scripts are two wide. */
-function widestLine(content: string): number {
-  const widthOf =
-    content.search(WIDE) >= 0
-      ? (line: string) => line.length + (line.match(WIDE)?.length ?? 0)
-      : (line: string) => line.length;
-  return content.split('\n').reduce((widest, line) => Math.max(widest, widthOf(line)), 0);
 }
 
 const numbersOf = ({ firstLine, lines }: LineBlock) =>

@@ -66,7 +66,7 @@ export class ViewSubscription {
     this.addWhenReady(
       watchProject(projectPath, (path) => {
         // Git's own files have their watches above.
-        if (!path?.startsWith('.git')) this.schedule(true);
+        if (!path?.startsWith('.git/')) this.schedule(true);
       }),
     );
     this.cleanUps.add(this.source.onFocus(() => this.schedule(false)));

@@ -1,0 +1,125 @@
+import { describe, expect, it, vi } from 'vitest';
+import { type ChangeSource, createChangeSource } from '../source/change-source';
+import { makeCheckout } from '../source/checkout-fixture';
+import { createChangeLists, type ListedCheckout } from './change-lists';
+import {
+  committedEntries,
+  countChangedPaths,
+  type FileChangeEntry,
+  uncommittedEntries,
+} from './change-sets';
+import { createFileDiffs, withFileDiffTimeout } from './file-diffs';
+
+async function openCheckout() {
+  const checkout = await makeCheckout();
+  const place = { projectPath: checkout.folder, remoteConversationId: null };
+  const source = createChangeSource(checkout.platform, place) as ChangeSource;
+  const listed: ListedCheckout = { source, branch: 'main' };
+  return { ...checkout, source, listed };
+}
+
+describe('the changes of a checkout', () => {
+  it('stand in the section of their state, and lead to their diffs', async () => {
+    const { write, git, source, listed } = await openCheckout();
+    await git('checkout', '-qb', 'work');
+    await write('done.txt', 'done\n');
+    await git('add', '.');
+    await git('commit', '-qm', 'Done');
+    await write('done.txt', 'done\nmore\n');
+    await git('add', '.');
+    await write('done.txt', 'done\nmore\nand more\n');
+    await write('new file.txt', 'new\n');
+    const lists = createChangeLists();
+    await Promise.all([lists.refreshUncommitted(listed), lists.refreshCommitted(listed)]);
+    const { uncommitted, committed } = lists.find(`${source.key}:main`);
+    if (!uncommitted.changes || !committed.changes) throw new Error('Nothing was listed.');
+    expect(countChangedPaths(uncommitted.changes)).toBe(2);
+    expect(committed.changes.commitCount).toBe(1);
+
+    const entries = [
+      ...uncommittedEntries(uncommitted.changes),
+      ...committedEntries(committed.changes),
+    ];
+    const diffs = createFileDiffs();
+    const read = await Promise.all(entries.map((entry) => diffs.load(source, entry)));
+    expect(
+      entries.map(({ section, path }, index) => `${section} ${path} +${read[index]?.additions}`),
+    ).toEqual([
+      'Staged done.txt +1',
+      'Unstaged done.txt +1',
+      'Untracked new file.txt +1',
+      'Committed done.txt +1',
+    ]);
+
+    const before = lists.getSnapshot();
+    await lists.refreshUncommitted(listed);
+    expect(lists.getSnapshot()).toBe(before);
+  });
+
+  it('stay when they cannot be read again, with the reason beside them', async () => {
+    const { write, source, listed } = await openCheckout();
+    const lists = createChangeLists();
+    const key = `${source.key}:main`;
+    await write('a.txt', 'a\n');
+    await lists.refreshUncommitted(listed);
+    vi.spyOn(source, 'readList').mockResolvedValue({ success: false, error: 'Locked' });
+    await lists.refreshUncommitted(listed);
+    await lists.refreshCommitted(listed);
+    expect(lists.find(key).uncommitted).toMatchObject({
+      ...{ error: 'Locked', changes: { untracked: [{ path: 'a.txt' }] } },
+    });
+    expect(lists.find(key).committed).toEqual({ error: 'Locked' });
+  });
+});
+
+describe('the diffs of single files', () => {
+  const entry = (path: string, version?: string): FileChangeEntry => ({
+    ...{ path, version, status: 'modified', section: 'Unstaged', mode: 'unstaged' },
+    ...{ additions: 0, deletions: 0, patch: '' },
+  });
+  const open = (size = 1) => {
+    const readFile = vi.fn(async (path: string) => ({
+      ...{ success: true as const, untracked: false },
+      diff: `diff --git a/${path} b/${path}\n@@ -0,0 +1 @@\n+${'x'.repeat(size)}\n`,
+    }));
+    const source = { key: 'local:/p', readFile } as unknown as ChangeSource;
+    return { source, readFile, diffs: createFileDiffs() };
+  };
+
+  it('are read once for all who ask, and anew for another version', async () => {
+    const { source, readFile, diffs } = open();
+    await Promise.all([diffs.load(source, entry('a')), diffs.load(source, entry('a'))]);
+    await diffs.load(source, entry('a'));
+    expect(readFile).toHaveBeenCalledOnce();
+    await diffs.load(source, entry('a', '2'));
+    await diffs.load(source, entry('a'));
+    expect(readFile).toHaveBeenCalledTimes(3);
+  });
+
+  it('are forgotten when there are many, or large ones', async () => {
+    const { source, readFile, diffs } = open();
+    for (let index = 0; index < 33; index++) await diffs.load(source, entry(`${index}`));
+    await diffs.load(source, entry('1'));
+    expect(readFile).toHaveBeenCalledTimes(33);
+    await diffs.load(source, entry('0'));
+    expect(readFile).toHaveBeenCalledTimes(34);
+
+    const large = open(5 * 1024 * 1024);
+    expect(await large.diffs.load(large.source, entry('a'))).toMatchObject({ additions: 1 });
+    await large.diffs.load(large.source, entry('a'));
+    expect(large.readFile).toHaveBeenCalledTimes(2);
+  });
+
+  it('can be asked for again when no answer comes', async () => {
+    vi.useFakeTimers();
+    const { source, readFile, diffs } = open();
+    readFile.mockReturnValueOnce(new Promise(() => {}));
+    const waiting = withFileDiffTimeout(diffs.load(source, entry('a')));
+    const ended = expect(waiting).rejects.toThrow('The file diff timed out.');
+    await vi.advanceTimersByTimeAsync(15_000);
+    vi.useRealTimers();
+    await ended;
+    diffs.abandon(source, entry('a'));
+    expect(await diffs.load(source, entry('a'))).toMatchObject({ path: 'a' });
+  });
+});

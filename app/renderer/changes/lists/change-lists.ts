@@ -1,0 +1,104 @@
+import { messageOf } from '../../../../base/common/message-of';
+import type { GitDiffMode } from '../../../features/project-source/contract/diffs';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import type { ChangeSource } from '../source/change-source';
+import {
+  type CommittedChangeSet,
+  committedChangeSet,
+  type LocalChangeSet,
+  localChangeSet,
+} from './change-sets';
+import { timeChangesLoad } from './changes-performance';
+
+/** What could be read last, and what is wrong since then. Both missing: it is being read. */
+export interface ListedChanges<Changes> {
+  changes?: Changes;
+  error?: string;
+}
+
+export interface CheckoutChanges {
+  uncommitted: ListedChanges<LocalChangeSet>;
+  committed: ListedChanges<CommittedChangeSet>;
+}
+
+/** A checkout and the branch on it: another branch has other commits. */
+export interface ListedCheckout {
+  source: ChangeSource;
+  branch: string | null;
+}
+
+export const checkoutKey = ({ source, branch }: ListedCheckout): string =>
+  `${source.key}:${branch ?? ''}`;
+
+const NOTHING_READ: CheckoutChanges = { uncommitted: {}, committed: {} };
+
+async function readList({ source }: ListedCheckout, mode: GitDiffMode, isKnown: boolean) {
+  const answer = await timeChangesLoad(
+    {
+      scenario: isKnown ? 'repeat-open' : 'cold-open',
+      phase: source.isRemote ? 'host' : 'git',
+      source: `${source.key}:${mode}`,
+    },
+    () => source.readList(mode),
+  );
+  if (!answer.success) throw new Error(answer.error);
+  return answer;
+}
+
+const readUncommitted = async (checkout: ListedCheckout, isKnown: boolean) =>
+  localChangeSet(
+    ...(await Promise.all([
+      readList(checkout, 'staged', isKnown),
+      readList(checkout, 'unstaged', isKnown),
+    ])),
+  );
+
+const readCommitted = async (checkout: ListedCheckout, isKnown: boolean) =>
+  committedChangeSet(await readList(checkout, 'committed', isKnown));
+
+/** Lists what has changed in checkouts, and remembers it for the next time that one looks. */
+export function createChangeLists() {
+  const store = createSnapshotStore<ReadonlyMap<string, CheckoutChanges>>(new Map());
+  let lastReading = 0;
+  const shownReadings = new Map<string, number>();
+
+  const find = (key: string): CheckoutChanges => store.getSnapshot().get(key) ?? NOTHING_READ;
+
+  async function refresh<Part extends keyof CheckoutChanges>(
+    checkout: ListedCheckout,
+    part: Part,
+    read: (
+      checkout: ListedCheckout,
+      isKnown: boolean,
+    ) => Promise<NonNullable<CheckoutChanges[Part]['changes']>>,
+    failure: string,
+  ): Promise<void> {
+    const key = checkoutKey(checkout);
+    const reading = ++lastReading;
+    const last = find(key)[part].changes;
+    const next = await read(checkout, last !== undefined).then(
+      (changes) => ({ changes }),
+      (error) => ({ error: messageOf(error) || failure, changes: find(key)[part].changes }),
+    );
+    // What began earlier may end later.
+    const readingKey = `${part} ${key}`;
+    if ((shownReadings.get(readingKey) ?? 0) > reading) return;
+    shownReadings.set(readingKey, reading);
+    const held = find(key)[part];
+    // The same list stays the same record: then nothing is drawn anew.
+    if (JSON.stringify(held) === JSON.stringify(next)) return;
+    store.publish((all) => new Map(all).set(key, { ...find(key), [part]: next }));
+  }
+
+  return {
+    subscribe: store.subscribe,
+    getSnapshot: store.getSnapshot,
+    find,
+    refreshUncommitted: (checkout: ListedCheckout) =>
+      refresh(checkout, 'uncommitted', readUncommitted, 'Could not read local changes.'),
+    refreshCommitted: (checkout: ListedCheckout) =>
+      refresh(checkout, 'committed', readCommitted, 'Could not read committed changes.'),
+  };
+}
+
+export const changeLists = createChangeLists();

@@ -1,0 +1,90 @@
+import type {
+  GitDiffFileEntry,
+  GitDiffMode,
+} from '../../../features/project-source/contract/diffs';
+import type { ChangedFile } from '../diff/changed-file';
+import type { ChangeList } from '../source/change-source';
+
+/** What is not committed in a checkout. */
+export interface LocalChangeSet {
+  staged: ChangedFile[];
+  /** Also the files in conflict. */
+  unstaged: ChangedFile[];
+  untracked: ChangedFile[];
+  conflicted: string[];
+  versions: { staged?: string; unstaged?: string };
+}
+
+/** What a branch has that its trunk has not. */
+export interface CommittedChangeSet {
+  files: ChangedFile[];
+  commitCount: number;
+  baseRef?: string;
+  version?: string;
+}
+
+/** A row of the list of files, which knows where its diff is to be had. */
+export interface FileChangeEntry extends ChangedFile {
+  mode: GitDiffMode;
+  version?: string;
+  section: 'Staged' | 'Unstaged' | 'Untracked' | 'Committed';
+}
+
+const STATUSES: Partial<Record<GitDiffFileEntry['status'], ChangedFile['status']>> = {
+  added: 'added',
+  untracked: 'added',
+  deleted: 'deleted',
+};
+
+const fileOf = ({ path, oldPath, status }: GitDiffFileEntry): ChangedFile => ({
+  path,
+  ...(oldPath !== undefined && { oldPath }),
+  status: STATUSES[status] ?? 'modified',
+  additions: 0,
+  deletions: 0,
+  patch: '',
+});
+
+export function localChangeSet(staged: ChangeList, unstaged: ChangeList): LocalChangeSet {
+  const isUntracked = ({ status }: GitDiffFileEntry) => status === 'untracked';
+  const conflicts = [...staged.files, ...unstaged.files].filter((f) => f.status === 'conflicted');
+  return {
+    staged: staged.files.map(fileOf),
+    unstaged: unstaged.files.filter((file) => !isUntracked(file)).map(fileOf),
+    untracked: unstaged.files.filter(isUntracked).map(fileOf),
+    conflicted: [...new Set(conflicts.map(({ path }) => path))],
+    versions: { staged: staged.version, unstaged: unstaged.version },
+  };
+}
+
+export const committedChangeSet = (list: ChangeList): CommittedChangeSet => ({
+  files: list.files.map(fileOf),
+  commitCount: list.commitCount ?? 0,
+  baseRef: list.baseRef,
+  version: list.version,
+});
+
+export const countChangedPaths = ({
+  staged,
+  unstaged,
+  untracked,
+  conflicted,
+}: LocalChangeSet): number =>
+  new Set([...[...staged, ...unstaged, ...untracked].map(({ path }) => path), ...conflicted]).size;
+
+export function uncommittedEntries(changes: LocalChangeSet): FileChangeEntry[] {
+  const { staged, unstaged, untracked, versions } = changes;
+  const inSection = (
+    files: readonly ChangedFile[],
+    section: FileChangeEntry['section'],
+    mode: 'staged' | 'unstaged',
+  ) => files.map((file) => ({ ...file, section, mode, version: versions[mode] }));
+  return [
+    ...inSection(staged, 'Staged', 'staged'),
+    ...inSection(unstaged, 'Unstaged', 'unstaged'),
+    ...inSection(untracked, 'Untracked', 'unstaged'),
+  ];
+}
+
+export const committedEntries = ({ files, version }: CommittedChangeSet): FileChangeEntry[] =>
+  files.map((file) => ({ ...file, section: 'Committed', mode: 'committed', version }));

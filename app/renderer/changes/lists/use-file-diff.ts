@@ -1,0 +1,90 @@
+import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../../base/common/message-of';
+import { useLatest } from '../../kit/use-latest';
+import type { ChangedFile } from '../diff/changed-file';
+import type { ChangeSource } from '../source/change-source';
+import type { FileChangeEntry } from './change-sets';
+import { emitChangesPerformance } from './changes-performance';
+import { fileDiffKey, fileDiffs, withFileDiffTimeout } from './file-diffs';
+
+const NOT_LOADED = 'Could not load this file diff.';
+/** How many of the next files are read before somebody opens them. */
+const READ_AHEAD = 2;
+
+export const fileSelectionKey = ({ mode, oldPath = '', path }: FileChangeEntry): string =>
+  `${mode}:${oldPath}:${path}`;
+
+interface ShownDiff {
+  /** Of the row that it belongs to. */
+  selectionKey: string;
+  file: ChangedFile | null;
+  error: string | null;
+}
+
+/** The diff of the chosen file. While a newer one is read, the one before stays. */
+export function useFileDiff(
+  source: ChangeSource,
+  entries: readonly FileChangeEntry[],
+  selected: FileChangeEntry | undefined,
+) {
+  const [shown, setShown] = useState<ShownDiff | null>(null);
+  const [retries, setRetries] = useState(0);
+  const readings = useRef({ last: 0, shown: 0 });
+  const selectionKey = selected && fileSelectionKey(selected);
+  const latestSelection = useLatest(selectionKey);
+  const diffKey = selected && fileDiffKey(source, selected);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the file and its version
+  useEffect(() => {
+    if (!selected || !selectionKey || !diffKey) return;
+    const reading = ++readings.current.last;
+    const isWanted = () => latestSelection() === selectionKey && readings.current.shown < reading;
+    const known = fileDiffs.find(diffKey);
+    const scenario = known ? 'repeat-open' : reading === 1 ? 'cold-open' : 'file-switch';
+    const start = performance.now();
+    const settle = (file: ChangedFile | null, error: string | null) => {
+      readings.current.shown = reading;
+      setShown({ selectionKey, file, error });
+    };
+    const show = (file: ChangedFile) => {
+      settle(file, null);
+      requestAnimationFrame(() => {
+        const durationMs = performance.now() - start;
+        emitChangesPerformance({ scenario, phase: 'render', source: source.key, durationMs });
+      });
+    };
+    const readAhead = async () => {
+      const next = entries.indexOf(selected) + 1;
+      for (const entry of entries.slice(next, next + READ_AHEAD)) {
+        if (latestSelection() !== selectionKey) return;
+        await fileDiffs.load(source, entry).catch(() => {});
+      }
+    };
+    if (known) {
+      show(known);
+      return;
+    }
+    withFileDiffTimeout(fileDiffs.load(source, selected, scenario)).then(
+      (file) => {
+        if (!isWanted()) return;
+        if (!file) return settle(null, NOT_LOADED);
+        show(file);
+        void readAhead();
+      },
+      (error) => {
+        fileDiffs.abandon(source, selected);
+        if (isWanted()) settle(null, messageOf(error) || NOT_LOADED);
+      },
+    );
+  }, [diffKey, retries]);
+
+  const own = shown?.selectionKey === selectionKey ? shown : null;
+  return {
+    file: own?.file ?? null,
+    error: own?.error ?? null,
+    retry() {
+      setShown(null);
+      setRetries((count) => count + 1);
+    },
+  };
+}

@@ -1,0 +1,160 @@
+import type {
+  GitDiffFileEntry,
+  GitDiffMode,
+} from '../../../features/project-source/contract/diffs';
+import { type PlatformService, platformService } from '../../services/platform/platform-service';
+
+/** A checkout that lives in the page: its files change when somebody writes them here. */
+
+interface SampleFile {
+  before: string[];
+  after: string[];
+  status: GitDiffFileEntry['status'];
+  mode: GitDiffMode;
+}
+
+const RULES = [
+  "import type { Draft } from './draft';",
+  '',
+  'export class DraftQueue {',
+  '  private waiting: Draft[] = [];',
+  '',
+  '  /* Sends the drafts in the order of their edits. */',
+  '  async flush(send: (draft: Draft) => Promise<void>) {',
+  '    for (const draft of this.waiting) await send(draft);',
+  '  }',
+  '}',
+];
+
+const changedRules = [
+  RULES[0] ?? '',
+  "import type { DraftStore } from './draft-store';",
+  ...RULES.slice(1, 3),
+  '  private readonly waiting: Map<string, Draft>;',
+  '',
+  '  constructor(private readonly store: DraftStore) {',
+  '    // What an earlier run could not send comes first.',
+  '    this.waiting = new Map(store.load().map((draft) => [draft.id, draft]));',
+  '  }',
+  ...RULES.slice(4),
+];
+
+const linesOf = (count: number, word: string) =>
+  Array.from({ length: count }, (_, line) => `export const ${word}${line} = '${line}'; // ${word}`);
+
+const modified = (after: string[], mode: GitDiffMode = 'unstaged'): SampleFile => ({
+  ...{ before: RULES, after, mode },
+  status: 'modified',
+});
+const untracked = (after: string[]): SampleFile => ({
+  ...{ before: [], after, mode: 'unstaged' },
+  status: 'untracked',
+});
+
+/** One hunk for the whole file: what both have in common at its ends is context. */
+function diffOf(path: string, { before, after, status }: SampleFile): string {
+  let start = 0;
+  while (start < before.length && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < before.length - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  const marked = (mark: string, lines: string[]) => lines.map((line) => `${mark}${line}`);
+  return [
+    `diff --git a/${path} b/${path}`,
+    ...(status === 'untracked' ? ['new file mode 100644'] : []),
+    `@@ -${before.length && 1},${before.length} +1,${after.length} @@`,
+    ...marked(' ', before.slice(0, start)),
+    ...marked('-', before.slice(start, before.length - end)),
+    ...marked('+', after.slice(start, after.length - end)),
+    ...marked(' ', before.slice(before.length - end)),
+    '',
+  ].join('\n');
+}
+
+function sampleFiles(): [string, SampleFile][] {
+  switch (location.hash) {
+    case '#long':
+      return [['src/long.ts', untracked(linesOf(20_000, 'value'))]];
+    case '#many':
+      return Array.from({ length: 300 }, (_, index) => [
+        `src/part-${String(index).padStart(3, '0')}.ts`,
+        modified([...linesOf(10 + (index % 40), `part${index}x`), ...RULES]),
+      ]);
+    default:
+      return [
+        ['src/sync/draft-queue.ts', modified(changedRules, 'staged')],
+        ['src/sync/draft-queue.test.ts', modified(RULES.slice(2))],
+        ['src/sync/index.ts', modified([...RULES, 'export const more = 1;'])],
+        ['src/sync/draft-store.ts', untracked(linesOf(300, 'stored'))],
+      ];
+  }
+}
+
+export function createCheckoutStandIn() {
+  const files = new Map(sampleFiles());
+  const listeners = new Set<(change: { kind: 'change'; path: string }) => void>();
+  let version = 0;
+  const inMode = (mode: GitDiffMode = 'unstaged') =>
+    [...files].filter(([, file]) => file.mode === mode);
+  const change = (path: string, next: Partial<SampleFile>) => {
+    const file = files.get(path);
+    if (file) files.set(path, { ...file, ...next });
+    version++;
+    for (const listener of listeners) listener({ kind: 'change', path });
+  };
+
+  const platform: PlatformService = {
+    ...platformService,
+    getGitDiff: async (_root, mode) => ({
+      success: true,
+      diff: inMode(mode)
+        .map(([path, file]) => diffOf(path, file))
+        .join(''),
+      untrackedPaths: inMode(mode).flatMap(([path, { status }]) =>
+        status === 'untracked' ? path : [],
+      ),
+    }),
+    getGitDiffList: async (_root, mode) => ({
+      success: true,
+      files: inMode(mode).map(([path, { status }]) => ({ path, status })),
+      version: String(version),
+      commitCount: 0,
+    }),
+    async getGitDiffFile(_root, path) {
+      const file = files.get(path);
+      if (!file) return { success: false, error: 'No such file.' };
+      return { success: true, diff: diffOf(path, file), untracked: file.status === 'untracked' };
+    },
+    async getGitDiffStatus(_root, path, mode) {
+      const file = files.get(path);
+      return { success: true, changed: file?.mode === mode, status: file?.status };
+    },
+    async stageFile(_root, path) {
+      change(path, { mode: 'staged' });
+      return { success: true, stdout: '' };
+    },
+    async revertFile(_root, path) {
+      files.delete(path);
+      change(path, {});
+      return { success: true, stdout: '' };
+    },
+    async watchProject(_root, listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    async subscribeGitActionView(_request, onChange) {
+      const git = {
+        ...{ mode: 'worktree' as const, base_branch: 'main', repo_root: '/notes', updated_at: '' },
+        ...{ branch: 'keep-unsent-drafts', resolved_project_path: '/notes', worktree_path: null },
+      };
+      onChange({ git, commitDisabled: false, scopeKey: '', conversation: null } as never);
+      return () => {};
+    },
+  };
+  return {
+    platform,
+    /** Puts lines into a file, at its end unless it is said where. */
+    write(path: string, lines: readonly string[], place = Number.POSITIVE_INFINITY): void {
+      change(path, { after: (files.get(path)?.after ?? []).toSpliced(place, 0, ...lines) });
+    },
+  };
+}

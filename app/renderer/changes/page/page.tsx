@@ -1,0 +1,62 @@
+import { StrictMode, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { Button, ThemeRoot, useTheme } from '../../kit';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import '../../styles/index.css';
+import { GitContextRefreshProvider } from '../git-context/git-context-provider';
+import { ChangesPanel } from '../panel/changes-panel';
+import { CodeDiffPanel } from '../working-tree/code-diff-panel';
+import { createCheckoutStandIn } from './checkout-stand-in';
+import './page.css';
+
+/** Shows the changes of a checkout. The hash "long" or "many" picks another one. */
+
+const { platform, write } = createCheckoutStandIn();
+Object.assign(window, { write });
+
+const place = { projectPath: '/notes', remoteConversationId: null };
+
+function Page() {
+  const { resolvedTheme, setThemeMode } = useTheme();
+  const other = resolvedTheme === 'dark' ? 'light' : 'dark';
+  const [isWorkingTree, setIsWorkingTree] = useState(true);
+  return (
+    <main className="changes-page">
+      <header>
+        <h1>Changes</h1>
+        <Button variant="outline" size="sm" onClick={() => setIsWorkingTree(!isWorkingTree)}>
+          {isWorkingTree ? 'Show changes' : 'Show working tree'}
+        </Button>
+        <Button variant="outline" size="sm" onClick={() => setThemeMode(other)}>
+          Switch to {other}
+        </Button>
+      </header>
+      <div className="changes-page__panel">
+        {isWorkingTree ? (
+          <CodeDiffPanel {...place} />
+        ) : (
+          <ChangesPanel {...place} conversationId="chat" conversation={null} isPanelActive />
+        )}
+      </div>
+    </main>
+  );
+}
+
+const root = document.getElementById('root');
+if (root) {
+  createRoot(root).render(
+    <StrictMode>
+      <ThemeRoot>
+        <PlatformProvider service={platform}>
+          <GitContextRefreshProvider
+            {...place}
+            conversation={null}
+            onConversationUpdated={() => {}}
+          >
+            <Page />
+          </GitContextRefreshProvider>
+        </PlatformProvider>
+      </ThemeRoot>
+    </StrictMode>,
+  );
+}

@@ -1,0 +1,14 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+import { moduleAliases } from '../../../../build/module-aliases.ts';
+
+const repository = `${import.meta.dirname}/../../../..`;
+
+export default defineConfig({
+  root: import.meta.dirname,
+  cacheDir: `${repository}/node_modules/.vite-changes`,
+  resolve: { alias: moduleAliases },
+  plugins: [react()],
+  worker: { format: 'es' },
+  build: { outDir: `${repository}/dist/changes`, emptyOutDir: true },
+});

@@ -1,0 +1,123 @@
+import { GitBranch } from 'lucide-react';
+import { type ReactNode, useMemo } from 'react';
+import { Button, ErrorBanner, Icon } from '../../kit';
+import {
+  type CommittedChangeSet,
+  committedEntries,
+  countChangedPaths,
+  type LocalChangeSet,
+  uncommittedEntries,
+} from '../lists/change-sets';
+import type { ChangeSource } from '../source/change-source';
+import { ChangedFileBrowser } from './changed-file-browser';
+import { counted } from './counted';
+
+interface DetailHeaderProps {
+  title: string;
+  branch: string | null;
+  count: string;
+  children?: ReactNode;
+}
+
+function DetailHeader({ title, branch, count, children }: DetailHeaderProps) {
+  return (
+    <header className="changes__header">
+      <div>
+        <h2>{title}</h2>
+        <p>
+          {branch && (
+            <>
+              <Icon icon={GitBranch} size={14} />
+              <span className="changes__branch" title={branch}>
+                {branch}
+              </span>
+              <span aria-hidden="true">·</span>
+            </>
+          )}
+          {count}
+        </p>
+      </div>
+      {children}
+    </header>
+  );
+}
+
+export interface CommitControl {
+  disabled: boolean;
+  disabledReason?: string;
+  running: boolean;
+  run(): void;
+}
+
+interface UncommittedChangesDetailProps {
+  changes: LocalChangeSet;
+  branch: string | null;
+  source: ChangeSource;
+  /** Absent where nothing can be committed from here. */
+  commit?: CommitControl;
+}
+
+/** What is not committed, file by file, and the way to commit it. */
+export function UncommittedChangesDetail(props: UncommittedChangesDetailProps) {
+  const { changes, branch, source, commit } = props;
+  const { conflicted } = changes;
+  const hasConflicts = conflicted.length > 0;
+  const files = useMemo(() => uncommittedEntries(changes), [changes]);
+  return (
+    <>
+      <DetailHeader
+        title="Uncommitted changes"
+        branch={branch}
+        count={counted(countChangedPaths(changes), 'file')}
+      >
+        {commit && (
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={commit.disabled || commit.running || hasConflicts}
+            disabledReason={
+              hasConflicts
+                ? 'Resolve the merge conflicts before committing.'
+                : commit.disabledReason
+            }
+            onClick={commit.run}
+          >
+            {commit.running ? 'Committing…' : 'Commit changes'}
+          </Button>
+        )}
+      </DetailHeader>
+      {hasConflicts && (
+        <ErrorBanner
+          tone="warning"
+          title={`${counted(conflicted.length, 'file')} ${conflicted.length === 1 ? 'has' : 'have'} merge conflicts`}
+          description={conflicted.join(', ')}
+        />
+      )}
+      <ChangedFileBrowser files={files} source={source} />
+    </>
+  );
+}
+
+interface CommittedChangesDetailProps {
+  changes: CommittedChangeSet;
+  branch: string | null;
+  source: ChangeSource;
+}
+
+/** What the branch's own commits have changed, file by file. */
+export function CommittedChangesDetail({ changes, branch, source }: CommittedChangesDetailProps) {
+  const files = useMemo(() => committedEntries(changes), [changes]);
+  return (
+    <>
+      <DetailHeader
+        title="Committed changes"
+        branch={branch}
+        count={counted(changes.commitCount, 'commit')}
+      />
+      <ChangedFileBrowser files={files} source={source} />
+      {files.length === 0 && (
+        <p className="changes__note">These commits have no net file changes.</p>
+      )}
+    </>
+  );
+}

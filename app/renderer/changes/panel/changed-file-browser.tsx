@@ -1,0 +1,89 @@
+import { useMemo, useState } from 'react';
+import { ErrorBanner, PanelSkeleton } from '../../kit';
+import { FilePath } from '../../transcript/files/file-path';
+import { readHunks } from '../../transcript/files/read-hunks';
+import type { ChangedFile } from '../diff/changed-file';
+import type { FileChangeEntry } from '../lists/change-sets';
+import { fileSelectionKey, useFileDiff } from '../lists/use-file-diff';
+import type { ChangeSource } from '../source/change-source';
+import { DiffFileList } from '../working-tree/diff-file-list';
+import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
+
+const asDiffFile = ({ patch, oldPath, ...file }: ChangedFile): WorkingTreeDiffFile => ({
+  ...file,
+  key: file.path,
+  oldPath: oldPath ?? file.path,
+  newPath: file.path,
+  displayPath: file.path,
+  isBinary: false,
+  hunks: readHunks(patch),
+  rawDiff: patch,
+});
+
+function FileDiffBody({ file }: { file: ChangedFile }) {
+  const files = useMemo(() => [asDiffFile(file)], [file]);
+  const [collapsedFiles, setCollapsedFiles] = useState<ReadonlySet<string>>(new Set());
+  const [actions] = useState(() => ({
+    toggleCollapse: (path: string) =>
+      setCollapsedFiles((collapsed) => new Set(collapsed.has(path) ? [] : [path])),
+  }));
+  return (
+    <DiffFileList
+      {...{ files, collapsedFiles, actions }}
+      viewMode="unified"
+      mode="unstaged"
+      busyFile={null}
+      searched=""
+    />
+  );
+}
+
+interface ChangedFileBrowserProps {
+  files: readonly FileChangeEntry[];
+  source: ChangeSource;
+}
+
+/** The changed files, and the diff of the chosen one. */
+export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
+  const [selectedKey, setSelectedKey] = useState<string | null>(null);
+  const selected = files.find((file) => fileSelectionKey(file) === selectedKey) ?? files[0];
+  const { file, error, retry } = useFileDiff(source, files, selected);
+  if (!selected) return <p className="changes__note">No file changes.</p>;
+  return (
+    <div className="changes__browser">
+      <nav className="changed-files" aria-label="Changed files">
+        {files.map((entry) => {
+          const isSelected = entry === selected;
+          return (
+            <button
+              key={fileSelectionKey(entry)}
+              type="button"
+              className="changed-file"
+              aria-current={isSelected || undefined}
+              onClick={() => {
+                setSelectedKey(fileSelectionKey(entry));
+                if (isSelected && error) retry();
+              }}
+            >
+              <span className="changed-file__path" title={entry.path}>
+                <FilePath path={entry.path} />
+              </span>
+              <span className="changed-file__section">{entry.section}</span>
+            </button>
+          );
+        })}
+      </nav>
+      <section className="changes__diff diff-panel" aria-label={`Diff for ${selected.path}`}>
+        {error && (
+          <ErrorBanner
+            title="Couldn't load file diff"
+            description={error}
+            action={{ label: 'Retry', variant: 'secondary', size: 'sm', onClick: retry }}
+          />
+        )}
+        {!error && !file && <PanelSkeleton label="Loading file diff" variant="text" count={6} />}
+        {!error && file && <FileDiffBody key={fileSelectionKey(selected)} file={file} />}
+      </section>
+    </div>
+  );
+}

@@ -1,0 +1,100 @@
+import type { ReactNode } from 'react';
+import { Badge } from '../../kit';
+import { ChangesStatusRow, CommittedChangesRow, UncommittedChangesRow } from './change-rows';
+import { type CheckoutState, detailsOf, errorsOf, isLoading } from './checkout-states';
+
+interface RailListSectionProps {
+  label: string;
+  count: number;
+  /** Beside the label. */
+  trailing?: ReactNode;
+  children: ReactNode;
+}
+
+export function RailListSection({ label, count, trailing, children }: RailListSectionProps) {
+  return (
+    <section className="rail-list-section" aria-label={label}>
+      <h3>
+        <span>{label}</span>
+        {trailing}
+        <small>{count}</small>
+      </h3>
+      {children}
+    </section>
+  );
+}
+
+interface SectionProps {
+  state: CheckoutState;
+  onSelect(key: string): void;
+}
+
+/** The changes of a chat that works in a single folder. */
+export function LocalChangesSections({ state, onSelect }: SectionProps) {
+  const { uncommitted, committed } = detailsOf(state);
+  const place = { branch: state.branch, sectionLabel: null };
+  return (
+    <>
+      {uncommitted && (
+        <RailListSection label="Uncommitted" count={1}>
+          <UncommittedChangesRow
+            {...place}
+            changes={uncommitted.changes}
+            onSelect={() => onSelect(uncommitted.key)}
+          />
+        </RailListSection>
+      )}
+      {committed && (
+        <RailListSection label="Committed" count={1}>
+          <CommittedChangesRow
+            {...place}
+            changes={committed.changes}
+            onSelect={() => onSelect(committed.key)}
+          />
+        </RailListSection>
+      )}
+    </>
+  );
+}
+
+/** One of the folders of a chat that has several. */
+export function WorktreeChangesSection({ state, onSelect }: SectionProps) {
+  const { uncommitted, committed } = detailsOf(state);
+  const { label, branch, isActive } = state;
+  const errors = errorsOf(state);
+  const count = Number(uncommitted !== null) + Number(committed !== null);
+  const place = { branch, sectionLabel: label };
+  return (
+    <RailListSection
+      label={label ?? 'Worktree'}
+      count={count}
+      trailing={isActive && <Badge>Active</Badge>}
+    >
+      {uncommitted && (
+        <UncommittedChangesRow
+          {...place}
+          changes={uncommitted.changes}
+          onSelect={() => onSelect(uncommitted.key)}
+        />
+      )}
+      {committed && (
+        <CommittedChangesRow
+          {...place}
+          changes={committed.changes}
+          onSelect={() => onSelect(committed.key)}
+        />
+      )}
+      {isLoading(state) ? (
+        <ChangesStatusRow kind="loading" title="Loading changes" description={branch} />
+      ) : errors.length > 0 ? (
+        <ChangesStatusRow
+          kind="error"
+          title={count > 0 ? 'Some changes unavailable' : 'Changes unavailable'}
+          description={errors.join(' ')}
+        />
+      ) : (
+        count === 0 && <ChangesStatusRow kind="clean" title="No changes" description={branch} />
+      )}
+    </RailListSection>
+  );
+}

@@ -1,0 +1,124 @@
+import type { ConversationWorktrees } from '../../../features/project-source/contract/conversation-record';
+import type { ConversationGitMetadata } from '../../../features/project-source/contract/git-context';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { CheckoutChanges, ListedChanges } from '../lists/change-lists';
+import {
+  type CommittedChangeSet,
+  countChangedPaths,
+  type LocalChangeSet,
+} from '../lists/change-sets';
+
+/** A folder in which the chat works, or has worked. */
+export interface ChatCheckout {
+  /** "local" for the folder itself, "worktree:" and its id for a worktree. */
+  id: string;
+  /** Null where there is only one. */
+  label: string | null;
+  path: string | null;
+  branch: string | null;
+  /** The chat works in it now. */
+  isActive: boolean;
+}
+
+interface ChatPlace {
+  conversation: Conversation | null;
+  projectPath: string | null;
+  /** As git says it. */
+  branch: string | null;
+}
+
+/** The folders of a chat: first the one in which it works, then the others, the newest first. */
+export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace): ChatCheckout[] {
+  const { worktrees, git } = (conversation?.metadata ?? {}) as {
+    worktrees?: ConversationWorktrees | null;
+    git?: ConversationGitMetadata | null;
+  };
+  const items = (worktrees?.items ?? []).toSorted((a, b) =>
+    b.created_at.localeCompare(a.created_at),
+  );
+  const active = items.find(({ id }) => id === worktrees?.selected_id);
+  const ownBranch = branch ?? git?.branch ?? null;
+  const checkouts = items.map((item) => ({
+    id: `worktree:${item.id}`,
+    label: item.context || item.branch || 'Worktree',
+    path: item.path,
+    branch: item.branch || (item === active ? ownBranch : null),
+    isActive: item === active,
+  }));
+  if (active) return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
+  const label = items.length > 0 ? (ownBranch ?? 'Project folder') : null;
+  const folder = { id: 'local', label, path: projectPath, branch: ownBranch, isActive: true };
+  return [folder, ...checkouts];
+}
+
+export type LoadState<Changes> =
+  | { status: 'loading' }
+  | { status: 'ready'; changes: Changes }
+  | { status: 'error'; error: string };
+
+export interface CheckoutState extends ChatCheckout {
+  uncommitted: LoadState<LocalChangeSet>;
+  committed: LoadState<CommittedChangeSet>;
+}
+
+/** Where the chat works, what was seen last says more than why it can't be read just now. */
+function loadState<Changes>(
+  { changes, error }: ListedChanges<Changes>,
+  isActive: boolean,
+): LoadState<Changes> {
+  if (changes !== undefined && (isActive || error === undefined)) {
+    return { status: 'ready', changes };
+  }
+  return error === undefined ? { status: 'loading' } : { status: 'error', error };
+}
+
+export const checkoutState = (
+  checkout: ChatCheckout,
+  { uncommitted, committed }: CheckoutChanges,
+): CheckoutState => ({
+  ...checkout,
+  uncommitted: loadState(uncommitted, checkout.isActive),
+  committed: loadState(committed, checkout.isActive),
+});
+
+/** What can be opened of a checkout. */
+export interface ChangeDetails {
+  uncommitted: { key: string; changes: LocalChangeSet } | null;
+  committed: { key: string; changes: CommittedChangeSet } | null;
+}
+
+export function detailsOf({ id, uncommitted, committed }: CheckoutState): ChangeDetails {
+  const isDirty = uncommitted.status === 'ready' && countChangedPaths(uncommitted.changes) > 0;
+  const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
+  return {
+    uncommitted: isDirty ? { key: `${id}:uncommitted`, changes: uncommitted.changes } : null,
+    committed: isAhead ? { key: `${id}:committed`, changes: committed.changes } : null,
+  };
+}
+
+export const errorsOf = ({ uncommitted, committed }: CheckoutState): string[] => [
+  ...new Set(
+    [uncommitted, committed].flatMap((state) => (state.status === 'error' ? state.error : [])),
+  ),
+];
+
+export const isLoading = ({ uncommitted, committed }: CheckoutState): boolean =>
+  uncommitted.status === 'loading' || committed.status === 'loading';
+
+/** The keys of what can be opened, and how many rows the checkout has in the list. */
+export function worktreeDetailKeys(state: CheckoutState): { keys: string[]; rowCount: number } {
+  const { uncommitted, committed } = detailsOf(state);
+  const keys = [uncommitted, committed].flatMap((detail) => detail?.key ?? []);
+  // The worktrees of a chat that has several say also that there is nothing in them.
+  const hasStatus =
+    isLoading(state) || errorsOf(state).length > 0 || (state.label !== null && keys.length === 0);
+  return { keys, rowCount: keys.length + Number(hasStatus) };
+}
+
+/** A list of a single row is no list: what it leads to is shown at once. */
+export function autoSelectedChangeKey(states: readonly CheckoutState[]): string | null {
+  const all = states.map(worktreeDetailKeys);
+  const [key = null, ...others] = all.flatMap(({ keys }) => keys);
+  const rowCount = all.reduce((sum, state) => sum + state.rowCount, 0);
+  return others.length === 0 && rowCount === 1 ? key : null;
+}

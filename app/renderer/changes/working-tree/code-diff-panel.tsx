@@ -1,0 +1,124 @@
+import { type Ref, useDeferredValue, useImperativeHandle, useMemo, useState } from 'react';
+import { DotMatrixSpinner, EmptyState, ErrorBanner } from '../../kit';
+import { useLatest } from '../../kit/use-latest';
+import { DiffFileList } from './diff-file-list';
+import { DiffPanelHeader } from './diff-panel-header';
+import { countMatches, searchedText } from './search-matches';
+import {
+  useWorkingTreeDiff,
+  type WorkingTreeDiffState,
+  type WorkingTreePlace,
+} from './use-working-tree-diff';
+import { joinWorkingTreeDiff } from './working-tree-diff';
+import './code-diff-panel.css';
+
+export interface CodeDiffPanelHandle {
+  copy(): Promise<void>;
+  download(): void;
+}
+
+export interface CodeDiffPanelProps extends WorkingTreePlace {
+  ref?: Ref<CodeDiffPanelHandle>;
+}
+
+function saveAsFile(text: string): void {
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(new Blob([text], { type: 'text/plain' }));
+  link.download = 'changes.diff';
+  link.click();
+  URL.revokeObjectURL(link.href);
+}
+
+/** What stands in place of the files while there are none to show; null when there are. */
+function DiffNotice({ tree }: { tree: WorkingTreeDiffState }) {
+  const { diff, isNotARepo, loadError, mode, load } = tree;
+  if (isNotARepo) {
+    return (
+      <EmptyState
+        kind="diff"
+        title="Not a Git repository."
+        description="Initialise git to view diffs here."
+      />
+    );
+  }
+  if (loadError) {
+    return (
+      <ErrorBanner title={loadError} action={{ label: 'Retry', onClick: () => void load() }} />
+    );
+  }
+  if (!diff) {
+    return (
+      <p className="diff-panel__loading" role="status">
+        <DotMatrixSpinner size={16} />
+        Loading diff…
+      </p>
+    );
+  }
+  if (diff.rawFallback?.trim()) return <pre className="diff-panel__raw">{diff.rawFallback}</pre>;
+  return mode === 'staged' ? (
+    <EmptyState
+      kind="diff"
+      title="No staged changes"
+      description="Stage your changes to review them here."
+    />
+  ) : (
+    <EmptyState
+      kind="diff"
+      title="No changes in the working tree"
+      description="Your working tree is clean. File changes will appear here."
+    />
+  );
+}
+
+function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
+  const tree = useWorkingTreeDiff(place);
+  const { diff, isRefreshing, actionError } = tree;
+  const files = diff?.files ?? [];
+  const [query, setQuery] = useState('');
+  const searched = searchedText(useDeferredValue(query));
+  const matchCount = useMemo(() => countMatches(diff?.files ?? [], searched), [diff, searched]);
+
+  const latest = useLatest(tree);
+  const actions = useMemo(
+    () => ({
+      toggleCollapse: (path: string) => latest().toggleCollapse(path),
+      runFileAction: (...action: Parameters<WorkingTreeDiffState['runFileAction']>) =>
+        void latest().runFileAction(...action),
+    }),
+    [latest],
+  );
+  useImperativeHandle(ref, () => {
+    const text = () => (diff ? joinWorkingTreeDiff(diff) : '');
+    return {
+      async copy() {
+        if (text()) await navigator.clipboard.writeText(text());
+      },
+      download() {
+        if (text()) saveAsFile(text());
+      },
+    };
+  });
+
+  return (
+    <div className="diff-panel">
+      <DiffPanelHeader {...tree} {...{ files, query, matchCount }} onQueryChange={setQuery} />
+      {actionError && <ErrorBanner title={actionError} onDismiss={tree.dismissActionError} />}
+      {isRefreshing && diff && (
+        <p className="diff-panel__refreshing" role="status">
+          Refreshing…
+        </p>
+      )}
+      {files.length > 0 ? (
+        <DiffFileList {...tree} {...{ files, searched, actions }} />
+      ) : (
+        <DiffNotice tree={tree} />
+      )}
+    </div>
+  );
+}
+
+/** All changes of a chat's checkout that are not committed. Another checkout is another panel. */
+export function CodeDiffPanel(props: CodeDiffPanelProps) {
+  const { projectPath, remoteConversationId } = props;
+  return <OpenDiffPanel key={JSON.stringify([projectPath, remoteConversationId])} {...props} />;
+}

@@ -1,0 +1,149 @@
+import { ChevronDown, ChevronRight, Plus, Undo2 } from 'lucide-react';
+import { memo, useId, useSyncExternalStore } from 'react';
+import { DiffStat, Icon, IconButton } from '../../kit';
+import type { SnapshotStore } from '../../services/snapshot-store';
+import { FilePath } from '../../transcript/files/file-path';
+import { diffStatusLetter } from '../diff/parse-unified-diff';
+import { type DiffCard, HEADER_HEIGHT, rowsInSight, type ScrollWindow } from './card-layout';
+import { DiffColumn } from './diff-column';
+import { type DiffColumns, isHunk } from './diff-columns';
+import { useDrawingSteps } from './use-drawing-steps';
+import { useFileColours } from './use-file-colours';
+import type { WorkingTreeDiffFile } from './working-tree-diff';
+import type { DiffSourceMode } from './working-tree-loader';
+
+/** Rows above and below those in sight. */
+const MARGIN = 8;
+
+export interface DiffFileActions {
+  toggleCollapse(displayPath: string): void;
+  /** Absent where the files can only be read. */
+  runFileAction?(file: WorkingTreeDiffFile, action: 'stage' | 'revert'): void;
+}
+
+const highestNumber = (columns: DiffColumns): number => {
+  const last = columns[0]?.findLast((row) => row !== null && !isHunk(row) && row.kind !== 'meta');
+  return last && !isHunk(last) ? Math.max(last.oldNum ?? 0, last.newNum ?? 0) : 0;
+};
+
+interface DiffFileBodyProps {
+  file: WorkingTreeDiffFile;
+  columns: DiffColumns;
+  top: number;
+  scroll: SnapshotStore<ScrollWindow>;
+  searched: string;
+}
+
+function DiffFileBody({ file, columns, top, scroll, searched }: DiffFileBodyProps) {
+  const colours = useFileColours(file);
+  const rowCount = columns[0]?.length ?? 0;
+  const [first = 0, end = 0] = useSyncExternalStore(scroll.subscribe, () =>
+    rowsInSight(scroll.getSnapshot(), top, rowCount).join(' '),
+  )
+    .split(' ')
+    .map(Number);
+  // First the colours of each column, then what is around the lines in sight.
+  const { step } = useDrawingSteps(first, end, columns.length + 1);
+  const margin = step > columns.length && end > first ? MARGIN : 0;
+  const from = Math.max(0, first - margin);
+  const to = Math.min(rowCount, end + margin);
+  const isSplit = columns.length > 1;
+  const digits = String(highestNumber(columns)).length;
+  return (
+    <div className="diff-columns">
+      {columns.map((rows, index) => (
+        <DiffColumn
+          // biome-ignore lint/suspicious/noArrayIndexKey: before and after keep their sides
+          key={index}
+          label={`${isSplit ? (index === 0 ? 'Before' : 'After') : 'Changes'}: ${file.displayPath}`}
+          rows={rows}
+          side={isSplit && index === 0 ? 'before' : 'after'}
+          isPlain={step <= index}
+          {...{ from, to, colours, searched, digits }}
+        />
+      ))}
+    </div>
+  );
+}
+
+interface DiffFileCardProps {
+  card: DiffCard;
+  mode: DiffSourceMode;
+  isBusy: boolean;
+  searched: string;
+  scroll: SnapshotStore<ScrollWindow>;
+  actions: DiffFileActions;
+}
+
+const isSame = (before: DiffFileCardProps, after: DiffFileCardProps): boolean => {
+  const { card, ...others } = after;
+  return (
+    (Object.keys(card) as (keyof DiffCard)[]).every((key) => card[key] === before.card[key]) &&
+    (Object.keys(others) as (keyof typeof others)[]).every((key) => others[key] === before[key])
+  );
+};
+
+/** One changed file: its name, what can be done with it, and its lines. */
+export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps) {
+  const { card, mode, isBusy, searched, scroll, actions } = props;
+  const { file, columns, isCollapsed, top, height } = card;
+  const { displayPath, status, isBinary } = file;
+  const bodyId = useId();
+  const isStaged = mode === 'staged';
+  const { runFileAction } = actions;
+  return (
+    <div className="diff-card" style={{ top, height }}>
+      <header className="diff-card__header">
+        <span
+          role="img"
+          aria-label={`status: ${status}`}
+          className={`diff-card__status diff-card__status--${status}`}
+        >
+          {diffStatusLetter(status)}
+        </span>
+        <button
+          type="button"
+          className="diff-card__toggle"
+          title={displayPath}
+          aria-label={`${isCollapsed ? 'Expand' : 'Collapse'} ${displayPath}`}
+          aria-expanded={!isCollapsed}
+          aria-controls={isCollapsed ? undefined : bodyId}
+          onClick={() => actions.toggleCollapse(displayPath)}
+        >
+          <Icon icon={isCollapsed ? ChevronRight : ChevronDown} size={14} />
+          <span className="diff-card__path">
+            <FilePath path={displayPath} />
+          </span>
+        </button>
+        {!isBinary && <DiffStat additions={file.additions} deletions={file.deletions} />}
+        {runFileAction && (
+          <>
+            <IconButton
+              icon={Undo2}
+              title="Revert file"
+              disabled={isBusy}
+              onClick={() => runFileAction(file, 'revert')}
+            />
+            <IconButton
+              icon={Plus}
+              title={isStaged ? 'Already staged' : 'Stage file'}
+              disabled={isBusy || isStaged}
+              onClick={() => runFileAction(file, 'stage')}
+            />
+          </>
+        )}
+      </header>
+      {!isCollapsed && (
+        <div id={bodyId} style={{ height: height - HEADER_HEIGHT }}>
+          {columns ? (
+            <DiffFileBody {...{ file, columns, scroll, searched }} top={top + HEADER_HEIGHT} />
+          ) : (
+            <p className="diff-card__note">
+              {isBinary ? 'Binary file - diff not shown.' : 'No textual changes.'}
+            </p>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}, isSame);

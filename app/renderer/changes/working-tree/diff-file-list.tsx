@@ -1,0 +1,98 @@
+import { useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { observeSize, useScrollingClass } from '../../kit';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { cardsInSight, keepPlace, layoutCards, type ScrollWindow } from './card-layout';
+import { type DiffFileActions, DiffFileCard } from './diff-file-card';
+import { selectionStore } from './diff-selection';
+import type { WorkingTreeDiffState } from './use-working-tree-diff';
+import type { WorkingTreeDiffFile } from './working-tree-diff';
+
+/** Until the surface is there. */
+const FIRST_WINDOW: ScrollWindow = { top: 0, height: 720 };
+
+interface DiffFileListProps
+  extends Pick<WorkingTreeDiffState, 'mode' | 'viewMode' | 'collapsedFiles' | 'busyFile'> {
+  files: readonly WorkingTreeDiffFile[];
+  searched: string;
+  actions: DiffFileActions;
+}
+
+/** The changed files below each other. Only those near the reader are on the page. */
+export function DiffFileList({
+  files,
+  mode,
+  viewMode,
+  collapsedFiles,
+  busyFile,
+  searched,
+  actions,
+}: DiffFileListProps) {
+  const surface = useRef<HTMLDivElement>(null);
+  useScrollingClass(surface);
+  const [scroll] = useState(() => createSnapshotStore(FIRST_WINDOW));
+  const layout = useMemo(
+    () => layoutCards(files, viewMode, collapsedFiles),
+    [files, viewMode, collapsedFiles],
+  );
+  const shown = useRef(layout);
+
+  const [readWindow] = useState(() => () => {
+    const element = surface.current;
+    if (!element) return;
+    const next = { top: element.scrollTop, height: element.clientHeight };
+    scroll.publish((held) => (held.top === next.top && held.height === next.height ? held : next));
+  });
+  useLayoutEffect(() => {
+    if (!surface.current) return;
+    return observeSize([surface.current], readWindow);
+  }, [readWindow]);
+  useLayoutEffect(() => {
+    const element = surface.current;
+    if (element && shown.current !== layout) {
+      element.scrollTop = keepPlace(shown.current, layout, scroll.getSnapshot().top);
+      shown.current = layout;
+    }
+    readWindow();
+  }, [layout, scroll, readWindow]);
+
+  const [first = 0, end = 0] = useSyncExternalStore(scroll.subscribe, () =>
+    cardsInSight(layout, scroll.getSnapshot()).join(' '),
+  )
+    .split(' ')
+    .map(Number);
+  // What has the keyboard, or an end of the selection, does not go away under the reader.
+  const [focused, setFocused] = useState<string | null>(null);
+  const selected = useSyncExternalStore(
+    selectionStore.subscribe,
+    () =>
+      selectionStore.getSnapshot()?.[0].column.closest<HTMLElement>('[data-file]')?.dataset.file,
+  );
+  const drawn = layout.cards.filter(
+    ({ file: { key } }, index) =>
+      (index >= first && index < end) || key === focused || key === selected,
+  );
+  return (
+    <div ref={surface} className="diff-panel__surface" onScroll={readWindow}>
+      <ul
+        className="diff-panel__files"
+        aria-label="Changed files"
+        style={{ height: layout.height }}
+      >
+        {drawn.map((card) => (
+          <li
+            key={card.file.key}
+            data-file={card.file.key}
+            onFocus={() => setFocused(card.file.key)}
+            onBlur={() => setFocused(null)}
+          >
+            <DiffFileCard
+              card={card}
+              isBusy={busyFile === card.file.displayPath}
+              {...{ mode, searched, scroll, actions }}
+            />
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+import { describe, expect, it } from 'vitest';
+import { readHunks } from '../../transcript/files/read-hunks';
+import { cardsInSight, keepPlace, layoutCards, rowsInSight } from './card-layout';
+import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
+import { selectedText } from './diff-selection';
+import { countMatches, findMatches } from './search-matches';
+import { parseWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
+
+const shown = (row: DiffRow) => (row ? (isHunk(row) ? '@' : `${row.kind[0]}${row.text}`) : '.');
+const columnsOf = (patch: string, viewMode: 'unified' | 'split') =>
+  buildDiffColumns(readHunks(patch), viewMode).map((column) => column.map(shown).join(' '));
+
+it.each([
+  ['@@ -1,3 +1 @@\n-a\n-b\n-c\n+x', ['@ ra rb rc', '@ ax . .']],
+  ['@@ -0,0 +1,2 @@\n+x\n+y', ['@ . .', '@ ax ay']],
+  ['@@ -1,3 +1,4 @@\n-a\n+x\n+y\n b\n-c\n+z', ['@ ra . cb rc', '@ ax ay cb az']],
+  ['@@ -1,2 +1,1 @@\n-a\n+x\n-b\n@@ -9 +9 @@\n c', ['@ ra rb @ cc', '@ ax . @ cc']],
+])('%j stands side by side', (patch, columns) => {
+  expect(columnsOf(patch, 'split')).toEqual(columns);
+  const all = readHunks(patch).flatMap((hunk) => [hunk, ...hunk.lines]);
+  expect(columnsOf(patch, 'unified')).toEqual([all.map(shown).join(' ')]);
+});
+
+/** A file whose lines are all new. */
+const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => {
+  const patch = lines.map((line) => `+${line}\n`).join('');
+  const text = `diff --git a/${name} b/${name}\n@@ -0,0 +1,${lines.length} @@\n${patch}`;
+  const [file] = parseWorkingTreeDiff(text, []).files;
+  if (!file) throw new Error('No file was read.');
+  return file;
+};
+const numbered = (count: number) => Array.from({ length: count }, (_, line) => `line ${line}`);
+const none = new Set<string>();
+
+describe('of a long diff', () => {
+  const files = [fileOf('a', numbered(500)), fileOf('b', numbered(10)), fileOf('c', numbered(500))];
+  const before = layoutCards(files, 'unified', none);
+  const [a, b, c] = before.cards;
+  const topOfRow = (card = a, row = 0) => (card?.top ?? 0) + row * 24;
+
+  it('only what is in sight is drawn', () => {
+    expect(before.height).toBe(3 * (36 + 12) + 1013 * 24);
+    expect(cardsInSight(before, { top: 0, height: 600 })).toEqual([0, 2]);
+    expect(cardsInSight(before, { top: topOfRow(b), height: 100 })).toEqual([0, 3]);
+    expect(cardsInSight(layoutCards([], 'unified', none), { top: 0, height: 9 })).toEqual([0, 0]);
+    expect(rowsInSight({ top: 240, height: 240 }, 0, 501)).toEqual([8, 24]);
+    expect(rowsInSight({ top: 9000, height: 240 }, 0, 100)).toEqual([100, 100]);
+    expect(rowsInSight({ top: 0, height: 240 }, 9000, 100)).toEqual([0, 0]);
+  });
+
+  it('the reader keeps the line that was on top', () => {
+    const top = topOfRow(c, 200) + 5;
+    const movesBy = (changed: readonly WorkingTreeDiffFile[], collapsed = none) =>
+      keepPlace(before, layoutCards(changed, 'unified', collapsed), top) - top;
+    const [first, second, third] = files as [
+      WorkingTreeDiffFile,
+      WorkingTreeDiffFile,
+      WorkingTreeDiffFile,
+    ];
+    expect(movesBy(files)).toBe(0);
+    expect(movesBy([fileOf('a', ['new', ...numbered(500)]), second, third])).toBe(24);
+    expect(movesBy([first, second, fileOf('c', [...numbered(500), 'new'])])).toBe(0);
+    const grown = numbered(500).toSpliced(20, 0, ...Array(100).fill('new'));
+    expect(movesBy([first, second, fileOf('c', grown)])).toBe(2400);
+    expect(movesBy(files, new Set(['a']))).toBe(-(501 * 24 + 12));
+    expect(movesBy(files, new Set(['c']))).toBe(-(200 * 24 + 5));
+    expect(movesBy([first, second])).toBeLessThan(0);
+    expect(keepPlace(before, layoutCards([third], 'unified', none), topOfRow(b, 3))).toBe(0);
+    expect(keepPlace(before, layoutCards(files.toReversed(), 'unified', none), 0)).toBe(0);
+  });
+
+  it('the same line stays on top when before and after part', () => {
+    const lines = Array.from({ length: 200 }, (_, line) => `-old ${line}\n+new ${line}`);
+    const text = `diff --git a/x b/x\n@@ -1,200 +1,200 @@\n${lines.join('\n')}\n`;
+    const diff = parseWorkingTreeDiff(text, []);
+    const [unified, split] = (['unified', 'split'] as const).map((viewMode) =>
+      layoutCards(diff.files, viewMode, none),
+    );
+    if (!unified || !split) throw new Error('No layout.');
+    expect(keepPlace(unified, split, 24 * 201)).toBe(24 * 101);
+    expect(keepPlace(split, unified, 24 * 101)).toBe(24 * 201);
+  });
+});
+
+it('takes what is selected from the data', () => {
+  const [rows = []] = buildDiffColumns(readHunks('@@ -1,3 +1 @@\n-one\n-two\n+three'), 'split');
+  const end = (row: number, offset: number) => ({ row, offset });
+  expect(selectedText(rows, [end(1, 1), end(2, 2)])).toBe('ne\ntw');
+  expect(selectedText(rows, [end(2, 1), end(2, 2)])).toBe('w');
+  const [, after = []] = buildDiffColumns(readHunks('@@ -1,3 +1 @@\n-one\n-two\n+three'), 'split');
+  expect(selectedText(after, [end(1, 0), end(2, 0)])).toBe('three');
+});
+
+it('counts matches in all lines, never one over the other', () => {
+  expect(findMatches('AAaa', 'aa')).toEqual([0, 2]);
+  expect(findMatches('abc', '')).toEqual([]);
+  expect(countMatches([fileOf('a', ['Line', 'two lines'])], 'line')).toBe(2);
+});

@@ -1,0 +1,105 @@
+// Prints the medians of several rounds in milliseconds:
+// - scroll-longest-frame: how much the page worked for one frame, at most, while somebody drags through a
+//   diff of 20,000 lines, with all of its lines replaced in each frame;
+// - refresh-longest-task: for how long it was busy at a stretch while one of 300 changed files is written
+//   ten times a second;
+// - open-to-diff: from the click on a file whose diff was not read before to its first painted lines.
+// The second figures leave out the time in which the machine was busy with other programs.
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { runnerImport } from 'vite';
+import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+
+const ROUNDS = 7;
+const SURFACE = '.diff-panel__surface';
+
+const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));
+const changes = await module.serveChangesPage();
+
+async function open(hash) {
+  const page = await changes.browser.newPage({ viewport: { width: 1000, height: 900 } });
+  await page.goto(`${changes.address}#${hash}`);
+  await page.locator('.code-word').first().waitFor();
+  return page;
+}
+
+const inRounds = async (round) => {
+  const results = [];
+  for (let index = 0; index < ROUNDS; index++) results.push(await round(index));
+  return medianOf(results);
+};
+
+/** Runs in the page. */
+async function dragThrough(selector) {
+  const surface = document.querySelector(selector);
+  const step = surface.scrollHeight / 90;
+  for (let frame = 0; frame < 90; frame++) {
+    surface.scrollTop = frame * step;
+    await new Promise(requestAnimationFrame);
+  }
+}
+
+/** Runs in the page: marks the next click, and when the lines of another file can be seen. */
+function watchNextDiff() {
+  const diff = document.querySelector('.changes__diff');
+  const lines = () => diff.querySelector('.diff-column__scroller')?.getAttribute('aria-label');
+  const before = lines();
+  document.addEventListener('click', () => performance.mark('clicked'), {
+    once: true,
+    capture: true,
+  });
+  globalThis.painted = new Promise((resolve) => {
+    const observer = new MutationObserver(() => {
+      if (!lines() || lines() === before) return;
+      observer.disconnect();
+      requestAnimationFrame(() => {
+        const afterPaint = new MessageChannel();
+        afterPaint.port1.onmessage = () => resolve(performance.mark('painted').name);
+        afterPaint.port2.postMessage(null);
+      });
+    });
+    observer.observe(diff, { childList: true, subtree: true });
+  });
+}
+
+try {
+  const long = await open('long');
+  for (const view of ['unified', 'split']) {
+    const frames = await inRounds(() =>
+      longestFrame(long, () => long.evaluate(dragThrough, SURFACE)),
+    );
+    print(view === 'unified' ? 'scroll-longest-frame' : 'scroll-longest-frame-split', frames);
+    await long.evaluate((selector) => document.querySelector(selector).scrollTo(0, 0), SURFACE);
+    if (view === 'unified') {
+      await long.getByRole('button', { name: 'Switch to split view' }).click();
+      await delay(500);
+    }
+  }
+  await long.close();
+
+  const many = await open('many');
+  const refreshes = await inRounds(() =>
+    longestTask(many, async () => {
+      for (let change = 0; change < 20; change++) {
+        await many.evaluate('write("src/part-002.ts", ["export const more = 1;"])');
+        await delay(100);
+      }
+    }),
+  );
+  print('refresh-longest-task', refreshes);
+
+  await many.getByRole('button', { name: 'Show changes' }).click();
+  await many.locator('.changes__diff .code-word').first().waitFor();
+  const opened = await inRounds(async (round) => {
+    const file = many.locator('.changed-file').nth(20 + round * 10);
+    await file.scrollIntoViewIfNeeded();
+    await many.evaluate(watchNextDiff);
+    return timeBetween(many, 'clicked', 'painted', async () => {
+      await file.click();
+      await many.evaluate('painted');
+    });
+  });
+  print('open-to-diff', opened);
+} finally {
+  await changes.close();
+}
