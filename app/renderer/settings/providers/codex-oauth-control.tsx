@@ -17,7 +17,7 @@ const FALLBACKS = {
 };
 
 const CHATGPT: ProviderSignInOptions = {
-  name: 'CodexOAuth',
+  name: 'Codex OAuth',
   cancelled: 'ChatGPT connection was canceled. Please try again.',
   describeFailure: (step, failure) =>
     failureText(failure, FALLBACKS[step === 'recheck' ? 'finish' : step]),

@@ -10,7 +10,7 @@ import { useProviderSignIn } from './use-provider-sign-in';
 const CANCELLED = 'OpenRouter connection was canceled. Please try again.';
 
 const OPENROUTER: ProviderSignInOptions = {
-  name: 'OpenRouterOAuth',
+  name: 'OpenRouter OAuth',
   cancelled: CANCELLED,
   describeFailure(step, failure) {
     if (step === 'recheck') return 'Could not check OpenRouter credits. Please try again.';

@@ -26,7 +26,7 @@ export type SignInFamily<Status> = Record<
 >;
 
 export interface ProviderSignInOptions {
-  /** As the console names it. */
+  /** As the console names it: "Codex OAuth". */
   name: string;
   /** What the user reads after giving up. */
   cancelled: string;
@@ -77,7 +77,7 @@ export function createProviderSignIn<Status extends SignInStatus>(
         return;
       } catch (failure) {
         if (own !== reads) return;
-        console.warn(`[${name}Control] Failed to read the status:`, failure);
+        console.warn(`[${name.replace(' ', '')}Control] Failed to read ${name} status:`, failure);
         change({ isUnavailable: true });
       }
       if (delay === null) return;
