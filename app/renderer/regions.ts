@@ -233,6 +233,7 @@ export interface ChatPageProps {
   latestUserTurnChannel: SnapshotStore<LatestUserTurn | null>;
   findViewportChannel: SnapshotStore<FindViewport | null>;
   chatReachChannel: SnapshotStore<ChatReach | null>;
+  fileViewer: FileViewer;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;
   onProjectUpdated(project: Project): void;

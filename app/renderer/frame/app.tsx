@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
 import { useConversationMetadata } from '../conversation/records/use-conversation-metadata';
+import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
 import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
 import type { LatestUserTurn, OptimisticChat } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -23,6 +24,7 @@ import { useActiveProjectSurface } from './selection/use-active-project-surface'
 import { useAppRouting } from './selection/use-app-routing';
 import { useConversationActions } from './selection/use-conversation-actions';
 import { useWorkspaceTabs } from './selection/use-workspace-tabs';
+import { SidePanelControls } from './top-bar/side-panel-controls';
 import { useAppShortcuts } from './use-app-shortcuts';
 import { useFindInChat } from './use-find-in-chat';
 import { useHeldKickoff } from './use-held-kickoff';
@@ -132,6 +134,13 @@ export function App() {
     ...(regions.FindInChatBar && isHome && { f: openFindBar }),
   });
 
+  useCloseTabShortcut({
+    enabled: isHome,
+    activeWorkspaceTabId: activeTabId,
+    closeWorkspaceTab: tabsOwner.closeTab,
+    rail: workspace.rail,
+  });
+
   const accessChanged = () => {
     invalidateSidebar();
     refreshCollaborators();
@@ -209,6 +218,7 @@ export function App() {
         onArchiveConversation: () => void actions.archiveActiveConversation(),
         onDeleteConversation: () => void actions.deleteActiveConversation(),
         onOpenSearch: regions.FindInChatBar ? openFindBar : undefined,
+        trailingSlot: !hasNowhereToChat && <SidePanelControls rail={workspace.rail} />,
       }}
       settingsProps={{
         ...settings,
@@ -251,6 +261,7 @@ export function App() {
                   latestUserTurnChannel: latestTurnChannel,
                   findViewportChannel: viewportChannel,
                   chatReachChannel: workspace.chatReachChannel,
+                  fileViewer: workspace.files,
                   onConversationCreated: actions.conversationCreated,
                   onConversationUpdated: invalidateSidebar,
                   onProjectUpdated: projectUpdated,

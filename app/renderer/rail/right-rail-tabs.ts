@@ -1,4 +1,4 @@
-import type { ComponentType, RefAttributes } from 'react';
+import { type ComponentType, lazy, type RefAttributes } from 'react';
 import {
   type AnimatedIconHandle,
   type AnimatedIconProps,
@@ -31,7 +31,9 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
     id: 'files',
     label: 'Files',
     icon: FileTextIcon,
-    Body: null,
+    Body: lazy(async () => ({
+      default: (await import('./files/files-tab-body')).FilesTabBody,
+    })),
     relevant: ({ status, hasFileTabs }) => status !== 'projectless' || hasFileTabs,
     description: 'Browse project files and opened documents.',
   },

@@ -1,9 +1,11 @@
-import { useCallback, useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ChatReach } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { windowStorage } from '../services/navigation/window-storage';
 import type { ProjectSurface } from '../services/placement/project-surface';
+import { usePlatform } from '../services/platform/platform-provider';
 import { createSnapshotStore } from '../services/snapshot-store';
+import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
 import { RightRailOwner } from './state/rail-owner';
 
@@ -27,6 +29,8 @@ export function useWorkspaceSurfaces({
   isShown,
 }: WorkspaceInputs) {
   const [rail] = useState(() => new RightRailOwner(windowStorage('localStorage')));
+  const platform = usePlatform();
+  const [files] = useState(() => new FileTabsOwner(platform, () => rail.openTab('files')));
   const [chatReachChannel] = useState(() => createSnapshotStore<ChatReach | null>(null));
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
@@ -35,16 +39,28 @@ export function useWorkspaceSurfaces({
     () => rail.enter(projectScope, conversationId),
     [rail, projectScope, conversationId],
   );
-  const onPrefillPrompt = useCallback(
-    (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
-    [chatReachChannel],
-  );
+  const { hasProjectSurface, scopeKey } = projectSurface;
+  useLayoutEffect(() => {
+    const place = {
+      scopeKey,
+      projectId: projectId ?? null,
+      projectPath: projectPath ?? null,
+      remoteConversationId: remoteConversationId ?? null,
+    };
+    files.enter(conversationId, hasProjectSurface ? place : null);
+  }, [
+    files,
+    conversationId,
+    hasProjectSurface,
+    scopeKey,
+    projectId,
+    projectPath,
+    remoteConversationId,
+  ]);
 
-  const layout: Omit<ChatPageLayoutProps, 'children'> = {
-    rail,
-    relevance: { status, projectId, projectPath, remoteConversationId, hasFileTabs: false },
-    isLoading: status === 'loading' && !projectSurface.hasProjectSurface,
-    inputs: {
+  // The panel is drawn anew only when something of it is another.
+  const inputs = useMemo(
+    () => ({
       projectId: projectId ?? null,
       projectName: projectName ?? null,
       projectPath: projectPath ?? null,
@@ -52,8 +68,25 @@ export function useWorkspaceSurfaces({
       conversationId,
       conversation,
       isPanelActive: isShown,
-      onPrefillPrompt,
-    },
+      onPrefillPrompt: (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
+    }),
+    [
+      projectId,
+      projectName,
+      projectPath,
+      remoteConversationId,
+      conversationId,
+      conversation,
+      isShown,
+      chatReachChannel,
+    ],
+  );
+  const layout: Omit<ChatPageLayoutProps, 'children'> = {
+    rail,
+    files,
+    status,
+    isLoading: status === 'loading' && !hasProjectSurface,
+    inputs,
   };
-  return { rail, layout, chatReachChannel };
+  return { rail, files, layout, chatReachChannel };
 }

@@ -87,12 +87,15 @@ export interface ConversationAttachmentsInputs {
   conversationId: string | null;
   /** Each change reads the list again; the number of messages will do. */
   refreshKey: unknown;
+  /** Shows a file beside the chat; another program opens what has no place there. */
+  openBeside(conversationId: string, attachment: AttachmentRecord): boolean;
 }
 
 /** The files of a chat's messages. `resolveAttachment` is another one whenever it knows more. */
 export function useConversationAttachments({
   conversationId,
   refreshKey,
+  openBeside,
 }: ConversationAttachmentsInputs): AttachmentSource & ReturnType<typeof attachmentActions> {
   const platform = usePlatform();
   const attachments = useMemo(() => new ConversationAttachments(conversationId), [conversationId]);
@@ -103,9 +106,13 @@ export function useConversationAttachments({
   return useMemo(
     () => ({
       ...actions,
+      openAttachment(attachment: AttachmentRecord) {
+        const isBeside = conversationId !== null && openBeside(conversationId, attachment);
+        if (!isBeside) actions.openAttachment(attachment);
+      },
       resolveAttachment: (reference: string): AttachmentResolution =>
         resolveAttachment(listing, reference),
     }),
-    [actions, listing],
+    [actions, listing, conversationId, openBeside],
   );
 }

@@ -60,6 +60,7 @@ const drawn = (props: Partial<ChatPageProps>) => (
               latestUserTurnChannel: createSnapshotStore(null),
               findViewportChannel: createSnapshotStore(null),
               chatReachChannel: createSnapshotStore(null),
+              fileViewer: {},
               onBusyChange: () => {},
               onConversationUpdated: () => {},
               ...props,

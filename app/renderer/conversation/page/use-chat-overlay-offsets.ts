@@ -1,6 +1,8 @@
 import { type RefObject, useLayoutEffect } from 'react';
 import { observeSize } from '../../kit';
 
+/** Between the floating controls and what stands above them, and below. */
+const DOCK_MARGIN = 32;
 /** Marks what lies over the transcript and would else push away what floats above the controls. */
 const OVERLAY = '[data-overlay-extent]';
 
@@ -24,6 +26,8 @@ export function useChatOverlayOffsets(
     const element = controls.current;
     const block = conversation.current;
     if (!element || !block) return;
+    // The panel beside the chat lies under the controls when it fills the page.
+    const row = block.parentElement;
     let overlays: Element[] = [];
     let stopObserving = () => {};
 
@@ -31,6 +35,7 @@ export function useChatOverlayOffsets(
       const { clearance, offset } = overlayOffsets(heightOf(element), overlays.map(heightOf));
       block.style.setProperty('--chat-scroll-clearance', `${clearance}px`);
       block.style.setProperty('--chat-controls-offset', `${offset}px`);
+      row?.style.setProperty('--browser-dock-inset', `${offset + DOCK_MARGIN}px`);
     };
     const collect = () => {
       const found = [...element.querySelectorAll(OVERLAY)];
@@ -52,6 +57,7 @@ export function useChatOverlayOffsets(
       stopObserving();
       block.style.removeProperty('--chat-scroll-clearance');
       block.style.removeProperty('--chat-controls-offset');
+      row?.style.removeProperty('--browser-dock-inset');
     };
   }, [controls, conversation]);
 }

@@ -93,6 +93,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     thread,
     availableProviders: props.availableProviders,
     providersLoaded: props.providersLoaded,
+    fileViewer: props.fileViewer,
     showError,
   });
   const { arePreferencesResolved, agent, auto, context } = parts;

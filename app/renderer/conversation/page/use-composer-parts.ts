@@ -18,7 +18,10 @@ import type { ChatThread } from '../thread/chat-thread';
 import { creditAccess, modelAccess } from './credit-access';
 
 interface ComposerPartsInputs
-  extends Pick<ChatPageProps, 'conversationId' | 'availableProviders' | 'providersLoaded'> {
+  extends Pick<
+    ChatPageProps,
+    'conversationId' | 'availableProviders' | 'providersLoaded' | 'fileViewer'
+  > {
   accountId: string;
   projectId: string | null;
   activeConversationIdRef: RefObject<string | null>;
@@ -70,6 +73,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const files = useConversationAttachments({
     conversationId,
     refreshKey: thread.messages.length,
+    openBeside: inputs.fileViewer.openAttachment,
   });
   const pills = useContextPills(chat);
 

@@ -9,7 +9,7 @@ import { useProjectFiles } from './use-project-files';
 /** What the rows of the transcript can do here; stays the same while they change. */
 export function useRowActions(
   { thread, chat, parts, runtime, showError }: ChatSession,
-  { conversationId, projectSurface, onNavigateToSettings }: ChatPageProps,
+  { conversationId, projectSurface, fileViewer, onNavigateToSettings }: ChatPageProps,
   focusComposer: () => void,
 ): TranscriptActions {
   const { fileExists, openFile, filesChanged } = useProjectFiles(projectSurface, showError);
@@ -19,7 +19,10 @@ export function useRowActions(
   const isLoaded = thread.conversation?.id === conversationId;
   useFinishedCommands(conversationId, thread.threadStore.state.commandsById, (finished) => {
     const ranHere = finished.filter(({ hasRunHere }) => hasRunHere);
-    if (wasLoaded.current) filesChanged();
+    if (wasLoaded.current) {
+      filesChanged();
+      if (projectSurface.remoteConversationId) fileViewer.refreshProjectFiles();
+    }
     context.refreshContextUsage();
     const usedCredits = ranHere.some(
       ({ entry }) => reach.isWalletOn || entry.snapshot?.metadata?.funding_mode === 'managed',
@@ -62,11 +65,16 @@ export function useRowActions(
       loadAttachmentContent,
       openAttachment,
       onOpenArtifactWith: openArtifact,
-      onOpenArtifact: (path, artifact) =>
-        void openArtifact(path, artifact).catch((error: Error) => showError(error.message)),
+      onOpenArtifact(path, artifact) {
+        if (fileViewer.openPath(path, artifact)) return;
+        openArtifact(path, artifact).catch((error: Error) => showError(error.message));
+      },
+      onOpenWireframe: fileViewer.openWireframe,
       ...(openFile && {
-        onOpenFile: (path) => void openFile(path),
-        onOpenDocument: (path) => void openFile(path),
+        // A folder is shown by the desktop.
+        onOpenFile: (path) =>
+          void (path.endsWith('/') ? openFile(path) : fileViewer.openFile(path)),
+        onOpenDocument: fileViewer.openDocument,
       }),
       ...(isSharedChat && { resolvePromptAuthor: resolveQueuedAuthor }),
       onOpenSettings: onNavigateToSettings,
@@ -85,6 +93,7 @@ export function useRowActions(
     openAttachment,
     openArtifactWith,
     openFile,
+    fileViewer,
     isSharedChat,
     resolveQueuedAuthor,
     onNavigateToSettings,

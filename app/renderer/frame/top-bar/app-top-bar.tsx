@@ -28,6 +28,8 @@ export interface AppTopBarProps {
   /** Null for a new chat, and until it is loaded. */
   conversation: Conversation | null;
   leadingSlot?: ReactNode;
+  /** Stands at the end of the bar. */
+  trailingSlot?: ReactNode;
   onNewConversation(): void;
   onRenameSubmit(title: string): void;
   onArchiveConversation(): void;
@@ -54,6 +56,7 @@ export function AppTopBar({
   isConversationTitleTemporary,
   conversation,
   leadingSlot,
+  trailingSlot,
   onOpenSearch,
   ...actions
 }: AppTopBarProps) {
@@ -81,6 +84,7 @@ export function AppTopBar({
             </Button>
           </ShortcutTooltip>
         )}
+        {trailingSlot}
       </div>
     </header>
   );

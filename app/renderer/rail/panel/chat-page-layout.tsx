@@ -1,10 +1,10 @@
-import { type ReactNode, useEffect, useRef, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames } from '../../kit';
-import {
-  offeredTabs,
-  type RightRailRelevanceContext,
-  rightRailTabRegistry,
-} from '../right-rail-tabs';
+import type { ProjectSurface } from '../../services/placement/project-surface';
+import { shownFileTabs } from '../files/file-tabs';
+import { FileTabsProvider } from '../files/file-tabs-context';
+import type { FileTabsOwner } from '../files/file-tabs-owner';
+import { offeredTabs, rightRailTabRegistry } from '../right-rail-tabs';
 import type { RightRailOwner } from '../state/rail-owner';
 import { RightRailPanel } from './right-rail-panel';
 import type { ToolInputs } from './tool-frame';
@@ -16,7 +16,8 @@ const CLOSED_MS = 250;
 
 export interface ChatPageLayoutProps {
   rail: RightRailOwner;
-  relevance: RightRailRelevanceContext;
+  files: FileTabsOwner;
+  status: ProjectSurface['status'];
   /** The chat's project is still looked for: nothing can be said of its files. */
   isLoading: boolean;
   inputs: ToolInputs;
@@ -27,12 +28,27 @@ export interface ChatPageLayoutProps {
 /** The chat, and the panel beside it. */
 export function ChatPageLayout({
   rail,
-  relevance,
+  files,
+  status,
   isLoading,
   inputs,
   children,
 }: ChatPageLayoutProps) {
   const view = useSyncExternalStore(rail.subscribe, rail.getView);
+  const hasFileTabs =
+    shownFileTabs(useSyncExternalStore(files.subscribe, files.getState)).length > 0;
+  const { projectId, projectPath, remoteConversationId } = inputs;
+  const tabs = useMemo(
+    () =>
+      offeredTabs(rightRailTabRegistry, {
+        status,
+        projectId,
+        projectPath,
+        remoteConversationId,
+        hasFileTabs,
+      }),
+    [status, projectId, projectPath, remoteConversationId, hasFileTabs],
+  );
   const isOpen = !view.rail.allCollapsed;
   const isFullscreen = view.isFullscreen && isOpen;
   const row = useRef<HTMLDivElement>(null);
@@ -61,12 +77,9 @@ export function ChatPageLayout({
   return (
     <div ref={row} className={classNames('chat-page__row', isFullscreen && 'is-panel-fullscreen')}>
       {children}
-      <RightRailPanel
-        owner={rail}
-        tabs={offeredTabs(rightRailTabRegistry, relevance)}
-        isLoading={isLoading}
-        inputs={inputs}
-      />
+      <FileTabsProvider value={files}>
+        <RightRailPanel owner={rail} tabs={tabs} isLoading={isLoading} inputs={inputs} />
+      </FileTabsProvider>
     </div>
   );
 }

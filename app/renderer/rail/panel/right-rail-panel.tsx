@@ -1,10 +1,11 @@
 import { Maximize2, Minimize2, Plus } from 'lucide-react';
-import { type CSSProperties, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type CSSProperties, memo, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import {
   Button,
   classNames,
   Icon,
   PanelSkeleton,
+  PlusIcon,
   RightRailTabStrip,
   ShortcutTooltip,
 } from '../../kit';
@@ -28,7 +29,12 @@ interface RightRailPanelProps {
 }
 
 /** The panel beside the chat, with its tools in tabs. */
-export function RightRailPanel({ owner, tabs, isLoading, inputs }: RightRailPanelProps) {
+export const RightRailPanel = memo(function RightRailPanel({
+  owner,
+  tabs,
+  isLoading,
+  inputs,
+}: RightRailPanelProps) {
   const { scopeKey, rail, isFullscreen } = useSyncExternalStore(owner.subscribe, owner.getView);
   const { dispatch, setAllCollapsed, setFullscreen } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
@@ -111,6 +117,7 @@ export function RightRailPanel({ owner, tabs, isLoading, inputs }: RightRailPane
                 <SidePanelTab
                   instanceId={PICKER_TAB}
                   label="Open New Tab"
+                  icon={PlusIcon}
                   isActive
                   onSelect={() => {}}
                   onClose={closePicker}
@@ -183,4 +190,4 @@ export function RightRailPanel({ owner, tabs, isLoading, inputs }: RightRailPane
       </aside>
     </div>
   );
-}
+});

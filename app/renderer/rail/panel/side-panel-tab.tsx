@@ -5,7 +5,7 @@ import { type AnimatedIconProps, Icon, OverflowTooltip } from '../../kit';
 interface SidePanelTabProps {
   instanceId: string;
   label: string;
-  icon?: ComponentType<AnimatedIconProps>;
+  icon: ComponentType<AnimatedIconProps>;
   isActive: boolean;
   onSelect(): void;
   onClose(): void;
@@ -31,7 +31,7 @@ export function SidePanelTab({
         if (key === 'Delete') onClose();
       }}
     >
-      {TabIcon && <TabIcon size={16} animated={false} aria-hidden />}
+      <TabIcon size={16} animated={false} aria-hidden />
       <OverflowTooltip label={label} className="side-panel-tab__label">
         {label}
       </OverflowTooltip>

@@ -15,10 +15,12 @@ it('begins a watch that ended once more, until the file changes again', async ()
   const stop = watchFileAgain({ watchFile }, '/a', changed);
   const settle = () => vi.advanceTimersByTimeAsync(250);
   await settle();
+  // The file may have changed before the watch began.
+  expect(changed).toHaveBeenCalledTimes(1);
 
   tell({ kind: 'stopped', error: 'Gone' });
   await settle();
-  expect([watchFile, ended, changed].map(({ mock }) => mock.calls.length)).toEqual([2, 1, 1]);
+  expect([watchFile, ended, changed].map(({ mock }) => mock.calls.length)).toEqual([2, 1, 3]);
   tell({ kind: 'stopped', error: '' });
   await settle();
   expect(watchFile).toHaveBeenCalledTimes(2);

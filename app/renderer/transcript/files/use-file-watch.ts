@@ -4,7 +4,10 @@ import type { PlatformService } from '../../services/platform/platform-service';
 
 const RETRY_DELAY_MS = 250;
 
-/** Tells of every change of the file, and when its watch ends. One that ends is begun anew once. */
+/**
+ * Tells of every change of the file, and when its watch begins and ends: what changed before it
+ * began was missed. One that ends is begun anew once.
+ */
 export function watchFileAgain(
   platform: Pick<PlatformService, 'watchFile'>,
   path: string,
@@ -27,8 +30,9 @@ export function watchFileAgain(
       }
       onChange();
     });
-    if (isWanted) stop = stopWatch;
-    else stopWatch();
+    if (!isWanted) return stopWatch();
+    stop = stopWatch;
+    onChange();
   };
   const tryToOpen = () =>
     open().catch((error) => {

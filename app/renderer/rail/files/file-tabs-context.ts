@@ -1,0 +1,13 @@
+import { createContext, useContext, useSyncExternalStore } from 'react';
+import type { FileTabsOwner } from './file-tabs-owner';
+
+const OwnerContext = createContext<FileTabsOwner | null>(null);
+export const FileTabsProvider = OwnerContext.Provider;
+
+/** The files that are open in the panel around. */
+export function useFileTabs() {
+  const owner = useContext(OwnerContext);
+  if (!owner) throw new Error('useFileTabs must be used within the side panel');
+  const state = useSyncExternalStore(owner.subscribe, owner.getState);
+  return { owner, state, place: state.place };
+}

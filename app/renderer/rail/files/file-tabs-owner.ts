@@ -1,0 +1,112 @@
+import type { FileViewer } from '../../regions';
+import { hostFiles } from '../../services/cloud/host-operations/host-files';
+import { joinPath } from '../../services/links/project-path';
+import type { PlatformService } from '../../services/platform/platform-service';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { isMissingFile } from '../previews/preview-error';
+import { attachmentTab, documentTab, type FileTab, projectFileTab, wireframeTab } from './file-tab';
+import {
+  chooseFileTab,
+  closeFileTab,
+  enterFilePlace,
+  type FilePlace,
+  noFileTabs,
+  openFileTab,
+  refreshFileTabs,
+  removeFileTabs,
+  shownFileTabs,
+} from './file-tabs';
+
+const COPIED_MS = 2000;
+
+/** Holds the files that are open in the panel. */
+export class FileTabsOwner implements FileViewer {
+  private readonly state = createSnapshotStore(noFileTabs);
+
+  constructor(
+    private readonly platform: Pick<PlatformService, 'statFile'>,
+    private readonly onOpened: () => void,
+  ) {}
+
+  getState = () => this.state.getSnapshot();
+  subscribe = (listener: () => void) => this.state.subscribe(listener);
+
+  enter(conversationId: string | null, place: FilePlace | null): void {
+    this.state.publish((state) => enterFilePlace(state, conversationId, place));
+    if (place) void this.dropMissing(place);
+  }
+
+  openDocument = (path: string, hash?: string) =>
+    this.openInProject((scope) => documentTab(scope, path, hash));
+
+  openFile = (path: string) => this.openInProject((scope) => projectFileTab(scope, path));
+
+  openPath: FileViewer['openPath'] = (path, facts) => {
+    const { attachmentId, conversationId, mimeType, size, contentHash } = facts;
+    if (!attachmentId || !conversationId) {
+      return this.openInProject((scope) => projectFileTab(scope, path, facts));
+    }
+    return this.openOfConversation(conversationId, {
+      attachment_id: attachmentId,
+      filename: path.split(/[\\/]/).at(-1) || path,
+      mime_type: mimeType,
+      size,
+      content_hash: contentHash,
+    });
+  };
+
+  openAttachment: FileViewer['openAttachment'] = (conversationId, attachment) =>
+    this.openOfConversation(conversationId, attachment);
+
+  openWireframe: FileViewer['openWireframe'] = (wireframe) =>
+    Boolean(wireframe.path) && this.openInProject((scope) => wireframeTab(scope, wireframe));
+
+  refreshProjectFiles = () => this.state.publish(refreshFileTabs);
+  choose = (id: string) => this.state.publish((state) => chooseFileTab(state, id));
+  close = (id: string) => this.state.publish((state) => closeFileTab(state, id));
+
+  markCopied(id: string): void {
+    this.state.publish((state) => ({ ...state, copiedTabId: id }));
+    setTimeout(() => {
+      this.state.publish((state) =>
+        state.copiedTabId === id ? { ...state, copiedTabId: null } : state,
+      );
+    }, COPIED_MS);
+  }
+
+  private openInProject(tabIn: (scope: string) => FileTab): boolean {
+    const { place } = this.getState();
+    return place !== null && this.open(tabIn(place.scopeKey));
+  }
+
+  private openOfConversation(
+    conversationId: string,
+    attachment: Parameters<typeof attachmentTab>[1],
+  ): boolean {
+    if (conversationId !== this.getState().conversationId) return false;
+    return this.open(attachmentTab(conversationId, attachment));
+  }
+
+  private open(tab: FileTab): boolean {
+    this.state.publish((state) => openFileTab(state, tab));
+    this.onOpened();
+    return true;
+  }
+
+  /** Files that have gone since they were opened. One that just can't be read now stays. */
+  private async dropMissing(place: FilePlace): Promise<void> {
+    const { scopeKey, projectPath, remoteConversationId } = place;
+    const tabs = shownFileTabs(this.getState()).filter(({ scope }) => scope === scopeKey);
+    const checks = tabs.map(async ({ id, path }) => {
+      try {
+        if (remoteConversationId) await hostFiles.statProjectFile(remoteConversationId, path);
+        else await this.platform.statFile(joinPath(projectPath ?? '', path));
+        return null;
+      } catch (error) {
+        return isMissingFile(error) ? id : null;
+      }
+    });
+    const missing = await Promise.all(checks);
+    this.state.publish((state) => removeFileTabs(state, ({ id }) => missing.includes(id)));
+  }
+}

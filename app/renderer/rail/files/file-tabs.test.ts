@@ -1,0 +1,120 @@
+import { describe, expect, it, vi } from 'vitest';
+import { attachmentTab, documentTab, type FileTab, projectFileTab, wireframeTab } from './file-tab';
+import {
+  activeFileTab,
+  chooseFileTab,
+  closeFileTab,
+  enterFilePlace,
+  type FilePlace,
+  type FileTabs,
+  noFileTabs,
+  openFileTab,
+  shownFileTabs,
+} from './file-tabs';
+import { FileTabsOwner } from './file-tabs-owner';
+
+const place = (scopeKey: string, projectId = 'p1'): FilePlace => ({
+  scopeKey,
+  projectId,
+  projectPath: scopeKey,
+  remoteConversationId: null,
+});
+const file = (scope: string, path: string) => projectFileTab(scope, path);
+/** "a.ts b.ts*": the files in sight; the active one has a star. */
+const told = (state: FileTabs) =>
+  shownFileTabs(state)
+    .map((tab) => tab.path + (tab === activeFileTab(state) ? '*' : ''))
+    .join(' ');
+const open = (state: FileTabs, ...tabs: FileTab[]) => tabs.reduce(openFileTab, state);
+
+describe('what is opened', () => {
+  it.each<[string, object | undefined, object]>([
+    ['docs/guide.md', undefined, { kind: 'markdown', path: 'docs/guide.md' }],
+    ['notes:7.md', {}, { kind: 'markdown', path: 'notes:7.md' }],
+    ['src/app.ts', undefined, { kind: 'file' }],
+    ['data.bin', undefined, { kind: 'file' }],
+    ['data.bin', {}, { kind: 'preview', previewKind: 'unknown' }],
+    ['logo.SVG', undefined, { kind: 'preview', previewKind: 'image' }],
+    ['bill', { mimeType: 'application/pdf' }, { kind: 'preview', previewKind: 'pdf' }],
+  ])('%s with %j is %j', (path, facts, tab) =>
+    expect(projectFileTab('/p', path, facts)).toMatchObject(tab),
+  );
+
+  it.each([
+    ['guide.md:12:4', undefined, 'guide.md', 'L12C4'],
+    ['guide.md#setup', undefined, 'guide.md', 'setup'],
+    ['guide:12', 'top', 'guide:12', 'top'],
+  ])('%s with the hash %s begins at %s, %s', (link, given, path, hash) =>
+    expect(documentTab('/p', link, given)).toMatchObject({ path, hash }),
+  );
+
+  it('is a wireframe', () => {
+    const wireframe = wireframeTab('/p', { path: 'home.wireframe.html:3', revision: '2' });
+    expect(wireframe).toMatchObject({ path: 'home.wireframe.html', revision: 2 });
+  });
+});
+
+describe('open files', () => {
+  const three = open(
+    enterFilePlace(noFileTabs, 'c1', place('/p')),
+    file('/p', 'a.ts'),
+    file('/p', 'b.ts'),
+    file('/p', 'c.ts'),
+  );
+
+  it('keep their place when they are opened again, and are read anew', () => {
+    const again = openFileTab(three, file('/p', 'a.ts'));
+    expect(told(again)).toBe('a.ts* b.ts c.ts');
+    expect(activeFileTab(again)?.refreshToken).toBe(1);
+  });
+
+  it('give way to their neighbours', () => {
+    const id = (path: string) => file('/p', path).id;
+    const middle = closeFileTab(chooseFileTab(three, id('b.ts')), id('b.ts'));
+    expect(told(middle)).toBe('a.ts c.ts*');
+    expect(told(closeFileTab(middle, id('c.ts')))).toBe('a.ts*');
+    expect(told(closeFileTab(three, id('a.ts')))).toBe('b.ts c.ts*');
+  });
+
+  it('are there again after a change of chat, each in its own folder', () => {
+    const attachment = attachmentTab('c1', { attachment_id: 'x', filename: 'plan.pdf' });
+    const first = openFileTab(three, attachment);
+    const second = openFileTab(enterFilePlace(first, 'c2', place('/q')), file('/q', 'a.ts'));
+    expect(told(second)).toBe('a.ts*');
+    expect(told(enterFilePlace(second, 'c3', null))).toBe('');
+    expect(told(enterFilePlace(second, 'c3', place('/p')))).toBe('a.ts b.ts c.ts*');
+    expect(told(enterFilePlace(second, 'c1', place('/p')))).toBe('a.ts b.ts c.ts plan.pdf*');
+  });
+
+  it('go with their chat into another folder', () => {
+    const moved = enterFilePlace(three, 'c1', place('/worktree'));
+    expect(told(moved)).toBe('a.ts b.ts c.ts*');
+    expect(told(enterFilePlace(moved, 'c2', place('/p')))).toBe('a.ts b.ts c.ts*');
+  });
+
+  it('end with their project', () => {
+    const other = enterFilePlace(three, 'c2', place('/other', 'p2'));
+    expect(told(enterFilePlace(other, 'c1', place('/p')))).toBe('');
+  });
+});
+
+it('lets go only of files that are gone, and of none that is opened meanwhile', async () => {
+  const failures: Record<string, object> = {
+    '/p/gone.ts': { code: 'ENOENT' },
+    '/p/late.ts': { code: 'ETIMEDOUT', retryable: true },
+  };
+  const onOpened = vi.fn();
+  const statFile = async (path: string) => {
+    if (failures[path]) throw Object.assign(new Error('No'), failures[path]);
+    return { size: 1, modifiedAt: 1 };
+  };
+  const owner = new FileTabsOwner({ statFile }, onOpened);
+  expect(owner.openFile('a.ts')).toBe(false);
+  owner.enter('c1', place('/p'));
+  for (const path of ['gone.ts', 'late.ts', 'here.ts']) owner.openFile(path);
+  expect(onOpened).toHaveBeenCalledTimes(3);
+  owner.enter('c2', place('/p'));
+  owner.openFile('new.ts');
+  await vi.waitFor(() => expect(told(owner.getState())).toBe('late.ts here.ts new.ts*'));
+  expect(owner.openAttachment('c1', { attachment_id: 'x', filename: 'x' } as never)).toBe(false);
+});

@@ -1,0 +1,174 @@
+import { Check, Copy, Download, X } from 'lucide-react';
+import { type Ref, useMemo, useRef } from 'react';
+import { classNames, EmptyState, Icon, IconButton } from '../../kit';
+import type { RightRailBodyProps } from '../../regions';
+import { joinPath } from '../../services/links/project-path';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { CodeFilePanel, type CodeFilePanelHandle } from '../../transcript/files/code-file-panel';
+import { FilePreview } from '../previews/file-preview';
+import { MarkdownDocumentViewer } from '../previews/markdown-document-viewer';
+import { attachedFile, projectFile } from '../previews/opened-file';
+import { WireframePreviewPane } from '../previews/wireframe-preview-pane';
+import { type FileTab, fileTabLabel } from './file-tab';
+import { activeFileTab, type FilePlace, shownFileTabs } from './file-tabs';
+import { useFileTabs } from './file-tabs-context';
+import './files-tab-body.css';
+
+interface FileContentProps {
+  tab: FileTab;
+  place: FilePlace | null;
+  isShown: boolean;
+  ref: Ref<CodeFilePanelHandle>;
+}
+
+const NOWHERE = { projectPath: null, remoteConversationId: null };
+
+function FileContent({ tab, place, isShown, ref }: FileContentProps) {
+  const platform = usePlatform();
+  const { projectPath, remoteConversationId } = place ?? NOWHERE;
+  const source = tab.kind === 'preview' ? tab.source : null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another source is another tab
+  const file = useMemo(
+    () =>
+      source?.type === 'attachment'
+        ? attachedFile(platform, tab.path, source)
+        : projectFile(platform, { projectPath, remoteConversationId }, tab.path),
+    [platform, projectPath, remoteConversationId, tab.path],
+  );
+  switch (tab.kind) {
+    case 'markdown':
+      return <MarkdownDocumentViewer {...tab} file={file} ref={ref} />;
+    case 'file':
+      return (
+        <CodeFilePanel
+          path={tab.path}
+          projectPath={projectPath}
+          remoteConversationId={remoteConversationId}
+          refreshToken={tab.refreshToken}
+          ref={ref}
+        />
+      );
+    case 'preview':
+      return <FilePreview tab={tab} file={file} ref={ref} />;
+    case 'wireframe':
+      return <WireframePreviewPane tab={tab} projectPath={projectPath} isShown={isShown} />;
+  }
+}
+
+interface FileTabItemProps {
+  tab: FileTab;
+  tooltip: string;
+  isActive: boolean;
+  /** The only tab is a title: it can be neither chosen nor closed. */
+  isOnly: boolean;
+  onChoose(): void;
+  onClose(): void;
+}
+
+function FileTabItem({ tab, tooltip, isActive, isOnly, onChoose, onClose }: FileTabItemProps) {
+  const label = fileTabLabel(tab);
+  if (isOnly) {
+    return (
+      <span className="file-tab file-tab--only" title={tooltip}>
+        {label}
+      </span>
+    );
+  }
+  return (
+    <span className={classNames('file-tab', isActive && 'is-active')}>
+      <button
+        type="button"
+        className="file-tab__name"
+        title={tooltip}
+        aria-current={isActive}
+        onClick={onChoose}
+      >
+        {label}
+      </button>
+      <button
+        type="button"
+        className="file-tab__close"
+        title="Close"
+        aria-label={`Close ${label}`}
+        onClick={onClose}
+      >
+        <Icon icon={X} size={12} />
+      </button>
+    </span>
+  );
+}
+
+/** The files that were opened from the chat, one of them in sight. */
+export function FilesTabBody({
+  projectPath,
+  remoteConversationId,
+  isPanelActive,
+}: RightRailBodyProps) {
+  const { owner, state, place } = useFileTabs();
+  const content = useRef<CodeFilePanelHandle>(null);
+  const tabs = shownFileTabs(state);
+  const active = activeFileTab(state);
+  if (!active) {
+    return projectPath || remoteConversationId ? (
+      <EmptyState
+        kind="files"
+        title="No files open yet"
+        description="File and document links in the chat will open here."
+      />
+    ) : (
+      <p className="right-rail__empty">
+        No active project. Open a project from the sidebar to browse files.
+      </p>
+    );
+  }
+  const isCopied = state.copiedTabId === active.id;
+  const copy = async () => {
+    await content.current?.copy();
+    owner.markCopied(active.id);
+  };
+  const pathOf = ({ scope, path }: FileTab) =>
+    place?.projectPath && scope === place.scopeKey ? joinPath(place.projectPath, path) : path;
+  return (
+    <div className="file-viewer">
+      <header className="file-viewer__header">
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
+        <div role="group" aria-label="Open files" className="file-viewer__tabs">
+          {tabs.map((tab) => (
+            <FileTabItem
+              key={tab.id}
+              tab={tab}
+              tooltip={pathOf(tab)}
+              isActive={tab === active}
+              isOnly={tabs.length === 1}
+              onChoose={() => owner.choose(tab.id)}
+              onClose={() => owner.close(tab.id)}
+            />
+          ))}
+        </div>
+        {active.kind === 'markdown' && (
+          <IconButton
+            icon={isCopied ? Check : Copy}
+            title="Copy"
+            onClick={() => void copy().catch(() => {})}
+          />
+        )}
+        {active.kind !== 'wireframe' && (
+          <IconButton
+            icon={Download}
+            title="Download"
+            onClick={() => void content.current?.download()}
+          />
+        )}
+      </header>
+      <div className="file-viewer__content">
+        <FileContent
+          key={active.id}
+          tab={active}
+          place={place}
+          isShown={isPanelActive}
+          ref={content}
+        />
+      </div>
+    </div>
+  );
+}

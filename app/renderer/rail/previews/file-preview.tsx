@@ -1,0 +1,169 @@
+import { type Ref, useEffect, useMemo, useState } from 'react';
+import { Button, DotMatrixSpinner } from '../../kit';
+import type { CodeFilePanelHandle } from '../../transcript/files/code-file-panel';
+import { DocumentPanelError } from '../../transcript/files/document-panel-error';
+import { languageFromPath } from '../../transcript/files/language-from-path';
+import { VirtualCodeLines } from '../../transcript/files/virtual-code-lines';
+import type { PreviewTab } from '../files/file-tab';
+import { DocumentContent } from './document-content';
+import { imageMimeType } from './image-mime-type';
+import { ImagePreview } from './image-preview';
+import type { OpenedFile } from './opened-file';
+import { PdfFrame } from './pdf-frame';
+import { classifyPreviewError, type PreviewFailure } from './preview-error';
+import { markdownPreviewLimit, textPreviewLimit } from './preview-limits';
+import { UnrenderedFile } from './unrendered-file';
+import { useFileActions } from './use-file-actions';
+import { useFileBytes } from './use-file-bytes';
+import { useObjectUrl } from './use-object-url';
+import { WordPreview } from './word-preview';
+
+interface FilePreviewProps {
+  tab: PreviewTab;
+  file: OpenedFile;
+  ref?: Ref<CodeFilePanelHandle>;
+}
+
+interface DrawnFileProps {
+  tab: PreviewTab;
+  name: string;
+  bytes: Uint8Array<ArrayBuffer>;
+  onFailure(failure: PreviewFailure): void;
+}
+
+const NOT_DECODED = { message: 'The image bytes could not be decoded.', retryable: true };
+
+function Picture({ tab: { source, path }, name, bytes, onFailure }: DrawnFileProps) {
+  const isTrusted = source.type === 'attachment' || source.mimeTypeIsVerified;
+  const url = useObjectUrl(bytes, imageMimeType(path, source.mimeType, isTrusted));
+  return url && <ImagePreview url={url} name={name} onError={() => onFailure(NOT_DECODED)} />;
+}
+
+function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
+  const { previewKind: kind, path } = tab;
+  const { text, refusal } = useMemo(() => {
+    const tooLarge = textPreviewLimit(kind, bytes);
+    const decoded = tooLarge ? '' : new TextDecoder().decode(bytes);
+    const limit = kind === 'markdown' ? markdownPreviewLimit(decoded) : null;
+    return { text: decoded, refusal: tooLarge ?? limit };
+  }, [kind, bytes]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a refusal is told once
+  useEffect(() => {
+    if (refusal) onFailure({ message: refusal, retryable: false });
+  }, [refusal]);
+  if (refusal) return null;
+  if (kind === 'markdown') return <DocumentContent text={text} path={path} />;
+  if (kind === 'code') {
+    return (
+      <div className="file-preview__code">
+        <VirtualCodeLines content={text} language={languageFromPath(name)} />
+      </div>
+    );
+  }
+  return <pre className="file-preview__text">{text}</pre>;
+}
+
+function DrawnFile(props: DrawnFileProps) {
+  const { tab, name, bytes, onFailure } = props;
+  const { previewKind: kind } = tab;
+  if (kind === 'image') return <Picture {...props} />;
+  if (kind === 'pdf') return <PdfFrame bytes={bytes} title={`PDF preview of ${name}`} />;
+  if (kind === 'doc' || kind === 'docx') {
+    return <WordPreview bytes={bytes} name={name} format={kind} onFailure={onFailure} />;
+  }
+  return <Text {...props} />;
+}
+
+/** Only its size is read. */
+function UnknownFile({ file, ref }: Omit<FilePreviewProps, 'tab'>) {
+  const [size, setSize] = useState<number | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const { actionError, openElsewhere } = useFileActions(file, null, ref);
+  useEffect(() => {
+    let isWanted = true;
+    file.size().then(
+      (bytes) => isWanted && setSize(bytes),
+      (failure) => isWanted && setError(classifyPreviewError(failure).message),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [file]);
+  return (
+    <>
+      {actionError && <DocumentPanelError>{actionError}</DocumentPanelError>}
+      {error ? (
+        <DocumentPanelError>{`Could not preview ${file.name}: ${error}`}</DocumentPanelError>
+      ) : (
+        <UnrenderedFile name={file.name} size={size} onOpenElsewhere={openElsewhere} />
+      )}
+    </>
+  );
+}
+
+function ReadFile({ tab, file, ref }: FilePreviewProps) {
+  const { name } = file;
+  const { bytes, failure, retry } = useFileBytes(file, tab.refreshToken);
+  const { actionError, openElsewhere } = useFileActions(file, bytes, ref);
+  const [drawing, setDrawing] = useState<{ bytes: Uint8Array; failure: PreviewFailure }>();
+  const undrawn = drawing?.bytes === bytes ? drawing?.failure : undefined;
+  const retryNow = () => {
+    setDrawing(undefined);
+    retry();
+  };
+
+  if (failure) {
+    return (
+      <DocumentPanelError>
+        {failure.retryable
+          ? `${name} is not ready to preview yet because the file read temporarily failed. It may still be downloading from cloud storage.`
+          : `Could not preview ${name}: ${failure.message}`}
+        {failure.retryable && (
+          <Button
+            variant="outline"
+            size="sm"
+            aria-label={`Retry preview of ${name}`}
+            onClick={retryNow}
+          >
+            Retry preview
+          </Button>
+        )}
+      </DocumentPanelError>
+    );
+  }
+  if (!bytes) {
+    return (
+      <p className="file-preview__loading" role="status">
+        <DotMatrixSpinner size={16} />
+        Loading preview…
+      </p>
+    );
+  }
+  return (
+    <>
+      {actionError && <DocumentPanelError>{actionError}</DocumentPanelError>}
+      {undrawn ? (
+        <UnrenderedFile
+          name={name}
+          reason={undrawn.message}
+          size={bytes.byteLength}
+          onRetry={undrawn.retryable ? retryNow : null}
+          onOpenElsewhere={openElsewhere}
+        />
+      ) : (
+        <DrawnFile
+          tab={tab}
+          name={name}
+          bytes={bytes}
+          onFailure={(reason) => setDrawing({ bytes, failure: reason })}
+        />
+      )}
+    </>
+  );
+}
+
+/** A file that is more than text: a picture, a document, or something that can only be named. */
+export function FilePreview({ tab, ...props }: FilePreviewProps) {
+  const isOnlyNamed = tab.previewKind === 'unknown';
+  return isOnlyNamed ? <UnknownFile {...props} /> : <ReadFile tab={tab} {...props} />;
+}

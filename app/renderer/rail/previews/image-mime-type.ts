@@ -1,0 +1,21 @@
+import { fileExtension, isImageMimeType, mimeBaseType } from '../../identity/preview-kind';
+
+const byExtension: Record<string, string> = {
+  ico: 'image/x-icon',
+  jpg: 'image/jpeg',
+  svg: 'image/svg+xml',
+};
+const UNKNOWN = 'application/octet-stream';
+
+/** A type by which the window draws the picture, and nothing else. */
+export function imageMimeType(
+  name: string,
+  recordedType: string | undefined,
+  isTrusted: boolean,
+): string {
+  const recorded = isImageMimeType(recordedType) ? mimeBaseType(recordedType) : UNKNOWN;
+  if (isTrusted) return recorded;
+  const extension = fileExtension(name);
+  const named = byExtension[extension] ?? `image/${extension}`;
+  return isImageMimeType(named) ? named : recorded;
+}

@@ -1,0 +1,79 @@
+import type { IpcResult } from '../../../shared/ipc-result';
+import { getAttachmentContent } from '../../services/cloud/attachments/attachment-content';
+import { hostFiles } from '../../services/cloud/host-operations/host-files';
+import { joinPath, pathBaseName } from '../../services/links/project-path';
+import { verifyAttachmentIntegrity } from '../../services/placement/attachment-integrity';
+import type { PlatformService } from '../../services/platform/platform-service';
+import type { PreviewSource } from '../files/file-tab';
+import type { FilePlace } from '../files/file-tabs';
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+/** A file wherever it lies: in a folder here, on another computer, or in a conversation. */
+export interface OpenedFile {
+  name: string;
+  /** Given where its changes can be followed. */
+  localPath: string | null;
+  read(signal: AbortSignal): Promise<Bytes>;
+  size(): Promise<number>;
+  /** These take what has been read already. */
+  save(bytes: Bytes | null): Promise<IpcResult>;
+  openElsewhere(bytes: Bytes | null): Promise<IpcResult>;
+}
+
+function localFile(platform: PlatformService, path: string): OpenedFile {
+  const name = pathBaseName(path);
+  return {
+    name,
+    localPath: path,
+    read: async () => new Uint8Array(await platform.readFileBytes(path)),
+    size: async () => (await platform.statFile(path)).size,
+    save: () => platform.saveFileAs(path, name),
+    openElsewhere: () => platform.openFileDefault(path),
+  };
+}
+
+function distantFile(
+  platform: PlatformService,
+  name: string,
+  read: OpenedFile['read'],
+  size: OpenedFile['size'],
+): OpenedFile {
+  const whole = async (bytes: Bytes | null) => bytes ?? (await read(new AbortController().signal));
+  return {
+    name,
+    localPath: null,
+    read,
+    size,
+    save: async (bytes) => platform.saveBytesAs(await whole(bytes), name),
+    openElsewhere: async (bytes) => platform.openBytesDefault(await whole(bytes), name),
+  };
+}
+
+export function projectFile(
+  platform: PlatformService,
+  { projectPath, remoteConversationId }: Pick<FilePlace, 'projectPath' | 'remoteConversationId'>,
+  path: string,
+): OpenedFile {
+  if (!remoteConversationId) return localFile(platform, joinPath(projectPath ?? '', path));
+  return distantFile(
+    platform,
+    pathBaseName(path),
+    () => hostFiles.readProjectFileBytes(remoteConversationId, path),
+    async () => (await hostFiles.statProjectFile(remoteConversationId, path)).size,
+  );
+}
+
+export function attachedFile(
+  platform: PlatformService,
+  name: string,
+  attachment: Extract<PreviewSource, { type: 'attachment' }>,
+): OpenedFile {
+  const read = async (signal: AbortSignal) => {
+    const { conversationId, attachmentId } = attachment;
+    const bytes = await getAttachmentContent(conversationId, attachmentId, { signal });
+    await verifyAttachmentIntegrity(bytes, attachment);
+    return bytes;
+  };
+  return distantFile(platform, name, read, async () => attachment.size ?? 0);
+}

@@ -1,0 +1,26 @@
+const MAX_MARKDOWN_LENGTH = 128 * 1024;
+const MAX_MARKDOWN_LINES = 5000;
+const MAX_MARKUP = 10_000;
+const MAX_TEXT_BYTES = 1024 * 1024;
+
+const LINE_BREAK = /\r\n|\r|\n/g;
+const MARKUP = /[!#&*:<>@[\]\\_`|~]/g;
+
+function hasMore(text: string, pattern: RegExp, most: number): boolean {
+  let count = 0;
+  for (const _ of text.matchAll(pattern)) if (++count > most) return true;
+  return false;
+}
+
+/** Why a document would hold up the window; null when it does not. */
+export function markdownPreviewLimit(text: string): string | null {
+  if (text.length > MAX_MARKDOWN_LENGTH) {
+    return 'This Markdown document is too large to preview safely.';
+  }
+  const isComplex =
+    hasMore(text, LINE_BREAK, MAX_MARKDOWN_LINES - 1) || hasMore(text, MARKUP, MAX_MARKUP);
+  return isComplex ? 'This Markdown document is too complex to preview safely.' : null;
+}
+
+export const textPreviewLimit = (kind: string, bytes: Uint8Array): string | null =>
+  bytes.byteLength > MAX_TEXT_BYTES ? `This ${kind} file is too large to preview safely.` : null;

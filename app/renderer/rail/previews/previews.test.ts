@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest';
+import { imageMimeType } from './image-mime-type';
+import { imageStage } from './image-preview';
+import { classifyPreviewError, isMissingFile } from './preview-error';
+import { markdownPreviewLimit, textPreviewLimit } from './preview-limits';
+
+it.each<[string, string, string | null]>([
+  ['the longest text', 'a'.repeat(131_072), null],
+  ['a longer text', 'a'.repeat(131_073), 'too large'],
+  ['5,000 lines', '\r\n'.repeat(4999), null],
+  ['5,001 lines', '\r'.repeat(5000), 'too complex'],
+  ['much markup', '*'.repeat(10_000), null],
+  ['more markup', '*'.repeat(10_001), 'too complex'],
+])('judges %s', (_, text, word) => {
+  const refusal = markdownPreviewLimit(text);
+  if (word) expect(refusal).toContain(word);
+  else expect(refusal).toBeNull();
+});
+
+it('draws no text of more than a megabyte', () => {
+  expect(textPreviewLimit('text', new Uint8Array(1_048_576))).toBeNull();
+  expect(textPreviewLimit('text', new Uint8Array(1_048_577))).toContain('This text file');
+});
+
+it.each<[unknown, boolean, boolean]>([
+  [Object.assign(new Error('x'), { retryable: true }), true, false],
+  [Object.assign(new Error('EBUSY'), { retryable: false }), false, false],
+  [new Error('read failed: ebusy'), true, false],
+  [Object.assign(new Error('x'), { code: 'ENOENT' }), false, true],
+  [new Error('File not found. (NOT_FOUND)'), false, true],
+  ['ETIMEDOUTS', false, false],
+])('%s', (error, isRetryable, isMissing) => {
+  expect(classifyPreviewError(error).retryable).toBe(isRetryable);
+  expect(isMissingFile(error)).toBe(isMissing);
+});
+
+it.each<[string, string | undefined, boolean, string]>([
+  ['a.png', 'IMAGE/PNG; name=logo', true, 'image/png'],
+  ['a.png', 'text/html', true, 'application/octet-stream'],
+  ['logo.SVG', undefined, false, 'image/svg+xml'],
+  ['a.jpg', 'text/html', false, 'image/jpeg'],
+  ['a.html', 'text/html', false, 'application/octet-stream'],
+  ['a', 'image/webp', false, 'image/webp'],
+])('draws %s of type %s (trusted: %s) as %s', (name, type, isTrusted, drawn) =>
+  expect(imageMimeType(name, type, isTrusted)).toBe(drawn),
+);
+
+it('makes a picture smaller to fit, and never larger', () => {
+  const viewport = { width: 432, height: 632 };
+  const at = (width: number, zoom: number) =>
+    imageStage(viewport, { width, height: width / 2 }, zoom);
+  expect(at(800, 1)).toEqual({ image: { width: 400, height: 200 }, stage: viewport });
+  expect(at(100, 1).image).toEqual({ width: 100, height: 50 });
+  expect(at(800, 2).stage).toEqual({ width: 864, height: 632 });
+});

@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { DotMatrixSpinner } from '../../kit';
+import { previewWordDocument } from '../../services/cloud/attachments/word-preview';
+import { verifyAttachmentIntegrity } from '../../services/placement/attachment-integrity';
+import { PdfFrame } from './pdf-frame';
+import { classifyPreviewError, type PreviewFailure } from './preview-error';
+
+interface WordPreviewProps {
+  bytes: Uint8Array<ArrayBuffer>;
+  name: string;
+  format: 'doc' | 'docx';
+  onFailure(failure: PreviewFailure): void;
+}
+
+/** The pages of a Word document, which the cloud service draws. */
+export function WordPreview({ bytes, name, format, onFailure }: WordPreviewProps) {
+  const [pages, setPages] = useState<Uint8Array<ArrayBuffer> | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a failure is told once
+  useEffect(() => {
+    const drawing = new AbortController();
+    const { signal } = drawing;
+    const draw = async () => {
+      try {
+        const preview = await previewWordDocument(bytes, name, format, { signal });
+        await verifyAttachmentIntegrity(bytes, { contentHash: preview.sourceHash });
+        if (!signal.aborted) setPages(preview.bytes);
+      } catch (error) {
+        if (!signal.aborted) onFailure(classifyPreviewError(error));
+      }
+    };
+    void draw();
+    return () => drawing.abort();
+  }, [bytes, name, format]);
+  if (!pages) {
+    return (
+      <p className="file-preview__loading" role="status">
+        <DotMatrixSpinner size={16} />
+        Loading preview…
+      </p>
+    );
+  }
+  return (
+    <PdfFrame bytes={pages} title={`Word preview of ${name}`} fragment="#toolbar=0&navpanes=0" />
+  );
+}

@@ -1,0 +1,50 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { RightRailOwner } from './state/rail-owner';
+import { useCloseTabShortcut } from './use-close-tab-shortcut';
+
+const closeWorkspaceTab = vi.fn();
+
+function Window({ rail }: { rail: RightRailOwner }) {
+  useCloseTabShortcut({ enabled: true, activeWorkspaceTabId: 'shop', closeWorkspaceTab, rail });
+  return (
+    <>
+      <button type="button">Chat</button>
+      <div data-close-tab-scope="side-panel">
+        <button type="button">Panel</button>
+        <button type="button" data-side-panel-tab-instance-id="new-tab">
+          Picker
+        </button>
+      </div>
+      <div role="dialog">
+        <button type="button">Dialog</button>
+      </div>
+    </>
+  );
+}
+
+it('closes the tab where the user works', () => {
+  const rail = new RightRailOwner(null);
+  render(<Window rail={rail} />);
+  const pressIn = (name: string) => {
+    screen.getByText(name).focus();
+    act(() => void fireEvent.keyDown(document.body, { key: 'w', ctrlKey: true }));
+  };
+  const tabs = () => rail.current.rail.tabInstances.map(({ tabId }) => tabId);
+  rail.openTab('files');
+  rail.openTab('changes');
+
+  pressIn('Dialog');
+  pressIn('Panel');
+  expect(tabs()).toEqual(['files']);
+  expect(closeWorkspaceTab).not.toHaveBeenCalled();
+  pressIn('Chat');
+  expect(closeWorkspaceTab.mock.calls).toEqual([['shop']]);
+
+  pressIn('Panel');
+  expect(rail.current.rail.allCollapsed).toBe(false);
+  pressIn('Picker');
+  expect(rail.current.rail.allCollapsed).toBe(true);
+  pressIn('Panel');
+  expect(closeWorkspaceTab).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,66 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { CloseTabShortcutTarget } from '../../shared/channels/shortcuts';
+import { closeTabScopeOf, tabInstanceIdOf } from '../kit';
+import type { RightRailOwner } from './state/rail-owner';
+
+interface CloseTabShortcutInputs {
+  enabled: boolean;
+  activeWorkspaceTabId: string | null;
+  closeWorkspaceTab(id: string): void;
+  rail: RightRailOwner;
+}
+
+const PICKER_TAB = 'new-tab';
+
+/** Closes the tab where the user works: of the panel beside the chat, or of the window. */
+export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
+  /** Whoever clicks on nothing still works there. */
+  const lastScope = useRef(closeTabScopeOf(null));
+
+  const closeTab = useEffectEvent((target: CloseTabShortcutTarget) => {
+    const { enabled, activeWorkspaceTabId, closeWorkspaceTab, rail } = inputs;
+    const focused = document.activeElement;
+    if (!enabled || focused?.closest('[role="dialog"]')) return;
+    const focusedScope = closeTabScopeOf(focused);
+    const focusedTab = tabInstanceIdOf(focused);
+    const isPanel =
+      target === 'side-panel' ||
+      focusedScope === 'side-panel' ||
+      lastScope.current === 'side-panel';
+
+    const { tabInstances, activeInstanceId, allCollapsed } = rail.current.rail;
+    if (isPanel && !allCollapsed) {
+      const isTab = focusedScope === 'side-panel' && focusedTab !== PICKER_TAB;
+      const instanceId = (isTab && focusedTab) || activeInstanceId;
+      if (instanceId && tabInstances.length > 0)
+        rail.dispatch({ type: 'closeInstance', instanceId });
+      else rail.setAllCollapsed(true);
+      return;
+    }
+    const tabId = (focusedScope === 'workspace' && focusedTab) || activeWorkspaceTabId;
+    if (tabId) closeWorkspaceTab(tabId);
+  });
+
+  useEffect(() => {
+    const note = ({ target }: Event) => {
+      lastScope.current = closeTabScopeOf(target instanceof Element ? target : null);
+    };
+    const press = (event: KeyboardEvent) => {
+      const isCommand = (event.metaKey || event.ctrlKey) && !event.altKey && !event.shiftKey;
+      if (!isCommand || event.key.toLowerCase() !== 'w') return;
+      event.preventDefault();
+      closeTab('focused');
+    };
+    document.addEventListener('focusin', note, true);
+    document.addEventListener('pointerdown', note, true);
+    const told = window.DesktopBridge?.onCloseTabShortcut;
+    const stop = told?.((target) => closeTab(target));
+    if (!told) document.addEventListener('keydown', press);
+    return () => {
+      document.removeEventListener('focusin', note, true);
+      document.removeEventListener('pointerdown', note, true);
+      document.removeEventListener('keydown', press);
+      stop?.();
+    };
+  }, []);
+}
