@@ -1,4 +1,6 @@
 import { writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -7,31 +9,50 @@ import { eventually, WAIT } from './eventually';
 import { seriousFindings } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
-const PDF = `%PDF-1.4
-1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+/** Documents that try to reach somebody, who writes it down. */
+const documentsThatCall = (url: string) => ({
+  picture: (width: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="90">
+<script>fetch('${url}/svg'); parent.isHarmed = true</script><image href="${url}/svg"/></svg>`,
+  pdf: `%PDF-1.4
+1 0 obj << /Type /Catalog /Pages 2 0 R
+/OpenAction << /S /JavaScript /JS (app.launchURL\\('${url}/pdf'\\)) >> >> endobj
 2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
 3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300] >> endobj
 trailer << /Root 1 0 R /Size 4 >>
 %%EOF
-`;
-const picture = (width: number) =>
-  `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="90"><script>parent.isHarmed = true</script><rect width="90" height="90" fill="teal"/></svg>`;
+`,
+  guide: `# Guide\n\nSee [the code](app.ts). ![](${url}/md) <img src="${url}/md">\n`,
+  wireframe: `<h1>Home</h1><img src="${url}/html">`,
+});
+
+const calls: string[] = [];
+const listener = createServer(({ url = '' }, response) => {
+  calls.push(url);
+  response.end();
+});
+let documents: ReturnType<typeof documentsThatCall>;
 
 let working: WorkingApplication;
 let page: Page;
 
 beforeEach(async () => {
+  await new Promise<void>((listens) => listener.listen(0, '127.0.0.1', listens));
+  documents = documentsThatCall(`http://127.0.0.1:${(listener.address() as AddressInfo).port}`);
   working = await WorkingApplication.start(async (project) => {
     await makeRepository(project);
-    await commitFile(project, 'logo.svg', picture(120));
-    await commitFile(project, 'plan.pdf', PDF);
+    await commitFile(project, 'logo.svg', documents.picture(120));
+    await commitFile(project, 'plan.pdf', documents.pdf);
     await commitFile(project, 'app.ts', 'export const answer = 42;\n');
-    await commitFile(project, 'guide.md', '# Guide\n\nSee [the code](app.ts).\n');
+    await commitFile(project, 'guide.md', documents.guide);
   });
   ({ page } = working);
   await page.emulateMedia({ reducedMotion: 'reduce' });
 }, 120_000);
-afterEach(() => working.stop());
+afterEach(async () => {
+  listener.close();
+  await working.stop();
+});
 
 const panel = () => page.locator('.right-rail__slot');
 const openFiles = () => panel().getByRole('group', { name: 'Open files' });
@@ -48,7 +69,7 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   await openChat(chat);
   const field = page.getByRole('textbox', { name: 'Message' });
   const files = ['app.ts', 'logo.svg', 'plan.pdf', 'guide.md'];
-  const wireframe = 'wireframe Home: <h1>Home</h1>';
+  const wireframe = `wireframe Home: ${documents.wireframe}`;
   await field.fill([...files.map((name) => `read ${name}`), wireframe].join(' then '), WAIT);
   await field.press('Enter');
   const card = page.getByRole('button', { name: /Open preview/ });
@@ -64,9 +85,11 @@ it('shows what an answer names, as it is on disk, and has it there again', async
 
   await link('logo.svg').press('Enter');
   const width = () =>
-    panel().locator('img[alt="logo.svg"]').evaluate<number>('(image) => image.naturalWidth');
+    panel()
+      .locator('img[alt="logo.svg"]')
+      .evaluate((image) => (image as unknown as { naturalWidth: number }).naturalWidth);
   await eventually(async () => expect(await width()).toBe(120));
-  await writeFile(join(folder, 'logo.svg'), picture(150));
+  await writeFile(join(folder, 'logo.svg'), documents.picture(150));
   await eventually(async () => expect(await width()).toBe(150));
   expect(await page.evaluate('window.isHarmed')).toBeUndefined();
 
@@ -82,6 +105,7 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   await panel()
     .getByText('Loading wireframe preview...')
     .waitFor({ state: 'detached', ...WAIT });
+  expect(calls).toEqual([]);
   const opened = ['app.ts', 'logo.svg', 'plan.pdf', 'guide.md', 'Home'];
   expect(await openFiles().allInnerTexts()).toEqual([opened.join('\n')]);
 
@@ -120,4 +144,10 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await panel().getByRole('tab', { name: 'Files' }).press('Delete');
   await panel().getByRole('tab', { name: 'Open New Tab' }).press('Delete');
   await eventually(async () => expect(await panel().isVisible()).toBe(false));
+
+  // The document with which a run ends opens by itself.
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.fill('use hand_over_document {"file_path": "guide.md"}', WAIT);
+  await field.press('Enter');
+  await panel().getByRole('heading', { name: 'Guide' }).waitFor(WAIT);
 }, 120_000);

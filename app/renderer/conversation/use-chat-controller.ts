@@ -38,12 +38,17 @@ export interface ChatControllerInputs extends SetupKickoffInputs {
   submission: SubmissionInputs;
   setUIState(change: { error?: string | null; preparingMessages?: TranscriptRow[] }): void;
   onContextUsage: ConversationHandlers['onContextUsage'];
+  onDocumentEvent: ConversationHandlers['onDocumentEvent'];
   /** It was made, or has got its workspace. */
   onConversationCreated(conversation: Conversation): void;
 }
 
 /** What the thread does with the news of its conversation. */
-const newsHandlers = ({ thread, onContextUsage }: ChatControllerInputs): ConversationHandlers => ({
+const newsHandlers = ({
+  thread,
+  onContextUsage,
+  onDocumentEvent,
+}: ChatControllerInputs): ConversationHandlers => ({
   onAnswerDelta: thread.onAnswerDelta,
   onAnswerReplace: thread.onAnswerReplace,
   onAnswerReset: thread.onAnswerReset,
@@ -52,7 +57,7 @@ const newsHandlers = ({ thread, onContextUsage }: ChatControllerInputs): Convers
   onConversationUpdated({ title }) {
     if (typeof title === 'string') thread.setConversation((held) => held && { ...held, title });
   },
-  onDocumentEvent: () => {},
+  onDocumentEvent,
   onContextUsage,
   onError: (error) => console.error('[Chat] Realtime transport error:', error),
 });

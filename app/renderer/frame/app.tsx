@@ -218,7 +218,9 @@ export function App() {
         onArchiveConversation: () => void actions.archiveActiveConversation(),
         onDeleteConversation: () => void actions.deleteActiveConversation(),
         onOpenSearch: regions.FindInChatBar ? openFindBar : undefined,
-        trailingSlot: !hasNowhereToChat && <SidePanelControls rail={workspace.rail} />,
+        trailingSlot: !hasNowhereToChat && (
+          <SidePanelControls rail={workspace.rail} surface={surface.projectSurface} />
+        ),
       }}
       settingsProps={{
         ...settings,

@@ -61,3 +61,7 @@ export const offeredTabs = (
   context: RightRailRelevanceContext,
 ): readonly RightRailTabDefinition[] =>
   registry.filter((tab) => tab.Body && (context.status === 'loading' || tab.relevant(context)));
+
+/** The one tool that the picker does not list. */
+export const offersWorkingTree = ({ hasProjectSurface }: ProjectSurface): boolean =>
+  hasProjectSurface && rightRailTabRegistry.some(({ id, Body }) => id === 'diff' && Body);

@@ -13,6 +13,7 @@ import { useChatThread } from '../thread/use-chat-thread';
 import { useArrival } from '../use-arrival';
 import { useChatController } from '../use-chat-controller';
 import { useChatUiState } from '../use-chat-ui-state';
+import { finishedDocument } from './finished-document';
 import { useComposerParts } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
 import { useTranscriptNotices } from './use-transcript-notices';
@@ -152,6 +153,10 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     submission,
     setUIState,
     onContextUsage: context.applyRealtimeContextUsage,
+    onDocumentEvent(event) {
+      const path = finishedDocument(event);
+      if (path) props.fileViewer.openDocument(path);
+    },
     onConversationCreated: props.onConversationCreated,
     setupKickoff: props.setupKickoff,
     setupKickoffReady:

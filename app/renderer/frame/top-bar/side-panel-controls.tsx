@@ -1,24 +1,59 @@
-import { PanelRight } from 'lucide-react';
+import { GitCompare, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
-import { Button, Icon, ShortcutTooltip } from '../../kit';
+import { Button, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
+import { offersWorkingTree } from '../../rail/right-rail-tabs';
 import type { RightRailOwner } from '../../rail/state/rail-owner';
+import type { ProjectSurface } from '../../services/placement/project-surface';
 
-/** What opens and closes the panel beside the chat. */
-export function SidePanelControls({ rail }: { rail: RightRailOwner }) {
-  const isOpen = !useSyncExternalStore(rail.subscribe, rail.getView).rail.allCollapsed;
-  const label = isOpen ? 'Hide side panel' : 'Open side panel';
+interface PanelToggleProps {
+  icon: IconGlyph;
+  label: string;
+  isPressed: boolean;
+  onClick(): void;
+}
+
+const PanelToggle = ({ icon, label, isPressed, onClick }: PanelToggleProps) => (
+  <ShortcutTooltip label={label}>
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      aria-label={label}
+      aria-pressed={isPressed}
+      className="icon-button"
+      onClick={onClick}
+    >
+      <Icon icon={icon} />
+    </Button>
+  </ShortcutTooltip>
+);
+
+/** What opens and closes the panel beside the chat, and in it what has changed in the files. */
+export function SidePanelControls({
+  rail,
+  surface,
+}: {
+  rail: RightRailOwner;
+  surface: ProjectSurface;
+}) {
+  const { allCollapsed, activeTab } = useSyncExternalStore(rail.subscribe, rail.getView).rail;
+  const isOpen = !allCollapsed;
+  const isDiffOpen = isOpen && activeTab === 'diff';
   return (
-    <ShortcutTooltip label={label}>
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label={label}
-        aria-pressed={isOpen}
-        className="icon-button"
+    <>
+      {offersWorkingTree(surface) && (
+        <PanelToggle
+          icon={GitCompare}
+          label={isDiffOpen ? 'Hide working tree' : 'Show working tree'}
+          isPressed={isDiffOpen}
+          onClick={() => (isDiffOpen ? rail.setAllCollapsed(true) : rail.openTab('diff'))}
+        />
+      )}
+      <PanelToggle
+        icon={PanelRight}
+        label={isOpen ? 'Hide side panel' : 'Open side panel'}
+        isPressed={isOpen}
         onClick={() => rail.setAllCollapsed(isOpen)}
-      >
-        <Icon icon={PanelRight} />
-      </Button>
-    </ShortcutTooltip>
+      />
+    </>
   );
 }

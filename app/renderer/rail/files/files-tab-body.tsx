@@ -1,5 +1,5 @@
 import { Check, Copy, Download, X } from 'lucide-react';
-import { type Ref, useMemo, useRef } from 'react';
+import { type Ref, useEffect, useMemo, useRef } from 'react';
 import { classNames, EmptyState, Icon, IconButton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import { joinPath } from '../../services/links/project-path';
@@ -67,6 +67,10 @@ interface FileTabItemProps {
 
 function FileTabItem({ tab, tooltip, isActive, isOnly, onChoose, onClose }: FileTabItemProps) {
   const label = fileTabLabel(tab);
+  const item = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (isActive) item.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [isActive]);
   if (isOnly) {
     return (
       <span className="file-tab file-tab--only" title={tooltip}>
@@ -75,7 +79,7 @@ function FileTabItem({ tab, tooltip, isActive, isOnly, onChoose, onClose }: File
     );
   }
   return (
-    <span className={classNames('file-tab', isActive && 'is-active')}>
+    <span ref={item} className={classNames('file-tab', isActive && 'is-active')}>
       <button
         type="button"
         className="file-tab__name"

@@ -24,6 +24,21 @@ interface WireframePreviewPaneProps {
   isShown: boolean;
 }
 
+/** What the page opens in front of everything must not lie behind the view. */
+const isCovered = (area: DOMRect) =>
+  [...document.querySelectorAll('[role="dialog"], [role="menu"], [role="listbox"]')].some(
+    (surface) => {
+      const { left, right, top, bottom, width } = surface.getBoundingClientRect();
+      return (
+        width > 0 &&
+        left < area.right &&
+        right > area.left &&
+        top < area.bottom &&
+        bottom > area.top
+      );
+    },
+  );
+
 /** Keeps the view that the main process lays over the page where this element stands. */
 function useWireframePlace(previewId: string, isShown: boolean) {
   const platform = usePlatform();
@@ -40,15 +55,13 @@ function useWireframePlace(previewId: string, isShown: boolean) {
       void platform.setWireframePreviewBounds(previewId, bounds);
     };
     const measure = (reason: 'layout' | 'resize') => {
-      const { left, top, width, height } = element.getBoundingClientRect();
-      const [x, y] = [Math.round(left), Math.round(top)];
+      const area = element.getBoundingClientRect();
       place({
-        x,
-        y,
-        width: Math.round(width),
-        height: Math.round(height),
-        // What the page opens in front of everything must not lie behind the view.
-        visible: !document.querySelector('[role="dialog"], [role="menu"]'),
+        x: Math.round(area.left),
+        y: Math.round(area.top),
+        width: Math.round(area.width),
+        height: Math.round(area.height),
+        visible: !isCovered(area),
         reason,
       });
     };
@@ -78,11 +91,18 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
   const [isLoading, setIsLoading] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const lastLoad = useRef(0);
+  const shownVersion = useRef<number>(null);
+  const localPath = projectPath && joinPath(projectPath, path);
 
+  const version = async () => {
+    const facts = await platform.statFile(localPath ?? '').catch(() => null);
+    return facts?.modifiedAt ?? null;
+  };
   async function load(): Promise<void> {
     if (!projectPath) return setError('Wireframe preview requires an active project.');
     const number = ++lastLoad.current;
     setIsLoading(true);
+    shownVersion.current = await version();
     const answer = await platform
       .openWireframePreview({ previewId, projectPath, path, expectedRevision: revision })
       .catch((failure: Error) => ({ success: false as const, error: failure.message }));
@@ -90,6 +110,9 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
     setIsLoading(false);
     setError(answer.success ? null : answer.error || FAILED);
     if (answer.success) setIsLoaded(true);
+  }
+  async function follow(): Promise<void> {
+    if ((await version()) !== shownVersion.current) await load();
   }
   const loadNow = useEffectEvent(() => void load());
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
@@ -101,7 +124,7 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
     },
     [platform, previewId],
   );
-  useFileWatch(projectPath ? joinPath(projectPath, path) : null, load);
+  useFileWatch(localPath, follow);
   const area = useWireframePlace(previewId, isLoaded && isShown);
 
   return (

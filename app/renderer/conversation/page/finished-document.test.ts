@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest';
+import { finishedDocument } from './finished-document';
+
+it.each<[string, unknown, string | null]>([
+  ['completed', { path: 'notes/README.MD' }, 'notes/README.MD'],
+  ['completed', { path: 'a.md', mime_type: 'Text/Markdown' }, 'a.md'],
+  ['completed', { path: 'a.md', mime_type: 'text/plain' }, null],
+  ['completed', { path: 'a.md', attachment_id: 'x' }, null],
+  ['completed', { path: 'a.markdown' }, null],
+  ['completed', undefined, null],
+  ['started', { path: 'a.md' }, null],
+])('a run that has %s with %j shows %s', (eventName, final_artifact, shown) =>
+  expect(finishedDocument({ eventName, data: { final_artifact } })).toBe(shown),
+);
