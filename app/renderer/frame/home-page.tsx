@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { ErrorBanner } from '../kit';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import type { ChatPageProps, FindBarProps } from '../regions';
+import { OpenCheckout } from './open-checkout';
 import { regions } from './region-components';
 
 interface HomePageProps {
@@ -25,14 +26,20 @@ export function HomePage({
   return (
     <main className="sheet">
       {ChatPage && chatProps ? (
-        <ChatPageLayout {...panelProps}>
-          <ChatPage
-            key={chatProps.chatSessionKey}
-            {...chatProps}
-            headerSlot={header}
-            chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
-          />
-        </ChatPageLayout>
+        <OpenCheckout
+          conversationId={chatProps.conversationId}
+          projectSurface={chatProps.projectSurface}
+          onConversationUpdated={chatProps.onConversationUpdated}
+        >
+          <ChatPageLayout {...panelProps}>
+            <ChatPage
+              key={chatProps.chatSessionKey}
+              {...chatProps}
+              headerSlot={header}
+              chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
+            />
+          </ChatPageLayout>
+        </OpenCheckout>
       ) : (
         header
       )}

@@ -25,6 +25,14 @@ export interface RightRailTabDefinition {
   description?: string;
 }
 
+// Loaded when somebody first looks at them.
+const ChangesPanel = lazy(async () => ({
+  default: (await import('../changes/panel/changes-panel')).ChangesPanel,
+}));
+const CodeDiffPanel = lazy(async () => ({
+  default: (await import('../changes/working-tree/code-diff-panel')).CodeDiffPanel,
+}));
+
 /** The tools of the panel beside the chat, in the order of its picker. */
 export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
   {
@@ -41,7 +49,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
     id: 'changes',
     label: 'Changes',
     icon: GitCompareIcon,
-    Body: null,
+    Body: ChangesPanel,
     relevant: ({ projectId, projectPath, remoteConversationId }) =>
       Boolean(projectId || projectPath || remoteConversationId),
     description: 'Review uncommitted work, committed changes, and pull requests.',
@@ -50,7 +58,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
     id: 'diff',
     label: 'Working tree',
     icon: GitCompareIcon,
-    Body: null,
+    Body: CodeDiffPanel,
     relevant: ({ status }) => status !== 'projectless',
   },
 ];

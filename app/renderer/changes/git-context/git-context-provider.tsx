@@ -80,11 +80,12 @@ export function GitContextRefreshProvider({
   );
   const { runtime_id, runtime_generation, status } = open.conversation?.host_runtime ?? {};
   const hostRuntimeKey = [runtime_id, runtime_generation, status].join(':');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a host that has come back is asked anew
-  useEffect(() => owner?.begin(), [owner, hostRuntimeKey]);
-
   const { subscribe, getSnapshot, refresh } = owner ?? noOwner;
   const { view, isReading } = useSyncExternalStore(subscribe, getSnapshot);
+  const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what has come back is followed anew
+  useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing]);
+
   const value = useMemo<GitContextValue>(
     () => ({
       actionView: view,

@@ -32,6 +32,7 @@ export function useChangeLists(
   const keys = checkouts.map(checkoutKey).join('\n');
   const [first] = checkouts;
   const firstKey = first && checkoutKey(first);
+  const hasState = publishState !== null;
   const watched = useRef<string | null>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the keys name the checkouts
@@ -44,7 +45,8 @@ export function useChangeLists(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the checkout
   useEffect(() => {
-    if (!isActive || !firstKey || !first.source.watch) return;
+    // Before git has seen the folder there is nothing to be watched.
+    if (!isActive || !firstKey || !hasState || !first.source.watch) return;
     const news = gatherChangeNews(({ isMore }: ChangeNews) => {
       if (isMore) refresh(first);
       else void changeLists.refreshUncommitted(first);
@@ -65,7 +67,7 @@ export function useChangeLists(
       watched.current = null;
       void watching.then((unwatch) => unwatch()).catch(() => {});
     };
-  }, [firstKey, isActive]);
+  }, [firstKey, isActive, hasState]);
 
   return checkouts.map((checkout) => changeLists.find(checkoutKey(checkout)));
 }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import { useGitContext } from '../git-context/git-context-provider';
 import { useChangeSource } from '../source/change-source';
 import type { DiffViewMode } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
@@ -38,10 +39,12 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
   const source = useChangeSource(place);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
   const loader = useMemo(() => createWorkingTreeLoader(source, mode), [source, mode]);
+  // A folder that has come back is read and followed anew.
+  const { errorCode } = useGitContext();
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
   useEffect(
     () => (isPanelActive ? loader.begin() : undefined),
-    [loader, isPanelActive, refreshToken],
+    [loader, isPanelActive, refreshToken, errorCode],
   );
   const state = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
 

@@ -1,3 +1,4 @@
+import type { WorktreeRepairAction } from '../../changes/git-bar/use-git-context-bar';
 import type { ComposerAttachment } from '../../composer/attachments/composer-attachment';
 import type { BannerAction } from '../../kit';
 import type { ActorControl } from '../../services/cloud/actors/actor-records';
@@ -6,6 +7,8 @@ export interface ChatAlert {
   id:
     | 'conversation-error'
     | 'lane-blocked'
+    | 'git-action'
+    | 'worktree-missing'
     | 'runtime-status'
     | 'stop-progress'
     | 'model-change'
@@ -35,6 +38,9 @@ export interface AlertSources {
   conversationError: string | null;
   onDismissConversationError(): void;
   controlPhase: ActorControl['phase'] | undefined;
+  /** What has gone wrong with the chat's checkout. */
+  gitNotice: string | null;
+  worktreeRepair: WorktreeRepairAction | null;
   runtimeStatus: Omit<ChatAlert, 'id'> | null;
   stopProgress: ChatAlert | null;
   modelChange: { label: string; provider: string } | null;
@@ -84,6 +90,16 @@ export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
           dismissible: false,
         }
       : null,
+    sources.gitNotice === null
+      ? null
+      : { id: 'git-action', message: sources.gitNotice, tone: 'error' },
+    sources.worktreeRepair && {
+      id: 'worktree-missing',
+      message: 'This chat’s worktree is missing.',
+      tone: 'error',
+      action: { label: 'Repair worktree', ...sources.worktreeRepair },
+      dismissible: false,
+    },
     runtimeStatus && { ...runtimeStatus, id: 'runtime-status' },
     sources.stopProgress,
     modelChange && {

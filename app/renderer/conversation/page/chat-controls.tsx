@@ -1,4 +1,5 @@
 import type { Ref } from 'react';
+import { useGitContextBar } from '../../changes/git-bar/use-git-context-bar';
 import { attachmentProcessingNotice } from '../../composer/attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../../composer/attachments/composer-attachment';
 import { ChatInput } from '../../composer/chat-input';
@@ -29,7 +30,37 @@ const troubleOf = (attachment: ComposerAttachment): AttachmentTrouble => ({
   message: attachmentProcessingNotice(attachment)?.message ?? '',
 });
 
-function alertsOf({ session, composer, gate, stopNotice, composing }: ChatControlsProps) {
+/** Where the chat works, under the prompt, and what is wrong with its checkout. */
+function useGitBar({ page, session }: ChatControlsProps) {
+  const { thread, runtime } = session;
+  const { projectSurface: surface, conversationId, isProjectFetching } = page;
+  const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;
+  const isLoaded = conversationId === null || conversation !== null;
+  const isUnresolved = surface.status === 'unresolved';
+  const isProjectResolving =
+    surface.hasProjectSurface && (isUnresolved || surface.status === 'loading');
+  return useGitContextBar({
+    conversation,
+    projectPath: (isLoaded || isProjectResolving ? surface.projectPath : null) ?? null,
+    remoteConversationId: surface.remoteConversationId ?? null,
+    runtimeHandoff: runtime.runtimeHandoff,
+    isProjectResolving,
+    onProjectRetry:
+      isUnresolved && !isProjectFetching && isLoaded ? page.retryProjectLoad : undefined,
+    areGitActionsDisabled: !surface.canUseProjectSurfaceActions || !isLoaded,
+    isAgentBusy: thread.isActorBusy,
+    onConversationUpdated(updated) {
+      thread.setConversation(updated);
+      page.onConversationUpdated();
+    },
+    onMessagesChanged: runtime.reloadRuntimeContext,
+  });
+}
+
+function alertsOf(
+  { session, composer, gate, stopNotice, composing }: ChatControlsProps,
+  gitBar: ReturnType<typeof useGitBar>,
+) {
   const { thread, ui, parts, latestModelChange } = session;
   const { setUIState, setDismissedError } = ui;
   const { attachments } = parts.attachments;
@@ -40,6 +71,8 @@ function alertsOf({ session, composer, gate, stopNotice, composing }: ChatContro
       else setDismissedError(thread.error);
     },
     controlPhase: thread.actorControl?.phase,
+    gitNotice: gitBar.notice,
+    worktreeRepair: gitBar.worktreeRepair,
     runtimeStatus: gate.notice,
     stopProgress: stopNotice,
     modelChange: composer.showChatLanding ? latestModelChange : null,
@@ -59,6 +92,7 @@ export function ChatControls(props: ChatControlsProps) {
   const { page, session, composer, access, runtime, composing } = props;
   const { thread, chat, history, parts } = session;
   const { conversation, plan, actorControl } = thread;
+  const gitBar = useGitBar(props);
   const question = chat.pendingPermissionPrompt;
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;
@@ -69,7 +103,7 @@ export function ChatControls(props: ChatControlsProps) {
   return (
     <div ref={props.ref} className="chat-controls">
       <SearchHistoryBar history={history} />
-      <ChatAlertList key={`alerts ${conversation?.id}`} alerts={alertsOf(props)} />
+      <ChatAlertList key={`alerts ${conversation?.id}`} alerts={alertsOf(props, gitBar)} />
       <NextActionPills
         key={`actions ${conversation?.id}`}
         actions={suggestedNextActions(session.rows)}
@@ -99,7 +133,7 @@ export function ChatControls(props: ChatControlsProps) {
           onDeny={() => void chat.handlePermissionDeny()}
         />
       ) : (
-        !isReadOnly && <ChatInput {...composing.input} />
+        !isReadOnly && <ChatInput {...composing.input} footer={gitBar.bar} />
       )}
       {composer.showChatLanding && !question && !isReadOnly && (
         <SuggestedPrompts

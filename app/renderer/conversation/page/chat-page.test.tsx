@@ -6,6 +6,7 @@ import { authChannels } from '../../../shared/channels/auth';
 import { backendChannels } from '../../../shared/channels/backend';
 import { sessionChannels } from '../../../shared/channels/session';
 import { UserPreferencesScope } from '../../account/preferences/user-preferences';
+import { GitContextRefreshProvider } from '../../changes/git-context/git-context-provider';
 import type { ChatPageProps } from '../../regions';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
@@ -51,21 +52,26 @@ const drawn = (props: Partial<ChatPageProps>) => (
     <AccountQueryClientProvider accountId="ada">
       <UserPreferencesScope>
         <PlatformProvider>
-          <ChatPage
-            {...({
-              chatSessionKey: 'page',
-              activeProject: null,
-              projectSurface: {},
-              availableProviders: NO_PROVIDERS,
-              latestUserTurnChannel: createSnapshotStore(null),
-              findViewportChannel: createSnapshotStore(null),
-              chatReachChannel: createSnapshotStore(null),
-              fileViewer: {},
-              onBusyChange: () => {},
-              onConversationUpdated: () => {},
-              ...props,
-            } as ChatPageProps)}
-          />
+          <GitContextRefreshProvider
+            {...{ conversation: null, projectPath: null, remoteConversationId: null }}
+            onConversationUpdated={() => {}}
+          >
+            <ChatPage
+              {...({
+                chatSessionKey: 'page',
+                activeProject: null,
+                projectSurface: {},
+                availableProviders: NO_PROVIDERS,
+                latestUserTurnChannel: createSnapshotStore(null),
+                findViewportChannel: createSnapshotStore(null),
+                chatReachChannel: createSnapshotStore(null),
+                fileViewer: {},
+                onBusyChange: () => {},
+                onConversationUpdated: () => {},
+                ...props,
+              } as ChatPageProps)}
+            />
+          </GitContextRefreshProvider>
         </PlatformProvider>
       </UserPreferencesScope>
     </AccountQueryClientProvider>

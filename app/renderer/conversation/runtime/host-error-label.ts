@@ -1,11 +1,12 @@
 import { isTransientCode } from '../../services/cloud/host-operations/run-host-operation';
 
-/** The short word for a host that could not answer; null for what is no matter of the host. */
-export function hostErrorLabel(code: string | null | undefined, isRemote: boolean): string | null {
-  if (!code) return null;
-  if (isTransientCode(code)) return isRemote ? 'Host Desktop reconnecting…' : 'Resolving…';
+/** What keeps a project from being reached, in a few words; null where there is nothing to say. */
+export function hostErrorLabel(code: string | null, isRemoteProject: boolean): string | null {
+  if (isTransientCode(code ?? '')) {
+    return isRemoteProject ? 'Host Desktop reconnecting…' : 'Resolving…';
+  }
   if (code === 'INVALID_PATH') {
-    return isRemote ? 'Resolving host project…' : 'Resolving project…';
+    return isRemoteProject ? 'Resolving host project…' : 'Resolving project…';
   }
   return code === 'WORKTREE_MISSING' ? 'Worktree missing' : null;
 }

@@ -1,0 +1,102 @@
+import { act, cleanup, render, renderHook, screen, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { platformService } from '../../services/platform/platform-service';
+import { GitContextRefreshProvider } from '../git-context/git-context-provider';
+import { type GitContextBarInputs, useGitContextBar } from './use-git-context-bar';
+
+afterEach(cleanup);
+
+const git = {
+  ...{ mode: 'worktree', branch: 'work', base_branch: 'main', repo_root: '/p' },
+  ...{ resolved_project_path: '/w', worktree_path: '/w', updated_at: '' },
+};
+const missing = { git, errorCode: 'WORKTREE_MISSING' };
+const conversation = { id: 'chat', title: null, project_id: 'p', status: 'active' } as Conversation;
+
+function open(facts: Partial<GitContextBarInputs> = {}, view: object = missing) {
+  const moveConversationToWorktree = vi.fn();
+  const refreshGitActionView = vi.fn(async () => ({ success: true, snapshot: view }) as never);
+  const onConversationUpdated = vi.fn();
+  const inputs: GitContextBarInputs = {
+    ...{ conversation, projectPath: '/w', remoteConversationId: null },
+    runtimeHandoff: { locationPending: false, isWaking: false, isBusy: false },
+    ...{ isProjectResolving: false, areGitActionsDisabled: false, isAgentBusy: false },
+    onConversationUpdated,
+    onMessagesChanged: async () => {},
+    ...facts,
+  };
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <PlatformProvider
+      service={{
+        ...platformService,
+        moveConversationToWorktree,
+        refreshGitActionView,
+        async subscribeGitActionView(_request, onChange) {
+          onChange(view as never);
+          return () => {};
+        },
+      }}
+    >
+      <GitContextRefreshProvider {...inputs}>{children}</GitContextRefreshProvider>
+    </PlatformProvider>
+  );
+  const { result } = renderHook(() => useGitContextBar(inputs), { wrapper });
+  return { result, moveConversationToWorktree, refreshGitActionView, onConversationUpdated };
+}
+
+it('brings a lost worktree back, and says why it could not', async () => {
+  const { result, moveConversationToWorktree, onConversationUpdated } = open();
+  await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
+  moveConversationToWorktree.mockResolvedValueOnce({ success: false, error: 'fatal: no space' });
+  await act(async () => result.current.worktreeRepair?.onClick());
+  expect(result.current.notice).toBe('no space');
+
+  moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context: {} });
+  await act(async () => result.current.worktreeRepair?.onClick());
+  expect(moveConversationToWorktree).toHaveBeenLastCalledWith({
+    ...{ conversationId: 'chat', projectPath: '/p' },
+    ...{ branch: 'work', baseBranch: 'main', repair: true },
+  });
+  expect(onConversationUpdated).toHaveBeenCalledWith(conversation);
+  expect(result.current).toMatchObject({ notice: null, worktreeRepair: null });
+});
+
+const onHost = async () => ({ success: true, snapshot: missing }) as never;
+
+it.each<[string, Partial<GitContextBarInputs>, boolean | undefined]>([
+  ['while the agent works', { isAgentBusy: true }, true],
+  ['while the project is looked for', { isProjectResolving: true }, true],
+  [
+    'to a collaborator',
+    { conversation: { ...conversation, access_role: 'collaborator' }, remoteConversationId: 'c' },
+    undefined,
+  ],
+])('offers no repair %s', async (_, facts, disabled) => {
+  vi.spyOn(hostOperationClient, 'readGitActionView').mockImplementation(onHost);
+  const { result } = open(facts);
+  await act(async () => {});
+  expect(result.current.worktreeRepair?.disabled).toBe(disabled);
+});
+
+it('looks at the checkout again when it could not be read', async () => {
+  const { result, refreshGitActionView } = open({}, { git: null, errorCode: 'INVALID_PATH' });
+  await act(async () => {});
+  render(result.current.bar);
+  screen.getByText('Running on this device');
+  await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
+  expect(refreshGitActionView).toHaveBeenCalledOnce();
+  expect(result.current.notice).toBe('Resolving project…');
+});
+
+it('says that there is no project, and looks for it again', async () => {
+  const onProjectRetry = vi.fn();
+  const { result } = open({ projectPath: null, onProjectRetry });
+  render(result.current.bar);
+  screen.getByText('Project unavailable');
+  screen.getByRole('button', { name: 'Retry' }).click();
+  expect(onProjectRetry).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,58 @@
+import { Cloud, Laptop, LoaderCircle } from 'lucide-react';
+import { memo, type ReactNode } from 'react';
+import { useRuntimeLocationLabel } from '../../conversation/runtime/use-runtime-location-label';
+import { Icon } from '../../kit';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import './git-context-bar.css';
+
+interface GitContextBarProps {
+  conversation: Conversation | null;
+  /** A folder or another computer is known. */
+  hasPlace: boolean;
+  isRemoteProject: boolean;
+  /** Where the chat works is being asked for. */
+  locationPending: boolean;
+  /** Absent where looking again can't help. */
+  onProjectRetry?(): void;
+  onGitRetry?(): void;
+  isRetryDisabled: boolean;
+  /** After the bar's own. */
+  trailingControls?: ReactNode;
+}
+
+function RetryButton({ onClick, disabled }: { onClick(): void; disabled: boolean }) {
+  return (
+    <button type="button" className="u-git-context-bar__control" {...{ onClick, disabled }}>
+      Retry
+    </button>
+  );
+}
+
+/** Tells under the prompt where the chat works. */
+export const GitContextBar = memo(function GitContextBar(props: GitContextBarProps) {
+  const { conversation, hasPlace, isRemoteProject, locationPending } = props;
+  const { onProjectRetry, onGitRetry, isRetryDisabled } = props;
+  const isCloudActive = conversation?.host_runtime?.location === 'cloud';
+  const { label, isChecking } = useRuntimeLocationLabel({
+    ...{ conversation, locationPending, isCloudActive, isRemoteProject },
+    isCollaborator: conversation?.access_role === 'collaborator',
+  });
+  if (!hasPlace && !onProjectRetry) return <span />;
+  return (
+    <div className="u-git-context-bar">
+      <span className="u-git-context-bar__location">
+        {hasPlace && (
+          <Icon
+            icon={isChecking ? LoaderCircle : isCloudActive ? Cloud : Laptop}
+            size={14}
+            className={isChecking ? 'is-spinning' : undefined}
+          />
+        )}
+        {hasPlace ? label : 'Project unavailable'}
+      </span>
+      {onProjectRetry && <RetryButton onClick={onProjectRetry} disabled={isRetryDisabled} />}
+      {hasPlace && onGitRetry && <RetryButton onClick={onGitRetry} disabled={isRetryDisabled} />}
+      {hasPlace && props.trailingControls}
+    </div>
+  );
+});

@@ -1,0 +1,129 @@
+import { useCallback, useMemo, useState } from 'react';
+import { messageOf } from '../../../../base/common/message-of';
+import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
+import type { RuntimeHandoffView } from '../../conversation/runtime/runtime-handoff-view';
+import { useLatest } from '../../kit/use-latest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { remoteHostConversationId } from '../../services/placement/conversation-placement';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { useGitContext } from '../git-context/git-context-provider';
+import { rewordGitError } from '../git-context/reword-git-error';
+import { GitContextBar } from './git-context-bar';
+
+/** A way back to a chat's folder that has gone. */
+export interface WorktreeRepairAction {
+  disabled: boolean;
+  onClick(): void;
+}
+
+export interface GitContextBarInputs {
+  conversation: Conversation | null;
+  projectPath: string | null;
+  remoteConversationId: string | null;
+  runtimeHandoff: Pick<RuntimeHandoffView, 'locationPending' | 'isWaking' | 'isBusy'>;
+  isProjectResolving: boolean;
+  onProjectRetry?(): void;
+  /** The window may not work with the project now. */
+  areGitActionsDisabled: boolean;
+  isAgentBusy: boolean;
+  onConversationUpdated(conversation: Conversation): void;
+  /** Reads messages and placement anew. */
+  onMessagesChanged(): Promise<unknown>;
+}
+
+const NOT_REPAIRED = 'Failed to repair worktree.';
+
+/** The bar under the prompt, and what has to be said over it about the chat's checkout. */
+export function useGitContextBar(inputs: GitContextBarInputs) {
+  const { conversation, projectPath, runtimeHandoff, isProjectResolving } = inputs;
+  const platform = usePlatform();
+  const context = useGitContext();
+  const { git, errorCode, actionView } = context;
+  const remoteId = inputs.remoteConversationId ?? remoteHostConversationId(conversation);
+  const place = [conversation?.id, projectPath, remoteId].join('\n');
+  const [isBusy, setIsBusy] = useState(false);
+  const [said, setSaid] = useState<{ place: string; notice: string } | null>(null);
+
+  const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
+  // Until the checkout has been looked at again.
+  const [isRepaired, setIsRepaired] = useState(false);
+  if (isRepaired && !isMissing) setIsRepaired(false);
+  const isBlocked =
+    inputs.areGitActionsDisabled || isProjectResolving || runtimeHandoff.isWaking || isBusy;
+  const isRepairable =
+    isMissing && !isRepaired && git.repo_root && conversation?.access_role !== 'collaborator';
+
+  /** Only one thing at a time; what goes wrong is said over the prompt. */
+  async function run(work: () => Promise<string | null>): Promise<void> {
+    setIsBusy(true);
+    setSaid(null);
+    const notice = await work().catch(messageOf);
+    if (notice) setSaid({ place, notice });
+    setIsBusy(false);
+  }
+
+  const repair = () =>
+    run(async () => {
+      if (!git || !conversation || !projectPath) return NOT_REPAIRED;
+      const answer = await platform
+        .moveConversationToWorktree({
+          conversationId: conversation.id,
+          projectPath: git.repo_root || projectPath,
+          branch: git.branch,
+          baseBranch: git.base_branch || git.branch,
+          repair: true,
+        })
+        .catch((error) => ({ success: false as const, error: messageOf(error) }));
+      if (!answer.success) return rewordGitError(answer.error, NOT_REPAIRED);
+      setIsRepaired(true);
+      inputs.onConversationUpdated(answer.conversation as Conversation);
+      void context.refreshGitContext();
+      inputs.onMessagesChanged().catch((error) => {
+        console.error('[GitContextBar] Failed to refresh messages after worktree switch', error);
+      });
+      return null;
+    });
+
+  const retry = () =>
+    run(async () =>
+      (await context.refreshGitContext()) ? null : hostErrorLabel(errorCode, remoteId !== null),
+    );
+  const latestRetry = useLatest(retry);
+  const onGitRetry = useCallback(() => void latestRetry()(), [latestRetry]);
+  const mayRetry =
+    actionView && !git && !context.isRefreshing && !context.notARepo && !isProjectResolving;
+
+  const worktreeRepair: WorktreeRepairAction | null = isRepairable
+    ? {
+        disabled:
+          isBlocked || inputs.isAgentBusy || runtimeHandoff.isBusy || !projectPath || !git.branch,
+        onClick: () => void repair(),
+      }
+    : null;
+  const { onProjectRetry } = inputs;
+  const { locationPending } = runtimeHandoff;
+  const hasPlace = Boolean(projectPath ?? remoteId);
+  const isRemoteProject = remoteId !== null;
+  const isGitRetryOffered = mayRetry && !isBusy;
+  // The same element as long as it says the same: the composer is not drawn anew for it.
+  const bar = useMemo(
+    () => (
+      <GitContextBar
+        {...{ conversation, hasPlace, isRemoteProject, locationPending, onProjectRetry }}
+        onGitRetry={isGitRetryOffered ? onGitRetry : undefined}
+        isRetryDisabled={isBlocked}
+      />
+    ),
+    [
+      conversation,
+      hasPlace,
+      isRemoteProject,
+      locationPending,
+      onProjectRetry,
+      isGitRetryOffered,
+      onGitRetry,
+      isBlocked,
+    ],
+  );
+  return { notice: said?.place === place ? said.notice : null, worktreeRepair, bar };
+}
