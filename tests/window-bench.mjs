@@ -1,15 +1,17 @@
 // Prints the longest time for which the window's main thread was busy at a stretch, in milliseconds,
-// while a list of 5,000 conversations is opened, scrolled through, and changed by 1,000 realtime events
-// at once: the median of several rounds. The second figure leaves out the time in which the machine was
-// busy with other programs. The last line is for dragging the sidebar's edge, where each frame is a task
-// of its own: its second figure is the page's own work for one frame.
+// while the sidebar of somebody with 5,000 chats in 100 projects is opened, scrolled through with all chats
+// of a project, and told of 1,000 changes at once: the median of several rounds. The second figure leaves
+// out the time in which the machine was busy with other programs. "project-switch" is the time from the
+// click on a project to its painted chats. The last line is for dragging the sidebar's edge, where each
+// frame is a task of its own: its second figure is the page's own work for one frame.
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runnerImport } from 'vite';
 import { build } from '../scripts/build.mjs';
-import { longestTask, medianOf, print } from './main-thread.mjs';
+import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 
-const CONVERSATIONS = 5000;
+const PROJECTS = 100;
+const CHATS_OF_EACH = 50;
 const EVENTS = 1000;
 const ROUNDS = 5;
 const REQUESTS_AT_A_TIME = 16;
@@ -41,23 +43,36 @@ async function interceptMessages() {
     hold() {
       held = [];
     },
+    /** Answered requests may be ahead of what the service tells of them. */
+    async hasHeld(count) {
+      while (held.join('\n').split('"conversation.updated"').length <= count) await delay(50);
+    },
     release() {
-      const messages = held;
+      for (const message of held) toPage.send(message);
       held = null;
-      for (const message of messages) toPage.send(message);
-      return messages.join('\n').split('"conversation.updated"').length - 1;
     },
   };
 }
 
 async function openList() {
   await window.open();
-  await page.getByText('5,000').waitFor();
-  await delay(500);
+  await rowsOf('Project 99').waitFor();
+  await delay(1500);
+}
+
+const rowsOf = (project) => page.getByText(`${project}, chat 49`, { exact: true });
+
+/** Until the last page of the project's chats is there. */
+async function readAllChats() {
+  const more = page.getByRole('button', { name: 'More chats' });
+  while (await more.isVisible()) {
+    await more.click();
+    await page.getByText('Loading...').waitFor({ state: 'detached' });
+  }
 }
 
 async function scrollThrough() {
-  const list = page.locator('.plain-sidebar__scroller');
+  const list = page.locator('.sidebar__scroll');
   for (let step = 1; step <= 50; step++) {
     await list.evaluate(
       (element, part) => {
@@ -68,6 +83,37 @@ async function scrollThrough() {
     await delay(40);
   }
   await delay(300);
+}
+
+/** From the click until the project's chats are painted. */
+async function switchTo(project) {
+  await page.locator('.project-selector__name').click();
+  const item = page.getByRole('button', { name: new RegExp(`^${project} `) });
+  await item.scrollIntoViewIfNeeded();
+  await item.evaluate(
+    (button, wanted) =>
+      new Promise((resolve) => {
+        performance.clearMarks();
+        performance.mark('project-chosen');
+        const look = () => {
+          const titles = [...document.querySelectorAll('.sidebar-row .u-nav-row__title')];
+          if (!titles.some(({ textContent }) => textContent === wanted)) {
+            requestAnimationFrame(look);
+            return;
+          }
+          // What this frame draws is on the screen by the next task.
+          const { port1, port2 } = new MessageChannel();
+          port1.onmessage = () => {
+            performance.mark('project-painted');
+            resolve();
+          };
+          port2.postMessage(null);
+        };
+        button.click();
+        requestAnimationFrame(look);
+      }),
+    `${project}, chat 49`,
+  );
 }
 
 async function dragEdge({ x, y, width }) {
@@ -82,36 +128,55 @@ async function dragEdge({ x, y, width }) {
   await delay(300);
 }
 
+const titleOf = (place) =>
+  `Project ${Math.floor(place / CHATS_OF_EACH)}, chat ${place % CHATS_OF_EACH}`;
+
 const messages = await interceptMessages();
 const conversations = [];
 let round = 0;
 
 async function takeBurst() {
-  if (messages.release() < EVENTS) throw new Error('The service told less than was changed.');
+  messages.release();
   await page.getByText(`Round ${round}, change 0`, { exact: true }).waitFor();
   await delay(500);
 }
 
 try {
-  const { id: project_id } = await call('POST', '/projects', { name: 'Checkout' });
-  await repeat(CONVERSATIONS, async (index) => {
-    conversations[index] = await call('POST', '/chat/conversations', { project_id });
-  });
+  for (let number = 0; number < PROJECTS; number++) {
+    const name = `Project ${number}`;
+    const { id: project_id } = await call('POST', '/projects', { name });
+    for (let chat = 0; chat < CHATS_OF_EACH; chat++) {
+      const { id } = await call('POST', '/chat/conversations', { project_id });
+      conversations.push(id);
+      await call('PATCH', `/chat/conversations/${id}`, {
+        title: titleOf(conversations.length - 1),
+      });
+    }
+  }
   const newestFirst = conversations.toReversed();
-  const found = { 'open-list': [], 'scroll-list': [], 'realtime-burst': [] };
-  const drags = [];
+  const found = { 'open-sidebar': [], 'scroll-chats': [], 'realtime-burst': [] };
+  const [switches, drags] = [[], []];
   for (round = 1; round <= ROUNDS; round++) {
-    found['open-list'].push(await longestTask(page, openList));
-    found['scroll-list'].push(await longestTask(page, scrollThrough));
+    found['open-sidebar'].push(await longestTask(page, openList));
+    await readAllChats();
+    found['scroll-chats'].push(await longestTask(page, scrollThrough));
+    for (const project of [`Project ${40 + round}`, 'Project 99']) {
+      const go = () => switchTo(project);
+      switches.push(await timeBetween(page, 'project-chosen', 'project-painted', go));
+    }
     messages.hold();
     await repeat(EVENTS, (index) =>
-      call('PATCH', `/chat/conversations/${newestFirst[index].id}`, {
+      call('PATCH', `/chat/conversations/${newestFirst[index]}`, {
         title: `Round ${round}, change ${index}`,
       }),
     );
+    await messages.hasHeld(EVENTS);
     found['realtime-burst'].push(await longestTask(page, takeBurst));
-    await page.getByText(`Round ${round}, change 0`, { exact: true }).click();
-    await page.getByRole('heading', { name: `Round ${round}, change 0` }).waitFor();
+    await repeat(EVENTS, (index) =>
+      call('PATCH', `/chat/conversations/${newestFirst[index]}`, {
+        title: titleOf(conversations.length - 1 - index),
+      }),
+    );
     const edge = await page.getByRole('button', { name: 'Resize sidebar' }).boundingBox();
     drags.push(await longestTask(page, () => dragEdge(edge)));
   }
@@ -120,6 +185,7 @@ try {
   for (const [name, figures] of medians) print(name, figures);
   const longest = (kind) => Math.max(...medians.map(([, figures]) => figures[kind]));
   print('longest-block', { block: longest('block'), work: longest('work') });
+  print('project-switch', medianOf(switches));
   print('drag-longest-frame', medianOf(drags));
 } finally {
   await window.close();

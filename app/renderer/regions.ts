@@ -124,6 +124,7 @@ export interface AppSidebarProps {
   onOpenProjectTab(project: Project): void;
   onShareProject(project: Project): void;
   onOpenSettings(target?: SettingsSectionLink): void;
+  onOpenSearch(): void;
   onProjectUpdated(project: Project): void;
   /** Makes a project of a folder, and opens it. */
   onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;

@@ -28,6 +28,7 @@ import { SidePanelControls } from './top-bar/side-panel-controls';
 import { useAppShortcuts } from './use-app-shortcuts';
 import { useFindInChat } from './use-find-in-chat';
 import { useHeldKickoff } from './use-held-kickoff';
+import { useKnownProjects } from './use-known-projects';
 import { useProjectCreation } from './use-project-creation';
 import { useSettings } from './use-settings';
 import { useSidebarRefresh } from './use-sidebar-refresh';
@@ -89,8 +90,7 @@ export function App() {
   const { activeProject, loadedActiveConversation: conversation } = surface;
   const { tabs, activeTabId, tabsOwner } = useWorkspaceTabs(routing, actions, conversation);
 
-  const [projects, setProjects] = useState<readonly Project[] | null>(null);
-  const [isEmptyWorkspace, setIsEmptyWorkspace] = useState<boolean | null>(null);
+  const { projects, isWorkspaceEmpty, retryProjects, reports } = useKnownProjects();
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const createProject = useProjectCreation(owner, tabsOwner, actions, invalidateSidebar);
   const [shareTarget, setShareTarget] = useState<Project | null>(null);
@@ -98,7 +98,7 @@ export function App() {
   const [isNotificationsOpen, setIsNotificationsOpen] = useState(() =>
     new URLSearchParams(window.location.search).has('projectInvitations'),
   );
-  const [retryProjects, setRetryProjects] = useState<(() => void) | null>(null);
+  const [isSearchOpen, setIsSearchOpen] = useState(false);
   const refreshCollaborators = () => setCollaboratorRefreshKey((key) => key + 1);
   useAccessReconciliation(
     owner,
@@ -128,11 +128,17 @@ export function App() {
     conversation,
     isShown: isHome,
   });
-  useAppShortcuts({
-    n: startConversation,
-    ',': () => openSettings(),
-    ...(regions.FindInChatBar && isHome && { f: openFindBar }),
-  });
+  // The search has the keyboard to itself.
+  useAppShortcuts(
+    isSearchOpen
+      ? {}
+      : {
+          g: () => setIsSearchOpen(true),
+          n: startConversation,
+          ',': () => openSettings(),
+          ...(regions.FindInChatBar && isHome && { f: openFindBar }),
+        },
+  );
 
   useCloseTabShortcut({
     enabled: isHome,
@@ -169,14 +175,22 @@ export function App() {
           onOpenChange={setIsNotificationsOpen}
         />
       }
+      searchProps={{
+        open: isSearchOpen,
+        onClose: () => setIsSearchOpen(false),
+        onSelectConversation: actions.selectConversation,
+        onSelectProject: tabsOwner.selectProjectInActiveTab,
+        onNewConversation: startConversation,
+        onOpenSettings: openSettings,
+      }}
       shareProps={{
         project: shareTarget,
         onClose: () => setShareTarget(null),
         onMutated: accessChanged,
       }}
-      onBeginFirstProject={hasNowhereToChat && isEmptyWorkspace ? setProjectRequest : null}
+      onBeginFirstProject={hasNowhereToChat && isWorkspaceEmpty ? setProjectRequest : null}
       sidebarProps={{
-        activePage: isHome ? 'home' : selection.page,
+        activePage: selection.page === 'agents' ? 'agents' : 'home',
         activeConversationId: conversationId,
         activeConversationBusy: isConversationBusy,
         activeProject: selection.project,
@@ -198,9 +212,8 @@ export function App() {
         onProjectRequestHandled: () => setProjectRequest(null),
         projectInvitations: invitations,
         confirm: confirmation.confirm,
-        onEmptyWorkspaceChange: setIsEmptyWorkspace,
-        onProjectsChange: setProjects,
-        onProjectsUnreadable: (retry) => setRetryProjects(() => retry),
+        onOpenSearch: () => setIsSearchOpen(true),
+        ...reports,
       }}
       tabsProps={{
         workspaceTabs: tabs,
@@ -218,6 +231,7 @@ export function App() {
         onArchiveConversation: () => void actions.archiveActiveConversation(),
         onDeleteConversation: () => void actions.deleteActiveConversation(),
         onOpenSearch: regions.FindInChatBar ? openFindBar : undefined,
+        shareProps: { project: activeProject, onMutated: accessChanged },
         trailingSlot: !hasNowhereToChat && (
           <SidePanelControls rail={workspace.rail} surface={surface.projectSurface} />
         ),

@@ -1,4 +1,4 @@
-import { FolderInput, FolderPlus } from 'lucide-react';
+import { FolderInput, FolderPlus, Search } from 'lucide-react';
 import { useState } from 'react';
 import { Icon, PickerItem, PickerPanel } from '../kit';
 
@@ -36,12 +36,20 @@ export function ProjectBeginningItems({
 }
 
 /** What can be begun from anywhere. */
-export function SidebarActionList(beginnings: ProjectBeginnings) {
+export function SidebarActionList({
+  onOpenSearch,
+  ...beginnings
+}: ProjectBeginnings & { onOpenSearch(): void }) {
   const [row, setRow] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);
   return (
     <>
+      <button type="button" title="Search chats" className="u-nav-row" onClick={onOpenSearch}>
+        <Icon icon={Search} />
+        <span className="u-nav-row__text">Search</span>
+        <kbd>⌘G</kbd>
+      </button>
       <button
         ref={setRow}
         type="button"

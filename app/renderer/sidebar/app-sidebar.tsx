@@ -164,7 +164,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       />
       <TooltipProvider delayDuration={180} skipDelayDuration={100}>
         <div ref={setScroller} className="sidebar__scroll">
-          <SidebarActionList {...beginnings} />
+          <SidebarActionList {...beginnings} onOpenSearch={frame.onOpenSearch} />
           {hasWorkspace && (
             <ConversationAttentionTracker
               conversations={state.loadedConversations}

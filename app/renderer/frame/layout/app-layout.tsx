@@ -4,7 +4,9 @@ import type { AppSidebarProps, SettingsPageProps } from '../../regions';
 import type { AppRoute } from '../../services/navigation/app-route';
 import type { HistoryControls } from '../../services/navigation/route-history';
 import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
+import { AgentsPage } from '../../sidebar/personas/agents-page';
 import { FirstProjectLanding } from '../../sidebar/projects/first-project-landing';
+import { ChatSearchModal, type ChatSearchModalProps } from '../../sidebar/search/chat-search-modal';
 import {
   ShareProjectModal,
   type ShareProjectModalProps,
@@ -28,6 +30,7 @@ export interface AppLayoutProps {
   confirmation: Confirmation;
   historyControls: HistoryControls;
   notifications: ReactNode;
+  searchProps: ChatSearchModalProps;
   shareProps: ShareProjectModalProps;
   /** Given to a user without a project: the home page then offers the first one. */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
@@ -43,7 +46,7 @@ export interface AppLayoutProps {
 /** What is kept behind the settings: nothing that the user has not come from. */
 function useKeptBehindSettings(activePage: AppRoute['page']) {
   const isSettings = activePage === 'settings';
-  const isHome = !isSettings && activePage !== 'invite';
+  const isHome = activePage === 'home';
   const [kept, setKept] = useState({ sidebar: !isSettings, home: isHome });
   if (!isSettings && !(kept.sidebar && kept.home === isHome)) {
     setKept({ sidebar: true, home: isHome });
@@ -58,6 +61,7 @@ export function AppLayout({
   confirmation,
   historyControls,
   notifications,
+  searchProps,
   shareProps,
   onBeginFirstProject,
   sidebarProps,
@@ -123,6 +127,7 @@ export function AppLayout({
                 )}
               </KeptPage>
             )}
+            {activePage === 'agents' && <AgentsPage />}
             {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
             {isSettings && SettingsPage && (
               <SettingsPage {...settingsProps} navigationPlace={navigationPlace} />
@@ -133,6 +138,7 @@ export function AppLayout({
       {!isHome && PermissionPromptOverlay && (
         <PermissionPromptOverlay activeConversationId={null} />
       )}
+      <ChatSearchModal {...searchProps} />
       <ShareProjectModal {...shareProps} />
       <ConfirmRequestDialog confirmation={confirmation} />
       <WindowAlerts />

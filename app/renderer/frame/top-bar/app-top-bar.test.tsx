@@ -45,6 +45,7 @@ const bar = (conversation: Conversation | null) => (
         onRenameSubmit={onRenameSubmit}
         onArchiveConversation={() => {}}
         onDeleteConversation={() => {}}
+        shareProps={{ project: null, onMutated: () => {} }}
       />
     </AccountQueryClientProvider>
   </AuthProvider>

@@ -18,6 +18,7 @@ import {
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
+import { ShareControl, type ShareControlProps } from './share-control';
 import './app-top-bar.css';
 
 export interface AppTopBarProps {
@@ -36,6 +37,7 @@ export interface AppTopBarProps {
   onDeleteConversation(): void;
   /** Opens find in chat, where there is one. */
   onOpenSearch?(): void;
+  shareProps: Omit<ShareControlProps, 'conversation'>;
 }
 
 interface ChatAction {
@@ -58,6 +60,7 @@ export function AppTopBar({
   leadingSlot,
   trailingSlot,
   onOpenSearch,
+  shareProps,
   ...actions
 }: AppTopBarProps) {
   return (
@@ -84,6 +87,7 @@ export function AppTopBar({
             </Button>
           </ShortcutTooltip>
         )}
+        <ShareControl conversation={conversation} {...shareProps} />
         {trailingSlot}
       </div>
     </header>

@@ -236,8 +236,12 @@ function Section({ label, children }: { label: string; children: ReactNode }) {
   );
 }
 
+export interface ChatSearchModalProps extends ChatSearchProps {
+  open: boolean;
+}
+
 /** Finds projects by their names, and chats by what is said in them. */
-export function ChatSearchModal({ open, ...search }: ChatSearchProps & { open: boolean }) {
+export function ChatSearchModal({ open, ...search }: ChatSearchModalProps) {
   return (
     <AppModal
       open={open}

@@ -1,0 +1,18 @@
+import { useState } from 'react';
+import type { AppSidebarProps } from '../regions';
+import type { Project } from '../services/cloud/projects/project';
+
+/** What the sidebar tells of the user's projects: it reads them for the whole window. */
+export function useKnownProjects() {
+  const [projects, setProjects] = useState<readonly Project[] | null>(null);
+  const [isWorkspaceEmpty, setIsWorkspaceEmpty] = useState<boolean | null>(null);
+  const [retryProjects, setRetryProjects] = useState<(() => void) | null>(null);
+  const [reports] = useState<
+    Pick<AppSidebarProps, 'onEmptyWorkspaceChange' | 'onProjectsChange' | 'onProjectsUnreadable'>
+  >(() => ({
+    onEmptyWorkspaceChange: setIsWorkspaceEmpty,
+    onProjectsChange: setProjects,
+    onProjectsUnreadable: (retry) => setRetryProjects(() => retry),
+  }));
+  return { projects, isWorkspaceEmpty, retryProjects, reports };
+}
