@@ -2,13 +2,12 @@
 import './sidebar.css';
 import { useQueryClient } from '@tanstack/react-query';
 import { type CSSProperties, useEffect, useMemo, useState } from 'react';
-import { useAccountNudges } from '../account/nudges/use-account-nudges';
 import { TooltipProvider } from '../kit';
 import type { AppSidebarProps } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 import { useAuth } from '../services/session/auth-provider';
-import { SidebarAccountFooter } from './account-footer';
+import { AccountArea } from './account-area';
 import { SidebarActionList } from './action-list';
 import { ActionMenu } from './action-menu';
 import { changeProject } from './actions/change-project';
@@ -16,9 +15,9 @@ import { renameChat } from './actions/rename-chat';
 import { useSidebarActions } from './actions/use-sidebar-actions';
 import { SidebarActiveIndicator } from './active-indicator';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
+import { useFollowedChats } from './attention/use-followed-chats';
 import { useCollapsedProjects } from './collapsed-groups';
 import { useSidebarState } from './data/use-sidebar-state';
-import { AccountNotices } from './notices/account-notices';
 import { useSidebarMenus } from './open-menu';
 import { ProjectDialogs } from './projects/project-dialogs';
 import { useProjectAdding } from './projects/use-project-adding';
@@ -145,13 +144,13 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     onOpenExistingFolder: () => void adding.openExistingFolder(),
   };
 
+  const followed = useFollowedChats(
+    state.pinnedConversations,
+    activeGroup?.conversations,
+    state.loadedConversations,
+    state.busyMap,
+  );
   const isWorkspaceEmpty = emptyWorkspaceState(state);
-  const nudges = useAccountNudges({
-    userId,
-    isWorkspaceEmpty,
-    isConversationBusy: frame.activeConversationBusy,
-    openSettings: frame.onOpenSettings,
-  });
   const isUndecided = state.isLoading && !activeProject;
   const hasWorkspace = !isUndecided && !isWorkspaceEmpty;
 
@@ -167,7 +166,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
           <SidebarActionList {...beginnings} onOpenSearch={frame.onOpenSearch} />
           {hasWorkspace && (
             <ConversationAttentionTracker
-              conversations={state.loadedConversations}
+              conversations={followed}
               busyMap={state.busyMap}
               activeId={isHome ? activeConversationId : null}
               userId={userId}
@@ -203,13 +202,12 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
         label="Chat options"
         onClose={menus.closeMenu}
       />
-      <SidebarAccountFooter
-        isFreePlan={nudges.isFreePlan}
-        remainingUsagePercent={nudges.remainingUsagePercent}
-        onOpenSettings={frame.onOpenSettings}
-        notices={
-          <AccountNotices userId={userId} nudges={nudges} invitations={frame.projectInvitations} />
-        }
+      <AccountArea
+        userId={userId}
+        isWorkspaceEmpty={isWorkspaceEmpty}
+        isConversationBusy={frame.activeConversationBusy}
+        invitations={frame.projectInvitations}
+        openSettings={frame.onOpenSettings}
       />
     </div>
   );

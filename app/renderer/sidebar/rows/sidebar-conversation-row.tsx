@@ -56,6 +56,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
           isEditing && 'is-renaming',
         )}
       >
+        <HostMark conversation={conversation} onSelect={handlers.onSelect} />
         {isEditing ? (
           <div className="u-nav-row__main">
             <ConversationRowLabel
@@ -98,7 +99,6 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
             </button>
           </ConversationSummaryTooltip>
         )}
-        <HostMark conversation={conversation} onSelect={handlers.onSelect} />
         {!isEditing && (
           <Button
             variant="ghost"

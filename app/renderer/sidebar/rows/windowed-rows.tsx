@@ -20,8 +20,8 @@ export function WindowedRows({
 }) {
   const list = useRef<HTMLUListElement>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
-  // Whatever stands above it may have grown.
-  useLayoutEffect(() => setScrollMargin(list.current?.offsetTop ?? 0));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another one comes with whatever may have moved it
+  useLayoutEffect(() => setScrollMargin(list.current?.offsetTop ?? 0), [children]);
   const virtualizer = useVirtualizer({
     count,
     getScrollElement: () => scroller,

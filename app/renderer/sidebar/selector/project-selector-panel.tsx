@@ -1,19 +1,12 @@
-import { AppWindow, Ellipsis } from 'lucide-react';
-import { useState } from 'react';
-import {
-  Button,
-  Icon,
-  PickerItem,
-  PickerPanel,
-  PickerSearchField,
-  ShortcutTooltip,
-} from '../../kit';
+import { useMemo, useState } from 'react';
+import { PickerPanel, PickerSearchField } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
 import { ProjectBeginningItems, type ProjectBeginnings } from '../action-list';
 import { ActionMenu } from '../action-menu';
 import type { SidebarMenus } from '../open-menu';
 import type { SidebarAction } from '../sidebar-action';
-import { ProjectArtwork } from './project-artwork';
+import { useLatestCallback } from '../use-latest-callback';
+import { ProjectChoice } from './project-choice';
 import { compareProjectsNewestFirst, isSearchable, matchingProjects } from './project-order';
 
 export interface ProjectChoices extends ProjectBeginnings {
@@ -26,13 +19,35 @@ export interface ProjectChoices extends ProjectBeginnings {
   onOpenProjectTab(project: Project): void;
 }
 
-const chats = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
+interface ProjectSelectorPanelProps extends ProjectChoices {
+  anchor: HTMLElement | null;
+  isOpen: boolean;
+  activeProjectId: string | null;
+  onClose(): void;
+}
 
 /** The user's projects, to go to one. */
-export function ProjectSelectorPanel({
-  anchor,
-  isOpen,
+export function ProjectSelectorPanel({ anchor, isOpen, ...choices }: ProjectSelectorPanelProps) {
+  const isSearched = isSearchable(choices.projects);
+  return (
+    <PickerPanel
+      open={isOpen}
+      onClose={choices.onClose}
+      referenceElement={anchor}
+      placement="bottom-start"
+      role={isSearched ? 'dialog' : 'menu'}
+      ariaLabel="Select a project"
+      className="project-choices"
+      autoFocusOnOpen={isSearched}
+    >
+      <Choices {...choices} isSearched={isSearched} />
+    </PickerPanel>
+  );
+}
+
+function Choices({
   activeProjectId,
+  isSearched,
   onClose,
   projects,
   menus: { openMenu, isOpen: isMenuOpen, toggleMenu, closeMenu },
@@ -41,33 +56,25 @@ export function ProjectSelectorPanel({
   onSelectProject,
   onOpenProjectTab,
   ...beginnings
-}: ProjectChoices & {
-  anchor: HTMLElement | null;
-  isOpen: boolean;
-  activeProjectId: string | null;
-  onClose(): void;
-}) {
+}: Omit<ProjectSelectorPanelProps, 'anchor' | 'isOpen'> & { isSearched: boolean }) {
   const [search, setSearch] = useState('');
-  const isSearched = isSearchable(projects);
-  const query = isSearched ? search : '';
-  const found = matchingProjects(projects, query).toSorted(compareProjectsNewestFirst);
-  const close = () => {
-    setSearch('');
-    onClose();
-  };
+  const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
+  const found = matchingProjects(newestFirst, isSearched ? search : '');
   const role = isSearched ? 'button' : 'menuitem';
+  const select = useLatestCallback((project: Project) => {
+    onClose();
+    onSelectProject(project);
+  });
+  const openTab = useLatestCallback((project: Project) => {
+    onClose();
+    onOpenProjectTab(project);
+  });
+  const toggleOptions = useLatestCallback(({ id }: Project, button: HTMLElement) =>
+    toggleMenu('listed-project', id, button),
+  );
 
   return (
-    <PickerPanel
-      open={isOpen}
-      onClose={close}
-      referenceElement={anchor}
-      placement="bottom-start"
-      role={isSearched ? 'dialog' : 'menu'}
-      ariaLabel="Select a project"
-      className="project-choices"
-      autoFocusOnOpen={isSearched}
-    >
+    <>
       {isSearched && (
         <PickerSearchField
           aria-label="Search projects"
@@ -76,65 +83,25 @@ export function ProjectSelectorPanel({
           onChange={({ target }) => setSearch(target.value)}
         />
       )}
-      {found.map((project) => {
-        const { id, name, conversation_count } = project;
-        return (
-          <PickerItem
-            key={id}
-            role={role}
-            selected={id === activeProjectId}
-            icon={<ProjectArtwork project={project} />}
-            trailingContent={
-              <>
-                <ShortcutTooltip label="Open as new tab">
-                  <Button
-                    variant="ghost"
-                    size="icon-xs"
-                    role={role}
-                    aria-label={`Open ${name} as a new tab`}
-                    className="icon-button"
-                    onClick={() => {
-                      close();
-                      onOpenProjectTab(project);
-                    }}
-                  >
-                    <Icon icon={AppWindow} size={14} />
-                  </Button>
-                </ShortcutTooltip>
-                <Button
-                  variant="ghost"
-                  size="icon-xs"
-                  role={role}
-                  title="More options"
-                  aria-label={`More options for ${name}`}
-                  aria-haspopup="menu"
-                  aria-expanded={isMenuOpen('listed-project', id)}
-                  className="icon-button"
-                  onClick={({ currentTarget }) => toggleMenu('listed-project', id, currentTarget)}
-                >
-                  <Icon icon={Ellipsis} size={14} />
-                </Button>
-              </>
-            }
-            onClick={() => {
-              close();
-              onSelectProject(project);
-            }}
-          >
-            <span className="project-choices__name">{name}</span>
-            {conversation_count !== undefined && (
-              <span className="project-choices__count">{chats(conversation_count)}</span>
-            )}
-          </PickerItem>
-        );
-      })}
+      {found.map((project) => (
+        <ProjectChoice
+          key={project.id}
+          project={project}
+          isActive={project.id === activeProjectId}
+          isMenuOpen={isMenuOpen('listed-project', project.id)}
+          role={role}
+          onSelect={select}
+          onOpenTab={openTab}
+          onToggleMenu={toggleOptions}
+        />
+      ))}
       {isSearched && found.length === 0 && <p role="status">No projects found</p>}
       {projects.length > 0 && <hr className="dropdown-menu__separator" />}
       <ProjectBeginningItems
         {...beginnings}
         role={role}
         startLabel="Create new project"
-        onClose={close}
+        onClose={onClose}
       />
       <ActionMenu
         subject={openMenu?.kind === 'listed-project' ? menuProject : null}
@@ -144,6 +111,6 @@ export function ProjectSelectorPanel({
         label={`Options for ${menuProject?.name}`}
         onClose={closeMenu}
       />
-    </PickerPanel>
+    </>
   );
 }

@@ -1,0 +1,70 @@
+import { AppWindow, Ellipsis } from 'lucide-react';
+import { memo } from 'react';
+import { Button, Icon, PickerItem } from '../../kit';
+import type { Project } from '../../services/cloud/projects/project';
+import { ProjectArtwork } from './project-artwork';
+
+interface ProjectChoiceProps {
+  project: Project;
+  isActive: boolean;
+  isMenuOpen: boolean;
+  /** What the list's entries are for whoever hears the page. */
+  role: 'button' | 'menuitem';
+  onSelect(project: Project): void;
+  onOpenTab(project: Project): void;
+  onToggleMenu(project: Project, anchor: HTMLElement): void;
+}
+
+const chats = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
+
+/** An entry of the selector. Its functions stay the same: there may be hundreds of entries. */
+export const ProjectChoice = memo(function ProjectChoice({
+  project,
+  isActive,
+  isMenuOpen,
+  role,
+  onSelect,
+  onOpenTab,
+  onToggleMenu,
+}: ProjectChoiceProps) {
+  const { name, conversation_count: count } = project;
+  return (
+    <PickerItem
+      role={role}
+      selected={isActive}
+      icon={<ProjectArtwork project={project} />}
+      trailingContent={
+        <>
+          <Button
+            variant="ghost"
+            size="icon-xs"
+            role={role}
+            title="Open as new tab"
+            aria-label={`Open ${name} as a new tab`}
+            className="icon-button"
+            onClick={() => onOpenTab(project)}
+          >
+            <Icon icon={AppWindow} size={14} />
+          </Button>
+          <Button
+            variant="ghost"
+            size="icon-xs"
+            role={role}
+            title="More options"
+            aria-label={`More options for ${name}`}
+            aria-haspopup="menu"
+            aria-expanded={isMenuOpen}
+            className="icon-button"
+            onClick={({ currentTarget }) => onToggleMenu(project, currentTarget)}
+          >
+            <Icon icon={Ellipsis} size={14} />
+          </Button>
+        </>
+      }
+      onClick={() => onSelect(project)}
+    >
+      <span className="project-choices__name">{name}</span>
+      {count !== undefined && <span className="project-choices__count">{chats(count)}</span>}
+    </PickerItem>
+  );
+});
