@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { ErrorBanner } from '../kit';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import type { ChatPageProps, FindBarProps } from '../regions';
+import { LatePage } from './late-page';
 import { OpenCheckout } from './open-checkout';
 import { regions } from './region-components';
 
@@ -26,20 +27,22 @@ export function HomePage({
   return (
     <main className="sheet">
       {ChatPage && chatProps ? (
-        <OpenCheckout
-          conversationId={chatProps.conversationId}
-          projectSurface={chatProps.projectSurface}
-          onConversationUpdated={chatProps.onConversationUpdated}
-        >
-          <ChatPageLayout {...panelProps}>
-            <ChatPage
-              key={chatProps.chatSessionKey}
-              {...chatProps}
-              headerSlot={header}
-              chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
-            />
-          </ChatPageLayout>
-        </OpenCheckout>
+        <LatePage session={chatProps.chatSessionKey}>
+          <OpenCheckout
+            conversationId={chatProps.conversationId}
+            projectSurface={chatProps.projectSurface}
+            onConversationUpdated={chatProps.onConversationUpdated}
+          >
+            <ChatPageLayout {...panelProps}>
+              <ChatPage
+                key={chatProps.chatSessionKey}
+                {...chatProps}
+                headerSlot={header}
+                chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
+              />
+            </ChatPageLayout>
+          </OpenCheckout>
+        </LatePage>
       ) : (
         header
       )}
