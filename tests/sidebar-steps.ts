@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 
 /** What people do in the sidebar, for tests that are about something else. */
 
@@ -8,16 +8,19 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   await page.getByRole('menuitem', { name }).click(WAIT);
 }
 
-const openSelector = (page: Page) => page.locator('.project-selector__name').press('Enter', WAIT);
-
-export async function chooseProject(page: Page, name: string): Promise<void> {
-  await openSelector(page);
-  await page.getByRole('menuitem', { name: new RegExp(`^${name}`) }).press('Enter', WAIT);
+/** A page that has just opened takes the focus, which closes whatever menu is open. */
+async function chooseInSelector(page: Page, name: string | RegExp): Promise<void> {
+  await eventually(async () => {
+    await page.locator('.project-selector__name').press('Enter', WAIT);
+    await page.getByRole('menuitem', { name }).press('Enter', { timeout: 2000 });
+  });
 }
+
+export const chooseProject = (page: Page, name: string) =>
+  chooseInSelector(page, new RegExp(`^${name}`));
 
 /** Opens the project beside the one that the user is in, and goes there. */
 export async function openProjectTab(page: Page, name: string): Promise<void> {
-  await openSelector(page);
-  await page.getByRole('menuitem', { name: `Open ${name} as a new tab` }).press('Enter', WAIT);
+  await chooseInSelector(page, `Open ${name} as a new tab`);
   await page.getByRole('tab', { name }).click(WAIT);
 }

@@ -11,7 +11,7 @@ let page: Page;
 let userChannel: string;
 let totals: string;
 const cause = (fault: Fault) => window.call('POST', '/test/faults', fault);
-const title = () => page.getByRole('heading', { level: 1 });
+const title = () => page.getByLabel('Breadcrumb').getByRole('heading');
 const opens = (name: string) => title().getByText(name, { exact: true }).waitFor();
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
