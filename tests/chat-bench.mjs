@@ -1,35 +1,48 @@
-// Prints, for a chat of 1,000 turns that the user has read from its beginning, the medians of several
-// rounds in milliseconds:
-// - send-to-row: from the click on "Send" until one's own message is painted;
-// - follow-longest-task: for how long the window's main thread was busy at a stretch while an answer
-//   changed 200 times a second.
+// Prints, for a chat of 1,000 turns, the medians of several rounds in milliseconds:
+// - open-1000-turns: from the click on the chat until its latest rows are painted;
+// - scroll-longest-block: for how long the window's main thread was busy at a stretch while the user
+//   scrolled through all turns;
+// - send-to-row: from the click on "Send message" until one's own message is painted;
+// - stream-longest-frame: how much the page did for one frame while a long answer changed 200 times a
+//   second.
 // The second figures leave out the time in which the machine was busy with other programs.
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runnerImport } from 'vite';
 import { build } from '../scripts/build.mjs';
-import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 
 const TURNS = 1000;
-const ROUNDS = 15;
+const ROUNDS = 9;
 const CHANGES_PER_SECOND = 200;
 const DESK = 'desk-runtime';
-const ANSWER = 'The queue needs a store of its own, saved with every change. '.repeat(8);
+const PARAGRAPH = 'The queue needs a `store` of its own, **saved** with every change. '.repeat(6);
+const ANSWER = `${PARAGRAPH}
+
+| Where the draft is | Written |
+|---|---|
+| Open in the editor | every 2 s |
+
+\`\`\`ts
+export const store = new DraftStore();
+\`\`\`
+
+${PARAGRAPH}`;
 
 await build(['proto', 'window']);
 const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
 const window = await module.prepareWindowPage();
 const { page, call } = window;
 
-/** Runs in the page: marks the next click, and when the message that it sends can be seen. */
-function watchNextPrompt() {
+/** Runs in the page: marks the next click, and when there are more such elements than before. */
+function watchNext(selector) {
   const mark = () => performance.mark('clicked');
   document.addEventListener('click', mark, { once: true, capture: true });
-  const count = () => document.querySelectorAll('.chat-user-message').length;
+  const count = () => document.querySelectorAll(selector).length;
   const before = count();
   globalThis.painted = new Promise((resolve) => {
     const observer = new MutationObserver(() => {
-      if (count() === before) return;
+      if (count() <= before) return;
       observer.disconnect();
       requestAnimationFrame(() => {
         const afterPaint = new MessageChannel();
@@ -37,7 +50,18 @@ function watchNextPrompt() {
         afterPaint.port2.postMessage(null);
       });
     });
-    observer.observe(document.querySelector('.chat-thread'), { childList: true, subtree: true });
+    const changes = { childList: true, subtree: true, attributes: true };
+    observer.observe(document.body, { ...changes, attributeFilter: ['data-viewport-ready'] });
+  });
+}
+
+const ROW = '[data-viewport-ready="true"] .chat-message-row--user';
+
+async function measureFrom(locator, selector) {
+  await page.evaluate(watchNext, selector);
+  return timeBetween(page, 'clicked', 'painted', async () => {
+    await locator.click();
+    await page.evaluate('painted');
   });
 }
 
@@ -53,28 +77,50 @@ try {
     await runtime.next('turn.stored');
   }
   runtime.received.length = 0;
-  await window.open(`/chat/${chat}`);
-  await page.getByText(`Prompt ${TURNS - 1}`, { exact: true }).waitFor();
-  const earlier = page.getByRole('button', { name: 'Earlier messages' });
-  while (await earlier.isVisible()) {
-    await earlier.click();
-    await delay(50);
+  await call('PATCH', `/chat/conversations/${chat}`, { title: 'A thousand turns' });
+
+  const sidebar = page.getByRole('complementary').first();
+  const opened = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    await window.open();
+    const row = sidebar.getByText('A thousand turns').first();
+    await row.waitFor();
+    // What the window does at its start is no part of it.
+    await delay(1500);
+    opened.push(await measureFrom(row, ROW));
+    await page
+      .getByText(`Prompt ${TURNS - 1}`, { exact: true })
+      .first()
+      .waitFor();
   }
-  const shown = await page.locator('.chat-user-message').count();
-  if (shown < TURNS) throw new Error(`Only ${shown} turns are shown.`);
+  print('open-1000-turns', medianOf(opened));
+
+  const scroller = page.getByRole('region', { name: 'Conversation' });
+  await scroller.hover();
+  const first = page.getByText('Prompt 0', { exact: true });
+  const scrolled = [];
+  while (!(await first.isVisible())) {
+    scrolled.push(
+      await longestTask(page, async () => {
+        for (let frame = 0; frame < 120; frame++) {
+          await page.mouse.wheel(0, -500);
+          await delay(16);
+        }
+      }),
+    );
+  }
+  print('scroll-longest-block', medianOf(scrolled));
+  await page.getByRole('button', { name: 'Scroll to bottom' }).click();
+  await page.getByText(`Prompt ${TURNS - 1}`, { exact: true }).waitFor();
 
   const field = page.getByRole('textbox', { name: 'Message' });
+  const send = page.getByRole('button', { name: 'Send message' });
   const sent = [];
   for (let round = 0; round < ROUNDS; round++) {
     await field.fill(`Message ${round}`);
-    await page.evaluate(watchNextPrompt);
-    const send = async () => {
-      await page.getByRole('button', { name: 'Send', exact: true }).click();
-      await page.evaluate('painted');
-    };
-    sent.push(await timeBetween(page, 'clicked', 'painted', send));
+    sent.push(await measureFrom(send, ROW));
     runtime.report(chat, await nextTurn(), 1, 'completed', ANSWER);
-    await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
+    await send.waitFor();
   }
   print('send-to-row', medianOf(sent));
 
@@ -87,7 +133,8 @@ try {
     const begun = performance.now();
     for (let change = 1; change <= CHANGES_PER_SECOND; change++) {
       revision++;
-      answer += revision % 60 === 0 ? 'word.\n\n' : 'word ';
+      answer +=
+        revision % 60 === 0 ? `word.\n\n${revision % 240 === 0 ? ANSWER : ''}\n\n` : 'word ';
       runtime.report(chat, command, revision, 'streaming', answer);
       const due = begun + (change * 1000) / CHANGES_PER_SECOND;
       if (due > performance.now()) await delay(due - performance.now());
@@ -95,9 +142,9 @@ try {
   };
   const followed = [];
   for (let round = 0; round < ROUNDS; round++) {
-    followed.push(await longestTask(page, followForASecond));
+    followed.push(await longestFrame(page, followForASecond));
   }
-  print('follow-longest-task', medianOf(followed));
+  print('stream-longest-frame', medianOf(followed));
   runtime.close();
 } finally {
   await window.close();
