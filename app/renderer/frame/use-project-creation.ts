@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useUserPreferences } from '../account/preferences/user-preferences';
+import { useLatest } from '../kit/use-latest';
 import type { CreateProjectOptions } from '../regions';
 import type { Project } from '../services/cloud/projects/project';
 import { createProject } from '../sidebar/projects/create-project';
@@ -15,7 +16,7 @@ export function useProjectCreation(
   invalidateSidebar: () => void,
 ): (folderPath: string, options: CreateProjectOptions) => Promise<Project> {
   const client = useQueryClient();
-  const { preferences } = useUserPreferences();
+  const latest = useLatest(useUserPreferences().preferences);
   return (folderPath, options) =>
     createProject(folderPath, options, {
       client,
@@ -30,8 +31,8 @@ export function useProjectCreation(
         invalidateSidebar();
       },
       newChatDefaults: () => ({
-        model_selection: preferences.default_model_selection,
-        default_coding_executor: preferences.default_coding_agent,
+        model_selection: latest().default_model_selection,
+        default_coding_executor: latest().default_coding_agent,
       }),
     });
 }

@@ -1,8 +1,10 @@
 import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import { authSession } from '../../services/session/auth-session';
 import { createProject } from './create-project';
 import { readSetupKickoff } from './setup-kickoff-outbox';
+import { unfinishedSetup } from './unfinished-setup';
 
 const bridge = { getProjectCheckoutRegistration: vi.fn(), registerProjectPath: vi.fn() };
 let isThere = true;
@@ -61,4 +63,20 @@ it('keeps the project when its folder can’t be made ready for agents', async (
   );
   expect(creation.openProject).toHaveBeenCalled();
   expect(cloudApi.createConversation).not.toHaveBeenCalled();
+});
+
+it('takes up the chat that the service had made when the application ended', async () => {
+  vi.spyOn(cloudApi, 'listConversations').mockResolvedValue({
+    conversations: [{ id: 'c0', last_user_prompt_preview: null }],
+  } as never);
+  vi.spyOn(authSession, 'getState').mockReturnValue({
+    status: 'authenticated',
+    user: { id: 'ada' },
+  } as never);
+  localStorage.setItem('vostrel.unfinished-setup.ada', '/p');
+  expect(unfinishedSetup()).toBe('/p');
+  await createProject('/p', { setupDevEnvironment: true }, creation);
+  expect(creation.openConversation).toHaveBeenCalledWith(expect.objectContaining({ id: 'c0' }));
+  expect(readSetupKickoff('c0')).not.toBeNull();
+  expect(localStorage.getItem('vostrel.unfinished-setup.ada')).toBeNull();
 });
