@@ -64,54 +64,56 @@ export function SidebarAccountFooter({
   };
 
   return (
-    <footer className="sidebar__footer">
+    <>
       {notices}
-      {setup && setup.phase !== 'ready' && <DesktopSetupProgress status={setup} compact />}
-      <button
-        ref={setRow}
-        type="button"
-        aria-haspopup="menu"
-        aria-expanded={isOpen}
-        className="u-nav-row account-row"
-        onClick={() => setIsOpen(!isOpen)}
-      >
-        <AccountAvatar labels={labels} source={source} size="sm" />
-        <span className="visually-hidden">Account menu</span>
-        <span className="u-nav-row__text">{labels.compactLabel}</span>
-        {freeBadge}
-        <Icon icon={ChevronUp} size={14} className="account-row__chevron" />
-      </button>
-      <PickerPanel
-        open={isOpen}
-        onClose={close}
-        referenceElement={row}
-        placement="top-start"
-        ariaLabel="Account menu"
-        className="account-menu"
-      >
-        <div role="presentation" className="account-menu__owner">
-          <AccountAvatar labels={labels} source={source} size="lg" />
-          <b>
-            {labels.displayName} {freeBadge}
-          </b>
-          {labels.email && <span>{labels.email}</span>}
-        </div>
-        <PickerItem icon={<Icon icon={Settings} />} onClick={() => openSettings()}>
-          Settings
-        </PickerItem>
-        <PickerItem
-          icon={<Icon icon={ChartNoAxesColumn} />}
-          onClick={() => openSettings('billing')}
+      <footer className="sidebar__footer">
+        {setup && setup.phase !== 'ready' && <DesktopSetupProgress status={setup} compact />}
+        <button
+          ref={setRow}
+          type="button"
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          className="u-nav-row account-row"
+          onClick={() => setIsOpen(!isOpen)}
         >
-          Usage
-          {remainingUsagePercent !== null && (
-            <span className="account-menu__usage">{remainingUsagePercent}% left</span>
-          )}
-        </PickerItem>
-        <PickerItem danger icon={<Icon icon={LogOut} />} onClick={() => void signOut()}>
-          Logout
-        </PickerItem>
-      </PickerPanel>
-    </footer>
+          <AccountAvatar labels={labels} source={source} size="sm" />
+          <span className="visually-hidden">Account menu</span>
+          <span className="u-nav-row__text">{labels.compactLabel}</span>
+          {freeBadge}
+          <Icon icon={ChevronUp} size={14} className="account-row__chevron" />
+        </button>
+        <PickerPanel
+          open={isOpen}
+          onClose={close}
+          referenceElement={row}
+          placement="top-start"
+          ariaLabel="Account menu"
+          className="account-menu"
+        >
+          <div role="presentation" className="account-menu__owner">
+            <AccountAvatar labels={labels} source={source} size="lg" />
+            <b>
+              {labels.displayName} {freeBadge}
+            </b>
+            {labels.email && <span>{labels.email}</span>}
+          </div>
+          <PickerItem icon={<Icon icon={Settings} />} onClick={() => openSettings()}>
+            Settings
+          </PickerItem>
+          <PickerItem
+            icon={<Icon icon={ChartNoAxesColumn} />}
+            onClick={() => openSettings('billing')}
+          >
+            Usage
+            {remainingUsagePercent !== null && (
+              <span className="account-menu__usage">{remainingUsagePercent}% left</span>
+            )}
+          </PickerItem>
+          <PickerItem danger icon={<Icon icon={LogOut} />} onClick={() => void signOut()}>
+            Logout
+          </PickerItem>
+        </PickerPanel>
+      </footer>
+    </>
   );
 }

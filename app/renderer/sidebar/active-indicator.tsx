@@ -7,8 +7,13 @@ const SCROLLS = /auto|scroll|hidden/;
 /** Where the row's middle is below the container's top; null while it is out of sight. */
 export function activeRowOffset(container: HTMLElement): number | null {
   const row = container.querySelector<HTMLElement>(ACTIVE_ROW);
-  if (!row) return null;
-  const { top, bottom, height } = row.getBoundingClientRect();
+  const item = row?.parentElement;
+  const list = item?.parentElement;
+  if (!row || !list) return null;
+  const height = row.offsetHeight;
+  // Where it belongs: it may still be gliding there.
+  const top = list.getBoundingClientRect().top + item.offsetTop;
+  const bottom = top + height;
   const bounds = container.getBoundingClientRect();
   if (bottom <= bounds.top || top >= bounds.bottom) return null;
   for (

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Search, X } from 'lucide-react';
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../../kit';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -77,7 +77,7 @@ export function searchHint({ query, isEmpty, isLoading, error }: HintInputs): st
   return isEmpty ? 'No results.' : null;
 }
 
-function ChatSearch(props: ChatSearchProps) {
+function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }) {
   const { onClose, onSelectProject, onNewConversation, onOpenSettings } = props;
   const [typed, setTyped] = useState('');
   const [activeIndex, setActiveIndex] = useState(0);
@@ -180,6 +180,7 @@ function ChatSearch(props: ChatSearchProps) {
         <Icon icon={Search} size={16} />
         <input
           ref={input}
+          id={fieldId}
           type="text"
           // biome-ignore lint/a11y/noAutofocus: whoever opens the search is about to type
           autoFocus
@@ -242,15 +243,17 @@ export interface ChatSearchModalProps extends ChatSearchProps {
 
 /** Finds projects by their names, and chats by what is said in them. */
 export function ChatSearchModal({ open, ...search }: ChatSearchModalProps) {
+  const fieldId = useId();
   return (
     <AppModal
       open={open}
       size="lg"
       className="chat-search-modal"
+      labelledBy={fieldId}
       onClose={search.onClose}
       closeOnOverlayClick
     >
-      <ChatSearch {...search} />
+      <ChatSearch {...search} fieldId={fieldId} />
     </AppModal>
   );
 }
