@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
 import { seriousFindings } from './serious-findings';
 import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
@@ -33,12 +33,12 @@ afterAll(async () => {
 const press = (page: Page, role: 'button' | 'menuitem', name: string | RegExp) =>
   page.getByRole(role, { name }).press('Enter', WAIT);
 
-async function chatsOf(projectName: string): Promise<{ id: string; title: string }[]> {
+async function chatsOf(projectName: string): Promise<{ id: string; status: string }[]> {
   const projects = (await ask('GET', '/projects')) as unknown as { id: string; name: string }[];
   const project = projects.find(({ name }) => name === projectName);
   expect(project).toBeDefined();
   const { conversations } = await ask('GET', `/chat/conversations?project_id=${project?.id}`);
-  return conversations as unknown as { id: string; title: string }[];
+  return conversations as unknown as { id: string; status: string }[];
 }
 
 it('a new user is in the first chat of a new project, and of a folder whose setup was cut short', async () => {
@@ -86,4 +86,55 @@ it('a new user is in the first chat of a new project, and of a folder whose setu
   const projection = await ask('GET', `/agents/conversation-actors/${chat?.id}/projection`);
   expect(projection.commands).toHaveLength(1);
   expect(await readdir(own)).toEqual(ownFiles);
+});
+
+it('finds a message by its words, and keeps what one has not seen or has taken back', async () => {
+  onTestFailed(() => console.log(application.output));
+  let page = await application.page();
+  const composer = page.getByRole('textbox', { name: 'Message' });
+  const answers = page.getByText('I am the built-in rehearsal model');
+  for (const [index, prompt] of ['Where do quokkas live?', 'One more', 'The last'].entries()) {
+    await composer.fill(prompt, WAIT);
+    await composer.press('Enter');
+    await answers.nth(index + 1).waitFor(WAIT);
+  }
+
+  await composer.fill('run sleep 2');
+  await composer.press('Enter');
+  await press(page, 'button', 'New chat inside this project');
+  const chat = page.getByRole('button', { name: /^Set up the development/ });
+  await chat.filter({ has: page.getByRole('img', { name: 'Unread response' }) }).waitFor(WAIT);
+
+  const act = async (action: string) => {
+    const row = page.getByRole('listitem').filter({ has: chat });
+    await row.getByRole('button', { name: 'More options' }).press('Enter', WAIT);
+    await press(page, 'menuitem', action);
+  };
+  const archive = async () => {
+    await act('Archive chat');
+    await press(page, 'button', 'Archive');
+    await page.getByText(/^Archiving chat/).waitFor(WAIT);
+  };
+  await act('Pin chat');
+  await page.getByRole('list', { name: 'Pinned' }).getByText('Set up the').waitFor(WAIT);
+  await archive();
+  await press(page, 'button', 'Undo');
+  await page.getByText(/^Archiving chat/).waitFor({ state: 'detached', ...WAIT });
+  await archive();
+  await application.stop();
+  await application.resume();
+  page = await application.page();
+  await page
+    .getByRole('list', { name: 'Pinned' })
+    .getByRole('button', { name: /Unread response/ })
+    .waitFor(WAIT);
+  expect(await chatsOf('own')).toMatchObject([{ status: 'active' }]);
+
+  await page.keyboard.press('Control+g');
+  await page.keyboard.type('quokkas');
+  await page.getByText('In chats (1)').waitFor(WAIT);
+  expect(await seriousFindings(page)).toEqual([]);
+  await page.keyboard.press('Enter');
+  const message = page.getByRole('main').getByText('Where do quokkas live?');
+  await eventually(async () => expect((await message.boundingBox())?.y).toBeGreaterThan(0));
 });
