@@ -34,15 +34,15 @@ const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'
 const window = await module.prepareWindowPage();
 const { page, call } = window;
 
-/** Runs in the page: marks the next click, and when there are more such elements than before. */
+/** Runs in the page: marks the next click, and when another element is the last of its kind. */
 function watchNext(selector) {
   const mark = () => performance.mark('clicked');
   document.addEventListener('click', mark, { once: true, capture: true });
-  const count = () => document.querySelectorAll(selector).length;
-  const before = count();
+  const last = () => [...document.querySelectorAll(selector)].at(-1);
+  const before = last();
   globalThis.painted = new Promise((resolve) => {
     const observer = new MutationObserver(() => {
-      if (count() <= before) return;
+      if (last() === before) return;
       observer.disconnect();
       requestAnimationFrame(() => {
         const afterPaint = new MessageChannel();

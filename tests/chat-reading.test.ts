@@ -1,0 +1,127 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { eventually, WAIT } from './eventually';
+import { LoopbackProviders, type ModelRequest } from './loopback-providers';
+import { seriousFindings } from './serious-findings';
+import { WorkingApplication } from './working-application';
+
+const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
+const PARAGRAPH = 'Waiting drafts are written with every change and read back at the start. ';
+
+const ANSWER = `## Where drafts are kept
+
+${PARAGRAPH.repeat(6)}See [the manual](https://example.com/manual) and notes.md.
+
+| Where the draft is | Written |
+|---|---|
+| Open in the editor | every 2 s |
+
+\`\`\`ts
+export const store = new DraftStore();
+\`\`\`
+
+\`\`\`mermaid
+graph TD
+  Editor --> Queue
+\`\`\`
+
+## What is left
+
+${PARAGRAPH.repeat(12)}
+
+That is all.`;
+
+let providers: LoopbackProviders;
+let working: WorkingApplication;
+
+/** Writes a file when it is asked to, and then says what there is to say. */
+function play({ body }: ModelRequest) {
+  const isDone = body.includes('tool_result') || !body.includes('Write notes');
+  const arguments_ = { file_path: 'notes.md', content: 'Drafts are kept.\n' };
+  return isDone ? { text: ANSWER } : { calls: [{ name: 'write_file', arguments: arguments_ }] };
+}
+
+beforeEach(async () => {
+  providers = new LoopbackProviders(play);
+  working = await WorkingApplication.start(makeRepository, await providers.start());
+  const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
+  const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
+  await working.call('credentials.saveApiKeys', keys, { anthropic: state });
+}, 120_000);
+afterEach(async () => {
+  await working.stop();
+  providers.stop();
+});
+
+const topOf = async (locator: Locator) =>
+  Math.round((await locator.boundingBox())?.y ?? Number.NaN);
+
+it('a user reads what the agent did, finds it again, and asks anew', async () => {
+  const { page } = working;
+  const id = await working.newChat('full_access', CLAUDE);
+  await working.ask('PATCH', `/chat/conversations/${id}`, { title: 'Keep the drafts' });
+  const openChat = async () => {
+    await page.getByRole('complementary').getByText('Keep the drafts').first().click(WAIT);
+    await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
+  };
+  await openChat();
+  const field = page.getByRole('textbox', { name: 'Message' });
+  const say = async (text: string) => {
+    await field.fill(text, WAIT);
+    await field.press('Enter');
+  };
+  const ends = page.getByText('That is all.');
+  await say('Write notes on how drafts travel');
+  await ends.waitFor(WAIT);
+  expect(await readFile(join(await working.folderOf(id), 'notes.md'), 'utf8')).toContain('kept');
+  await page.getByText('1 file changed').waitFor(WAIT);
+  await page.getByRole('cell', { name: 'every 2 s' }).waitFor(WAIT);
+  await page.locator('.mermaid-diagram__svg').waitFor(WAIT);
+  await page.getByRole('link', { name: 'the manual' }).waitFor(WAIT);
+  await page.getByRole('link', { name: 'notes.md' }).first().waitFor(WAIT);
+  expect(await seriousFindings(page)).toEqual([]);
+
+  // Whoever reads is left alone while the next answer comes.
+  providers.answersAfterMs = 2000;
+  await say('And what is left?');
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
+  const heading = page.getByRole('heading', { name: 'Where drafts are kept' }).first();
+  await page.getByRole('region', { name: 'Conversation' }).hover();
+  await eventually(async () => {
+    await page.mouse.wheel(0, -400);
+    expect(await topOf(heading)).toBeGreaterThan(100);
+  });
+  const line = await topOf(heading);
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+  expect(await topOf(heading)).toBe(line);
+
+  // So is whoever leaves the chat, and comes back.
+  await page.keyboard.press('Control+n');
+  await page.getByText('What can I help you with today?').waitFor(WAIT);
+  await openChat();
+  await eventually(async () => expect(await topOf(heading)).toBe(line));
+
+  await page.getByRole('button', { name: 'Scroll to bottom' }).click(WAIT);
+  await eventually(async () => expect(await ends.last().isVisible()).toBe(true));
+  await page.keyboard.press('Control+f');
+  await page.getByPlaceholder('Find in chat').fill('DraftStore');
+  await page.getByText('1 / 2').waitFor(WAIT);
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: /^Jump to your message: Write notes/ }).click(WAIT);
+  await eventually(async () => expect(await topOf(heading)).toBeGreaterThan(0));
+
+  providers.answersAfterMs = 0;
+  await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
+  const edited = page.getByRole('textbox', { name: 'Edit prompt' });
+  await edited.fill('How do drafts travel?');
+  await edited.press('Control+Enter');
+  await eventually(async () =>
+    expect(await page.locator('.chat-user-message-content').last().innerText()).toBe(
+      'How do drafts travel?',
+    ),
+  );
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+}, 200_000);
