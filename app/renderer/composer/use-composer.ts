@@ -144,7 +144,11 @@ export function useComposer(props: ChatInputProps) {
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     wantsFocus.current = false;
-    if (document.hasFocus()) focusSoon();
+    // Whoever has opened a menu or a dialog meanwhile stays there.
+    const isElsewhere = document.querySelector(
+      ':is([role="menu"], [role="dialog"])[data-state="open"]',
+    );
+    if (document.hasFocus() && !isElsewhere) focusSoon();
   }, [facts.isTextDisabled, focusSoon]);
 
   const files = useComposerFiles({

@@ -1,0 +1,103 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { eventually } from './eventually';
+import { seriousFindings } from './serious-findings';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+let window: WindowPage;
+let page: Page;
+let project: { id: string };
+
+async function newChat(title: string): Promise<string> {
+  const path = '/chat/conversations';
+  const { id } = await window.call<{ id: string }>('POST', path, { project_id: project.id });
+  await window.call('PATCH', `${path}/${id}`, { title });
+  return id;
+}
+
+const rows = (list: 'Pinned' | 'Recents') =>
+  page.getByRole('list', { name: list }).locator('.u-nav-row__title').allInnerTexts();
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const chooseFor = async (chat: string, action: string) => {
+  const row = page.getByRole('listitem').filter({ hasText: chat });
+  await row.getByRole('button', { name: 'More options' }).press('Enter');
+  await page.getByRole('menuitem', { name: action }).press('Enter');
+};
+
+beforeEach(async () => {
+  window = await prepareWindowPage();
+  ({ page } = window);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  project = await window.call('POST', '/projects', { name: 'Checkout' });
+  for (const title of ['Plan', 'Totals', 'Taxes']) await newChat(title);
+});
+afterEach(() => window.close());
+
+it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not after all', async () => {
+  await window.open();
+  await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes', 'Totals', 'Plan']));
+  await chooseFor('Plan', 'Pin chat');
+  await eventually(async () => expect(await rows('Pinned')).toEqual(['Plan']));
+
+  await chooseFor('Totals', 'Rename chat');
+  await page.getByRole('textbox', { name: 'Rename Totals' }).fill('Sums');
+  await press('Escape');
+  await chooseFor('Totals', 'Rename chat');
+  await page.getByRole('textbox', { name: 'Rename Totals' }).fill('Prices');
+  await press('Enter');
+  await eventually(async () => expect(await rows('Recents')).toContain('Prices'));
+
+  await chooseFor('Taxes', 'Archive chat');
+  await page.getByRole('button', { name: 'Archive', exact: true }).press('Enter');
+  await page.getByRole('button', { name: 'Undo' }).press('Enter');
+  await chooseFor('Prices', 'Archive chat');
+  await page.getByRole('button', { name: 'Archive', exact: true }).press('Enter');
+  await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes']));
+  await page.reload();
+  await eventually(async () => expect(await rows('Pinned')).toEqual(['Plan']));
+  expect(await rows('Recents')).toEqual(['Taxes']);
+});
+
+it('keeps nobody from its menus, by day and by night', async () => {
+  for (let number = 1; number < 9; number++) {
+    await window.call('POST', '/projects', { name: `Project ${number}` });
+  }
+  await window.open();
+  const selector = page.locator('.project-selector__name');
+  for (const theme of ['light', 'dark']) {
+    await page.evaluate(
+      `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
+    );
+    await selector.press('Enter');
+    await page.getByRole('textbox', { name: 'Search projects' }).fill(' check');
+    const found = page.getByRole('dialog').getByRole('button', { name: /^Checkout/ });
+    await found.waitFor();
+    expect(await seriousFindings(page)).toEqual([]);
+    await found.press('Enter');
+    await eventually(async () => expect(await rows('Recents')).toHaveLength(3));
+
+    await page.getByRole('button', { name: 'Project options' }).press('Enter');
+    await page.getByRole('menuitem', { name: 'Archive chats' }).waitFor();
+    expect(await seriousFindings(page)).toEqual([]);
+    await press('Escape');
+    await page.getByRole('button', { name: 'Account menu' }).press('Enter');
+    await page.getByRole('menuitem', { name: 'Logout' }).waitFor();
+    expect(await seriousFindings(page)).toEqual([]);
+    await press('Escape');
+  }
+});
+
+it('says that the projects cannot be read, never that there are none', async () => {
+  const refuse = { kind: 'status', status: 500, path: '/projects', method: 'GET' };
+  await window.call('POST', '/test/faults', refuse);
+  await window.open();
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  await sidebar.getByText('Chats are unavailable right now.').waitFor();
+  await page.getByRole('main').getByText('Chats are unavailable right now.').waitFor();
+  expect(await page.getByText('Create new Project').count()).toBe(0);
+  await window.call('DELETE', '/test/faults');
+  await sidebar.getByRole('button', { name: 'Retry' }).click();
+  await eventually(async () => expect(await rows('Recents')).toHaveLength(3));
+});
