@@ -4,6 +4,7 @@ import { createFence } from '../../../../base/common/fence';
 import type { AutoChoice, RoutingRequest } from '../../conversation/sending/submission-inputs';
 import { useLatest } from '../../kit/use-latest';
 import {
+  isEntryUsable,
   type ModelSelection,
   modelSelectionKey,
   type ProviderAvailability,
@@ -120,8 +121,11 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     refetchInterval: RECHECK_MS,
     refetchOnWindowFocus: 'always',
   });
-  const { anthropic, openai, openrouter, codex_subscription_connected } = availableProviders;
-  const reach = [anthropic, openai, openrouter, codex_subscription_connected].join();
+  // Not the providers alone: credits may have opened one of them already, for other models.
+  const reach = availableProviders.model_catalog
+    .filter((entry) => isEntryUsable(entry, availableProviders, true))
+    .map(({ model_id }) => model_id)
+    .join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: Auto has what the account can reach
   useEffect(() => {
     void client.refetchQueries({ queryKey: QUERY_KEY }, { cancelRefetch: false });

@@ -1,0 +1,171 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { eventually, WAIT } from './eventually';
+import { LoopbackAccounts } from './loopback-accounts';
+import { LoopbackProviders } from './loopback-providers';
+import { seriousFindings } from './serious-findings';
+import { chooseInAccountMenu } from './sidebar-steps';
+import { signIn } from './signed-in-window';
+import { WorkingApplication } from './working-application';
+
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+let providers: LoopbackProviders;
+let accounts: LoopbackAccounts;
+let working: WorkingApplication;
+let page: Page;
+
+beforeEach(async () => {
+  providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
+  const models = await providers.start();
+  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
+  page = working.page;
+}, 120_000);
+afterEach(async () => {
+  await working.stop();
+  providers.stop();
+  accounts.stop();
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const press = (name: string) => button(name).click(WAIT);
+const keyOf = (provider: string) => page.getByRole('textbox', { name: `${provider} API key` });
+
+async function openKeys() {
+  await chooseInAccountMenu(page, 'Settings');
+  await press('Billing');
+  await press('Connect your AI');
+}
+
+async function expectAnswer(prompt: string, answer: string) {
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.fill(prompt, WAIT);
+  await field.press('Enter');
+  await page.locator('.answer-stream').last().getByText(answer).waitFor(WAIT);
+  await button('Send message').waitFor(WAIT);
+}
+
+async function restart() {
+  await working.application.stop();
+  await working.restart();
+  page = working.page;
+}
+
+async function connect(name: string) {
+  await page.locator('.setting', { hasText: name }).getByRole('button').click(WAIT);
+  await accounts.agreeAt(await working.application.openedAddress());
+}
+
+it('answers without a key, and by the provider whose key was saved until that is removed', async () => {
+  await page.keyboard.press('Control+n');
+  await expectAnswer('Hello', 'I am the built-in rehearsal model.');
+
+  await openKeys();
+  await keyOf('Anthropic').fill('sk-ant-refused');
+  await keyOf('Anthropic').press('Enter');
+  await page.getByRole('link', { name: 'Anthropic API error documentation' }).waitFor(WAIT);
+  expect(await keyOf('Anthropic').inputValue()).toBe('sk-ant-refused');
+  await keyOf('Anthropic').fill('sk-ant-of-the-user');
+  await keyOf('Anthropic').press('Enter');
+  await page.getByText('Anthropic API key saved.').waitFor(WAIT);
+  await press('Back to chat');
+  await expectAnswer('Hello again', 'Good day from /anthropic');
+  await restart();
+  await expectAnswer('Hello after a restart', 'Good day from /anthropic');
+
+  await openKeys();
+  await press('Remove Anthropic API key');
+  await press('Remove key');
+  await page.getByText('Anthropic API key removed.').waitFor(WAIT);
+  await press('Back to chat');
+  await expectAnswer('Hello without it', 'I am the built-in rehearsal model.');
+
+  await openKeys();
+  await connect('ChatGPT');
+  await page.getByText('Plus plan.').waitFor(WAIT);
+  await connect('OpenRouter');
+  await eventually(async () => expect(await button('Disconnect').count()).toBe(2));
+  await press('Back to chat');
+  await expectAnswer('Hello with accounts', 'Good day from /openrouter');
+
+  // Whoever comes next finds nothing of it.
+  await openKeys();
+  await keyOf('OpenAI').fill('sk-half-typed');
+  await press('Back to chat');
+  await chooseInAccountMenu(page, 'Logout');
+  await signIn(working.application, working.cloud, 'collaborator');
+  await openKeys();
+  await eventually(async () => expect(await button('Connect').count()).toBe(2));
+  expect(await keyOf('OpenAI').inputValue()).toBe('');
+}, 300_000);
+
+it('keeps over a restart what was changed', async () => {
+  const chat = await working.newChat();
+  await working.ask('PATCH', `/chat/conversations/${chat}`, { title: 'An old chat' });
+  await working.ask('PATCH', `/chat/conversations/${chat}`, { status: 'archived' });
+
+  await page.keyboard.press('Control+,');
+  await page.getByRole('textbox', { name: 'Preferred name' }).fill('Ada', WAIT);
+  const picture = { name: 'ada.png', mimeType: 'image/png', buffer: PICTURE };
+  await page.locator('input[type=file]').last().setInputFiles(picture);
+  await press('Save changes');
+  await button('Saved').waitFor(WAIT);
+  await press('Archived chats');
+  await press('Expand Shop');
+  await press('Unarchive An old chat');
+  await page.getByText('1 chat unarchived.').waitFor(WAIT);
+  await press('Appearance');
+  await button(/^Dark/).click(WAIT);
+  await press('Keyboard shortcuts');
+  await press('Change Focus message composer shortcut');
+  await page.keyboard.press('Alt+k');
+  await press('Preferences');
+  await page.getByRole('button', { name: 'Default Coding Agent' }).click(WAIT);
+  await page.getByRole('menuitemradio', { name: 'Claude' }).click(WAIT);
+  await press('Back to chat');
+  await eventually(async () =>
+    expect(await working.ask('GET', '/auth/me/preferences')).toMatchObject({
+      preferences: { default_coding_agent: 'claude' },
+    }),
+  );
+
+  await restart();
+  await button(/^Account menu.*Ada/).waitFor(WAIT);
+  await page.getByText('An old chat').waitFor(WAIT);
+  expect(await page.locator('html').getAttribute('data-theme')).toBe('dark');
+  await page.keyboard.press('Alt+k');
+  await page.locator('[aria-label="Message"]:focus').waitFor(WAIT);
+}, 200_000);
+
+async function expectNoFindings(section: string) {
+  for (const theme of ['light', 'dark']) {
+    await page.evaluate(
+      `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
+    );
+    expect(await seriousFindings(page), `${section}, ${theme}`).toEqual([]);
+  }
+}
+
+it('opens every section by keyboard, and keeps nobody from using it', async () => {
+  await page.keyboard.press('Control+,');
+  const headings: string[] = [];
+  const list = page.getByRole('navigation', { name: 'Settings sections' });
+  await list.locator(':focus').waitFor(WAIT);
+  const sections = (await list.getByRole('button').allInnerTexts()).slice(1);
+  for (const section of sections) {
+    await page.keyboard.press('Enter');
+    const heading = page.getByRole('heading', { level: 1 });
+    await heading.waitFor(WAIT);
+    headings.push(await heading.innerText());
+    await expectNoFindings(section);
+    await page.keyboard.press('Tab');
+  }
+  expect(headings).toEqual(sections);
+  await press('Billing');
+  await press('Connect your AI');
+  await expectNoFindings('Bring your own AI');
+}, 200_000);
