@@ -10,6 +10,7 @@ import {
   openProject,
   openProjectConversation,
   reconcileProjects,
+  returnToChat,
   type Selection,
   type SelectionStep,
   takeCreatedConversation,
@@ -52,7 +53,7 @@ describe('where a step leads', () => {
       'home b c3 conversation:c3 /chat/c3',
     ],
     ['a page', openPage(inChat, 'agents'), 'agents a c1 conversation:c1 /agents'],
-    ['home', openPage(inSettings, 'home'), 'home a c1 conversation:c1 /'],
+    ['back to the chat', returnToChat(inSettings), 'home a c1 conversation:c1 /chat/c1'],
     ['a draft with its id', takeCreatedConversation(inDraft, 'c2'), 'home a c2 draft:a:1 /chat/c2'],
     [
       'the same under the settings',
@@ -60,6 +61,11 @@ describe('where a step leads', () => {
       'settings a c2 draft:a:1 –',
     ],
     ['out of the chat', leaveConversation(inChat, 'c1'), 'home a – draft:a:new /'],
+    [
+      'the same under the settings',
+      leaveConversation(inSettings, 'c1'),
+      'settings a – draft:a:new –',
+    ],
     ['nowhere, out of another', leaveConversation(inChat, 'c2'), 'home a c1 conversation:c1 –'],
     ['no project any more', loseProject(inChat, 'a'), 'home – c1 conversation:c1 –'],
     ['the same project', loseProject(inChat, 'b'), 'home a c1 conversation:c1 –'],

@@ -58,9 +58,12 @@ export function followRoute(selection: Selection, route: AppRoute): Selection {
   return { ...there, conversationId, sessionKey };
 }
 
-export const openPage = (selection: Selection, page: Selection['page']): SelectionStep => ({
+export const openPage = (
+  selection: Selection,
+  page: Exclude<Selection['page'], 'home'>,
+): SelectionStep => ({
   selection: { ...selection, page, inviteToken: null },
-  route: page === 'home' ? '/' : `/${page}`,
+  route: `/${page}`,
 });
 
 /** The chat is as it was left. */
@@ -106,11 +109,12 @@ export function takeCreatedConversation(
     : { selection: { ...created, page: 'home' }, route: chatRoute(conversationId) };
 }
 
-/** Nothing happens when the user is somewhere else by now. */
-export const leaveConversation = (selection: Selection, conversationId: string): SelectionStep =>
-  selection.conversationId === conversationId
-    ? { selection: withoutConversation(selection), route: '/' }
-    : { selection };
+/** Nothing happens when the user is somewhere else by now; the settings stay over it. */
+export function leaveConversation(selection: Selection, conversationId: string): SelectionStep {
+  if (selection.conversationId !== conversationId) return { selection };
+  const left = withoutConversation(selection);
+  return selection.page === 'settings' ? { selection: left } : { selection: left, route: '/' };
+}
 
 /** The same project as a newer record, or the open conversation's own. */
 export const followProject = (selection: Selection, project: Project): SelectionStep => ({
