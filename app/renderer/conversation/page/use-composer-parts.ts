@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from 'react';
+import { type RefObject, useEffect, useMemo } from 'react';
 import { includedUsageNotice } from '../../account/billing/included-usage-notice';
 import { useBillingSummary, useManagedCredits } from '../../account/billing/use-managed-credits';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
@@ -56,11 +56,15 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const { conversation, setConversation } = thread;
   const { preferences, hasResolved } = useUserPreferences();
   const credits = useCredits();
-  const reach = creditAccess(
-    { ...credits, walletSpendMode: credits.billing?.wallet_spend_mode },
-    preferences.wallet_enabled,
-    inputs.availableProviders,
-  );
+  const { status, summary, billingEnabled, billing } = credits;
+  const walletSpendMode = billing?.wallet_spend_mode;
+  const { wallet_enabled: walletPreference } = preferences;
+  const { availableProviders } = inputs;
+  // The same one for as long as it says the same: all rows of the transcript know it.
+  const reach = useMemo(() => {
+    const facts = { status, summary, billingEnabled, walletSpendMode };
+    return creditAccess(facts, walletPreference, availableProviders);
+  }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
   const draft = useComposerDraft({
     accountId,

@@ -5,6 +5,8 @@ import { CopyButton } from '../copy-button';
 import './response-footer.css';
 
 const COPIED_MS = 2000;
+// Much dearer to make than to use.
+const clock = new Intl.DateTimeFormat([], { hour: '2-digit', minute: '2-digit' });
 
 interface MessageQuickActionsProps {
   timelineBlocks: readonly TimelineBlock[];
@@ -25,11 +27,7 @@ export function MessageQuickActions({ timelineBlocks, createdAt }: MessageQuickA
         resetDelayMs={COPIED_MS}
         disabled={!text}
       />
-      {time && (
-        <time dateTime={time.toISOString()}>
-          {time.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}
-        </time>
-      )}
+      {time && <time dateTime={time.toISOString()}>{clock.format(time)}</time>}
     </div>
   );
 }
