@@ -1,5 +1,5 @@
 import { Folder } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { formatRelativeTime } from '../../identity/relative-time';
 import { parseServiceTimestamp } from '../../identity/short-age';
@@ -68,22 +68,25 @@ export function ProjectInvitationCard({
         </p>
         {isPending(invitation) && (
           <div className="project-invitation-card__actions">
-            <Button
-              size="sm"
-              variant={compact ? 'outline' : 'default'}
-              disabled={isBusy}
-              onClick={answer('accept')}
-            >
-              Accept
-            </Button>
-            <Button
-              size="sm"
-              variant={compact ? 'ghost' : 'outline'}
-              disabled={isBusy}
-              onClick={answer('decline')}
-            >
-              Reject
-            </Button>
+            {/* Another invitation is not answered by the same press. */}
+            <Fragment key={id}>
+              <Button
+                size="sm"
+                variant={compact ? 'outline' : 'default'}
+                disabled={isBusy}
+                onClick={answer('accept')}
+              >
+                Accept
+              </Button>
+              <Button
+                size="sm"
+                variant={compact ? 'ghost' : 'outline'}
+                disabled={isBusy}
+                onClick={answer('decline')}
+              >
+                Reject
+              </Button>
+            </Fragment>
             {navigation}
           </div>
         )}

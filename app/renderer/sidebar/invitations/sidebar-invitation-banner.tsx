@@ -43,7 +43,6 @@ export function SidebarInvitationBanner({
   const id = shown.invitation_id;
   return (
     <section
-      key={id}
       className={classNames(
         'sidebar-nudge-card sidebar-project-invitation',
         leaving === id && 'is-dismissing',
@@ -69,7 +68,9 @@ export function SidebarInvitationBanner({
               aria-label={`Next invitation, ${index + 1} of ${count}`}
               onClick={() => setPosition(index + 1)}
             >
-              {index + 1}/{count}
+              <span aria-hidden="true">
+                {index + 1}/{count}
+              </span>
             </Button>
           )
         }

@@ -53,7 +53,9 @@ export function SidebarNoticeStack({
           aria-label={`Next notice, ${index + 1} of ${present.length}`}
           onClick={() => setSelected(next.id)}
         >
-          {index + 1}/{present.length}
+          <span aria-hidden="true">
+            {index + 1}/{present.length}
+          </span>
           <Icon icon={ChevronRight} size={12} />
         </Button>
       )}
