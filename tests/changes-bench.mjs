@@ -11,7 +11,7 @@ import { runnerImport } from 'vite';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 
 const ROUNDS = 7;
-const SURFACE = '.diff-panel__surface';
+const SURFACE = '.diff-files';
 
 const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));
 const changes = await module.serveChangesPage();

@@ -21,7 +21,7 @@ async function open(hash = ''): Promise<Page> {
 }
 
 const scrollTo = (page: Page, top: number) =>
-  page.locator('.diff-panel__surface').evaluate((surface, to) => surface.scrollTo(0, to), top);
+  page.locator('.diff-files').evaluate((surface, to) => surface.scrollTo(0, to), top);
 
 const topOf = async (page: Page, text: string) =>
   (await page.locator('.diff-row', { hasText: text }).boundingBox())?.y;

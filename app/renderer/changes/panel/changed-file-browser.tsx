@@ -73,7 +73,7 @@ export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
           );
         })}
       </nav>
-      <section className="changes__diff diff-panel" aria-label={`Diff for ${selected.path}`}>
+      <section className="changes__diff" aria-label={`Diff for ${selected.path}`}>
         {error && (
           <ErrorBanner
             title="Couldn't load file diff"

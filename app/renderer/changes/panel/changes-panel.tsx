@@ -107,6 +107,8 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const shown = details.find(
     ({ uncommitted, committed }) => wanted && [uncommitted?.key, committed?.key].includes(wanted),
   );
+  // Who reads it goes on reading, also when there is more to be listed.
+  if (automatic && !opened) setOpened(automatic);
   // What was open has gone, with a commit for one: then the list is there again.
   if (opened && !shown && !states.some(({ uncommitted }) => uncommitted.status === 'loading')) {
     setOpened(null);

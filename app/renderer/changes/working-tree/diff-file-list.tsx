@@ -6,6 +6,7 @@ import { type DiffFileActions, DiffFileCard } from './diff-file-card';
 import { selectionStore } from './diff-selection';
 import type { WorkingTreeDiffState } from './use-working-tree-diff';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
+import './diff-file-list.css';
 
 /** Until the surface is there. */
 const FIRST_WINDOW: ScrollWindow = { top: 0, height: 720 };
@@ -72,12 +73,8 @@ export function DiffFileList({
       (index >= first && index < end) || key === focused || key === selected,
   );
   return (
-    <div ref={surface} className="diff-panel__surface" onScroll={readWindow}>
-      <ul
-        className="diff-panel__files"
-        aria-label="Changed files"
-        style={{ height: layout.height }}
-      >
+    <div ref={surface} className="diff-files" onScroll={readWindow}>
+      <ul className="diff-files__list" aria-label="Changed files" style={{ height: layout.height }}>
         {drawn.map((card) => (
           <li
             key={card.file.key}

@@ -1,0 +1,118 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { GitContextRefreshProvider } from '../git-context/git-context-provider';
+import { makeCheckout } from '../source/checkout-fixture';
+import { ChangesPanel } from './changes-panel';
+import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './checkout-states';
+
+// Without a layout nothing would be in sight.
+beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
+afterEach(cleanup);
+
+const worktree = (id: string, created_at: string) => ({
+  ...{ id, created_at, path: `/${id}`, branch: id, context: '' },
+  ...{ repo_root: '/p', base_branch: 'main' },
+});
+const chat = (selected_id: string | null, ...items: object[]) =>
+  ({ id: 'chat', metadata: { worktrees: { selected_id, items } } }) as unknown as Conversation;
+
+it('lists the folders of a chat, the one it works in first', () => {
+  const place = { projectPath: '/p', branch: 'main' };
+  const shown = (conversation: Conversation | null) =>
+    chatCheckouts({ ...place, conversation }).map(({ id, label }) => `${id} ${label}`);
+  expect(shown(null)).toEqual(['local null']);
+  const items = [worktree('old', '1'), worktree('new', '2')];
+  expect(shown(chat('old', ...items))).toEqual(['worktree:old old', 'worktree:new new']);
+  expect(shown(chat(null, ...items))).toEqual([
+    'local main',
+    'worktree:new new',
+    'worktree:old old',
+  ]);
+});
+
+it('opens the only thing that can be opened', () => {
+  const files = [{ path: 'a', status: 'modified' as const, additions: 0, deletions: 0, patch: '' }];
+  const dirty = {
+    status: 'ready' as const,
+    changes: { staged: files, unstaged: [], untracked: [], conflicted: [], versions: {} },
+  };
+  const clean = { status: 'ready' as const, changes: { ...dirty.changes, staged: [] } };
+  const none = { status: 'ready' as const, changes: { files: [], commitCount: 0 } };
+  const ahead = { status: 'ready' as const, changes: { files: [], commitCount: 1 } };
+  const loading = { status: 'loading' as const };
+  const state = (id: string, facts: Partial<CheckoutState>): CheckoutState => ({
+    ...{ id, label: id === 'local' ? null : id, path: null, branch: null, isActive: true },
+    ...{ uncommitted: clean, committed: none },
+    ...facts,
+  });
+  const cases: [CheckoutState[], string | null][] = [
+    [[state('local', { uncommitted: dirty })], 'local:uncommitted'],
+    [[state('local', { committed: ahead })], 'local:committed'],
+    [[state('local', { uncommitted: dirty, committed: ahead })], null],
+    [[state('local', { uncommitted: dirty, committed: loading })], null],
+    [[state('local', {})], null],
+    [[state('a', { uncommitted: dirty })], 'a:uncommitted'],
+    [[state('a', { uncommitted: dirty }), state('b', {})], null],
+    [[state('a', { uncommitted: dirty }), state('b', { uncommitted: loading })], null],
+  ];
+  for (const [states, key] of cases) expect(autoSelectedChangeKey(states)).toBe(key);
+});
+
+async function open() {
+  const { platform, git, write, folder } = await makeCheckout();
+  const runGitAction = vi.fn(async () => ({ success: false, error: 'fatal: index.lock exists' }));
+  const view = { publishState: {}, git: { branch: 'main', resolved_project_path: folder } };
+  const service = {
+    ...platform,
+    runGitAction: runGitAction as never,
+    refreshGitActionView: async () => ({ success: true, snapshot: view }) as never,
+    subscribeGitActionView: (async (_request: unknown, onChange: (view: unknown) => void) => {
+      onChange({ ...view, commitDisabled: false });
+      return () => {};
+    }) as never,
+  };
+  const place = { projectPath: folder, remoteConversationId: null, conversation: null };
+  const show = () =>
+    render(
+      <PlatformProvider service={service}>
+        <GitContextRefreshProvider {...place} onConversationUpdated={() => {}}>
+          <ChangesPanel {...place} conversationId="chat" isPanelActive />
+        </GitContextRefreshProvider>
+      </PlatformProvider>,
+    );
+  return { git, write, show, runGitAction };
+}
+
+it('shows a conflict, and does not commit it', async () => {
+  const { git, write, show, runGitAction } = await open();
+  const commit = async (text: string) => {
+    await write('a.txt', `${text}\n`);
+    await git('add', '.');
+    await git('commit', '-qm', text);
+  };
+  await commit('base');
+  await git('checkout', '-qb', 'theirs');
+  await commit('theirs');
+  await git('checkout', '-q', 'main');
+  await commit('ours');
+  await git('merge', 'theirs').catch(() => {});
+  show();
+  await screen.findByText('1 file has merge conflicts');
+  await screen.findByText('++<<<<<<< HEAD');
+  fireEvent.click(screen.getByRole('button', { name: 'Commit changes' }));
+  await screen.findAllByText('Resolve the merge conflicts before committing.');
+  expect(runGitAction).not.toHaveBeenCalled();
+});
+
+it('says why git could not commit, and follows a file that changes again', async () => {
+  const { write, show } = await open();
+  await write('new.txt', 'first\n');
+  show();
+  await screen.findByText('first');
+  fireEvent.click(screen.getByRole('button', { name: 'Commit changes' }));
+  await screen.findByText('index.lock exists');
+  await write('new.txt', 'second\n');
+  await screen.findByText('second');
+});

@@ -1,0 +1,72 @@
+import { access, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { runGit } from '../base/node/git';
+import { eventually, WAIT } from './eventually';
+import { seriousFindings } from './serious-findings';
+import { WorkingApplication } from './working-application';
+
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  working = await WorkingApplication.start(async (folder) => {
+    await makeRepository(folder);
+    await runGit(['config', 'user.name', 'Ada'], folder);
+    await runGit(['config', 'user.email', 'ada@example.com'], folder);
+  });
+  const settings = JSON.stringify({ permissionMode: 'full_access' });
+  await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
+  await working.page.keyboard.press('Control+n');
+}, 120_000);
+afterEach(() => working.stop());
+
+it('a user reads, stages, reverts and commits what the agent has changed', async () => {
+  const { page, project } = working;
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
+  const say = async (text: string) => {
+    const field = page.getByRole('textbox', { name: 'Message' });
+    await field.fill(text, WAIT);
+    await field.press('Enter');
+  };
+  const before = await runGit(['rev-parse', 'HEAD'], project);
+  await say('write one.txt: first');
+  await page.getByText('1 file changed').waitFor(WAIT);
+  await press('Open side panel');
+  await press(/^Changes /);
+  await press(/^one.txt Untracked/);
+  await say('write [two] words.txt: second');
+  await press('[two] words.txt Untracked');
+  await page.getByRole('group', { name: 'Changes: [two] words.txt' }).getByText('second').waitFor();
+  expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
+
+  const chat = String(new URL(page.url()).pathname.split('/').at(-1));
+  const folder = await working.folderOf(chat);
+  await press('Show working tree');
+  const card = (name: string) => page.locator('.diff-card', { hasText: name });
+  await card('one.txt').getByRole('button', { name: 'Stage file' }).click(WAIT);
+  await card('one.txt').waitFor({ state: 'detached', ...WAIT });
+  await card('[two] words.txt').getByRole('button', { name: 'Revert file' }).click(WAIT);
+  await page.getByText('No changes in the working tree').waitFor(WAIT);
+  await expect(access(join(folder, '[two] words.txt'))).rejects.toThrow();
+
+  await page.getByRole('tab', { name: 'Changes' }).click(WAIT);
+  await press('Commit changes');
+  await page.getByText('Committed changes successfully.').waitFor(WAIT);
+  await press(/^one.txt Committed/);
+  await page.getByRole('group', { name: 'Changes: one.txt' }).getByText('first').waitFor(WAIT);
+  expect(await runGit(['log', '--format=%s', '-1'], folder)).toBe('Update one.txt');
+  expect(await runGit(['rev-parse', 'HEAD'], project)).toBe(before);
+  expect(await runGit(['status', '--porcelain'], project)).toBe('');
+
+  await rm(folder, { recursive: true });
+  await press('Repair worktree');
+  await eventually(async () =>
+    expect(await readFile(join(folder, 'one.txt'), 'utf8')).toBe('first\n'),
+  );
+  await page.getByText('This chat’s worktree is missing.').waitFor({ state: 'detached', ...WAIT });
+  await say('write three.txt: third');
+  await press('All changes');
+  await press('Uncommitted changes: 1 file');
+  await press(/^three.txt Untracked/);
+}, 400_000);
