@@ -26,6 +26,8 @@ export interface RecallInputs
   newestQueued: QueuedMessageView | null;
   composer: RecallingComposer;
   showError(message: string): void;
+  /** The page has gone away, and its field with it. */
+  isGone(): boolean;
 }
 
 const idOf = ({ attachment_id, status }: ComposerAttachment) =>
@@ -111,6 +113,8 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
   await check();
   if (!(await takeOut(message, inputs))) return null;
   await check();
+  // What was kept leads on from here the next time.
+  if (inputs.isGone()) return null;
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(merged());
   record.clear();

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useRef, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { QueuedMessageView } from '../thread/chat-thread';
 import { createQueuedRecallRecord } from './queued-recall-record';
@@ -8,7 +8,7 @@ const NOT_RECALLED = 'Could not recall the queued message. Press Up again to ret
 const nothing = () => () => {};
 
 interface QueuedRecallInputs
-  extends Omit<RecallInputs, 'conversationId' | 'record' | 'newestQueued'> {
+  extends Omit<RecallInputs, 'conversationId' | 'record' | 'newestQueued' | 'isGone'> {
   viewerId: string;
   conversationId: string | null;
   queuedMessages: readonly QueuedMessageView[];
@@ -32,12 +32,24 @@ export function useQueuedRecall(
     ) ?? null;
   const latest = useLatest({ ...inputs, newestQueued });
   const isRecalling = useRef(false);
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+    };
+  }, []);
 
   const recall = useCallback(async () => {
     if (isRecalling.current || !conversationId || !record) return null;
     isRecalling.current = true;
     try {
-      return await recallQueuedMessage({ ...latest(), conversationId, record });
+      return await recallQueuedMessage({
+        ...latest(),
+        conversationId,
+        record,
+        isGone: () => isGone.current,
+      });
     } catch (error) {
       latest().showError((error as Error).message || NOT_RECALLED);
       return null;
