@@ -65,12 +65,16 @@ export function projectFileTab(scope: string, path: string, facts?: FileFacts): 
   const mimeType = facts?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') return documentTab(scope, path, facts && '');
-  const isText = previewKind === 'text' || previewKind === 'code';
-  if (isText || (previewKind === 'unknown' && !facts)) {
+  if (previewKind === 'text' || previewKind === 'code') {
     return { ...inProject(scope, 'file', path), kind: 'file' };
   }
-  const source: PreviewSource = { type: 'project', mimeType, mimeTypeIsVerified };
-  return { ...inProject(scope, 'preview', path), kind: 'preview', previewKind, source };
+  return {
+    ...inProject(scope, 'preview', path),
+    kind: 'preview',
+    // Most files of an unknown name are text: a look into the file tells.
+    previewKind: previewKind === 'unknown' && !facts ? 'code' : previewKind,
+    source: { type: 'project', mimeType, mimeTypeIsVerified },
+  };
 }
 
 type NamedAttachment = Pick<AttachmentRecord, 'attachment_id' | 'filename'> &

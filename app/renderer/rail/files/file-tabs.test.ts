@@ -32,7 +32,7 @@ describe('what is opened', () => {
     ['docs/guide.md', undefined, { kind: 'markdown', path: 'docs/guide.md' }],
     ['notes:7.md', {}, { kind: 'markdown', path: 'notes:7.md' }],
     ['src/app.ts', undefined, { kind: 'file' }],
-    ['data.bin', undefined, { kind: 'file' }],
+    ['Makefile', undefined, { kind: 'preview', previewKind: 'code' }],
     ['data.bin', {}, { kind: 'preview', previewKind: 'unknown' }],
     ['logo.SVG', undefined, { kind: 'preview', previewKind: 'image' }],
     ['bill', { mimeType: 'application/pdf' }, { kind: 'preview', previewKind: 'pdf' }],

@@ -1,5 +1,13 @@
 import { Maximize2, Minimize2, Plus } from 'lucide-react';
-import { type CSSProperties, memo, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  type CSSProperties,
+  memo,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import {
   Button,
   classNames,
@@ -9,6 +17,7 @@ import {
   RightRailTabStrip,
   ShortcutTooltip,
 } from '../../kit';
+import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 import type { RightRailOwner } from '../state/rail-owner';
 import { PANEL_WIDTH_PROPERTY, PanelGrip } from './panel-grip';
@@ -76,6 +85,13 @@ export const RightRailPanel = memo(function RightRailPanel({
     window.addEventListener('resize', fitWindow);
     return () => window.removeEventListener('resize', fitWindow);
   }, [owner, dispatch]);
+
+  const wayBack = useRef<FocusPlace>(null);
+  useLayoutEffect(() => {
+    const focused = document.activeElement;
+    if (!allCollapsed) wayBack.current = placeOf(focused);
+    else if (wayBack.current && slot.current?.contains(focused)) returnFocusTo(wayBack.current);
+  }, [allCollapsed]);
 
   const closePicker = () => {
     setWantsTool(false);

@@ -43,15 +43,15 @@ function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
   const { previewKind: kind, path } = tab;
   const { text, refusal } = useMemo(() => {
     const tooLarge = textPreviewLimit(kind, bytes);
-    const decoded = tooLarge ? '' : new TextDecoder().decode(bytes);
+    const decoded = tooLarge !== null ? '' : new TextDecoder().decode(bytes);
     const limit = kind === 'markdown' ? markdownPreviewLimit(decoded) : null;
     return { text: decoded, refusal: tooLarge ?? limit };
   }, [kind, bytes]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a refusal is told once
   useEffect(() => {
-    if (refusal) onFailure({ message: refusal, retryable: false });
+    if (refusal !== null) onFailure({ message: refusal, retryable: false });
   }, [refusal]);
-  if (refusal) return null;
+  if (refusal !== null) return null;
   if (kind === 'markdown') return <DocumentContent text={text} path={path} />;
   if (kind === 'code') {
     return (

@@ -2,6 +2,7 @@ const MAX_MARKDOWN_LENGTH = 128 * 1024;
 const MAX_MARKDOWN_LINES = 5000;
 const MAX_MARKUP = 10_000;
 const MAX_TEXT_BYTES = 1024 * 1024;
+const SAMPLE_BYTES = 8000;
 
 const LINE_BREAK = /\r\n|\r|\n/g;
 const MARKUP = /[!#&*:<>@[\]\\_`|~]/g;
@@ -22,5 +23,10 @@ export function markdownPreviewLimit(text: string): string | null {
   return isComplex ? 'This Markdown document is too complex to preview safely.' : null;
 }
 
-export const textPreviewLimit = (kind: string, bytes: Uint8Array): string | null =>
-  bytes.byteLength > MAX_TEXT_BYTES ? `This ${kind} file is too large to preview safely.` : null;
+/** Empty for what is no text at all. */
+export function textPreviewLimit(kind: string, bytes: Uint8Array): string | null {
+  if (bytes.subarray(0, SAMPLE_BYTES).includes(0)) return '';
+  return bytes.byteLength > MAX_TEXT_BYTES
+    ? `This ${kind} file is too large to preview safely.`
+    : null;
+}

@@ -17,9 +17,11 @@ it.each<[string, string, string | null]>([
   else expect(refusal).toBeNull();
 });
 
-it('draws no text of more than a megabyte', () => {
-  expect(textPreviewLimit('text', new Uint8Array(1_048_576))).toBeNull();
-  expect(textPreviewLimit('text', new Uint8Array(1_048_577))).toContain('This text file');
+it('draws no text of more than a megabyte, and none that is something else', () => {
+  const bytes = new Uint8Array(1_048_577).fill(65);
+  expect(textPreviewLimit('text', bytes.subarray(1))).toBeNull();
+  expect(textPreviewLimit('text', bytes)).toContain('This text file');
+  expect(textPreviewLimit('code', new Uint8Array([80, 75, 0, 1]))).toBe('');
 });
 
 it.each<[unknown, boolean, boolean]>([
