@@ -147,4 +147,19 @@ describe('project files', () => {
     rerender(content({ content: text, ...props, isGrowing: false }));
     await waitFor(() => expect(fileExists).toHaveBeenCalledTimes(29));
   });
+
+  it('stay the same links while they are looked for in another folder', async () => {
+    const props = { content: 'See src/a.ts and src/b.ts.', onOpenFile: () => {} };
+    const links = () => [...container.querySelectorAll('a')];
+    const { container, rerender } = render(
+      content({ ...props, projectPath: '/p', fileExists: async () => true }),
+    );
+    await waitFor(() => expect(links()).toHaveLength(2));
+    const [first] = links();
+    const fileExists = async (path: string) => path === 'src/a.ts';
+    rerender(content({ ...props, projectPath: '/q', fileExists }));
+    expect(links()).toHaveLength(2);
+    await waitFor(() => expect(links()).toHaveLength(1));
+    expect(links()[0]).toBe(first);
+  });
 });

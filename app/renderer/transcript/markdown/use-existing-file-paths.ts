@@ -44,12 +44,13 @@ export function useExistingFilePaths(
   // The same paths are no reason to test again, however the text around them grows.
   const wanted = candidates.join('\n');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another place, other files
-  const place = useMemo(() => ({}), [fileExists, documentBasePath, projectPath]);
   /** A growing text asks for each file once; when it is complete, all are asked for once more. */
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
-  const answers = useMemo(() => new Map<string, Promise<boolean>>(), [place, isGrowing]);
-  const [found, setFound] = useState<{ place: object; paths: Set<string> }>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another place, other files
+  const answers = useMemo(
+    () => new Map<string, Promise<boolean>>(),
+    [fileExists, documentBasePath, projectPath, isGrowing],
+  );
+  const [found, setFound] = useState(NOTHING);
 
   useEffect(() => {
     if (!wanted) return;
@@ -67,18 +68,14 @@ export function useExistingFilePaths(
       const paths = new Set(asked.filter((_, index) => existing[index]));
       if (!isCurrent) return;
       // The same files are no reason to draw the text again.
-      setFound((known) =>
-        known?.place === place && [...known.paths].join() === [...paths].join()
-          ? known
-          : { place, paths },
-      );
+      setFound((known) => ([...known].join() === [...paths].join() ? known : paths));
     };
     void askAll();
     return () => {
       isCurrent = false;
     };
-  }, [wanted, answers, place, fileExists, documentBasePath, projectPath]);
+  }, [wanted, answers, fileExists, documentBasePath, projectPath]);
 
-  // What was found before stays a link while more is asked for.
-  return found?.place === place ? found.paths : NOTHING;
+  // What was found before stays a link while more is asked for, or all of it once more.
+  return found;
 }
