@@ -89,6 +89,25 @@ it('removes a project that is gone in part, and lists what is left when it canâ€
   expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
 });
 
+it('ends every removal before it lists what is left, and leaves a chat that is gone', async () => {
+  let removeLast = () => {};
+  vi.mocked(cloudApi.deleteConversation).mockImplementation((id) =>
+    id === 'c1'
+      ? new Promise((resolve) => {
+          removeLast = () => resolve({} as never);
+        })
+      : Promise.reject(new Error('Busy.')),
+  );
+  await operations.removeProject(project);
+  await letItClose();
+  expect(sidebar.refreshConversationGroup).not.toHaveBeenCalled();
+  removeLast();
+  await vi.waitFor(() => expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p'));
+  expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c1');
+  expect(cloudApi.deleteProject).not.toHaveBeenCalled();
+  expect(waitingAlerts.getSnapshot()).toEqual(['Busy.']);
+});
+
 it('leaves a project once, however often it is asked', async () => {
   await operations.leaveProject(project);
   expect(inputs.confirm).not.toHaveBeenCalled();
