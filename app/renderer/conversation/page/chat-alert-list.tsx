@@ -1,12 +1,17 @@
 import { useState } from 'react';
-import { ErrorBanner, ProviderLogo } from '../../kit';
+import { ErrorBanner } from '../../kit';
+import { ModelChangeNotice } from '../../transcript/messages/transcript-notice';
 import type { ChatAlert } from './chat-alerts';
 import './chat-alert-list.css';
 
 function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   const [isDismissed, setDismissed] = useState(false);
-  const { tone, provider } = alert;
+  const { tone } = alert;
   if (isDismissed) return null;
+  if (alert.id === 'model-change') {
+    const { modelLabel = alert.message, provider } = alert;
+    return <ModelChangeNotice label={modelLabel} provider={provider} />;
+  }
   const dismiss = () => {
     setDismissed(true);
     alert.onDismiss?.();
@@ -16,7 +21,6 @@ function ChatAlertItem({ alert }: { alert: ChatAlert }) {
       title={alert.message}
       tone={tone}
       alertId={alert.id}
-      icon={provider && <ProviderLogo provider={provider} size={16} />}
       action={alert.action}
       secondaryAction={alert.secondaryAction}
       loading={alert.loading ?? tone !== 'error'}

@@ -2,6 +2,7 @@ import type { Ref } from 'react';
 import { useGitContextBar } from '../../changes/git-bar/use-git-context-bar';
 import { attachmentProcessingNotice } from '../../composer/attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../../composer/attachments/composer-attachment';
+import { isUnsupportedFileType } from '../../composer/attachments/unsupported-file-type';
 import { ChatInput } from '../../composer/chat-input';
 import { SuggestedPrompts } from '../../composer/landing/suggested-prompts';
 import { NextActionPills } from '../../composer/models/next-action-pills';
@@ -76,7 +77,12 @@ function alertsOf(
     runtimeStatus: gate.notice,
     stopProgress: stopNotice,
     modelChange: composer.showChatLanding ? latestModelChange : null,
-    failedAttachments: attachments.filter(({ status }) => status === 'error').map(troubleOf),
+    failedAttachments: attachments
+      .filter(
+        ({ status, processingStatus, error }) =>
+          status === 'error' && !isUnsupportedFileType({ status: processingStatus, error }),
+      )
+      .map(troubleOf),
     partialAttachments: attachments
       .filter(
         ({ status, processingStatus }) => status === 'ready' && processingStatus === 'partial',

@@ -2,10 +2,10 @@ import { attachmentProcessingNotice } from '../../composer/attachments/attachmen
 import type { AttachmentResolution } from '../../composer/attachments/composer-attachment';
 import { ComposerAttachmentChip } from '../../composer/attachments/composer-attachment-chip';
 import { looksLikeAttachmentId } from '../../composer/attachments/looks-like-attachment-id';
+import { isUnsupportedFileType } from '../../composer/attachments/unsupported-file-type';
 import { MessageContextPills } from '../../composer/quotes/message-context-pills';
 import type { ContextPill } from '../../conversation/pills/context-pill';
 import { ErrorBanner } from '../../kit';
-import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
 import { useTranscriptActions } from './transcript-actions';
 
 /** What a prompt took along. */
@@ -21,10 +21,6 @@ const unknownAttachment = (reference: string): AttachmentResolution => ({
   displayName: looksLikeAttachmentId(reference) ? 'Attachment unavailable' : reference,
   reason: 'missing',
 });
-
-/** The chip says enough of it. */
-const isUnsupportedFileType = ({ status, error }: AttachmentRecord) =>
-  status === 'failed' && /^unsupported file type(?:\s|$)/i.test(error?.trim() ?? '');
 
 function UserMessageAttachment({ resolution }: { resolution: AttachmentResolution }) {
   const { openAttachment, loadAttachmentContent } = useTranscriptActions();
