@@ -117,6 +117,8 @@ export interface AppSidebarProps {
   sidebarRefreshKey: number;
   onSelectConversation(conversation: Conversation): void;
   onPrefetchConversation(conversationId: string): void;
+  /** Opens the chat with what has changed in its files. */
+  onOpenConversationChanges(conversation: Conversation): void;
   onNewConversation(project: Project | null): void;
   /** The chat is gone. */
   onDeleteConversation(conversationId: string): void;

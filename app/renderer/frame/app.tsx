@@ -128,6 +128,13 @@ export function App() {
     conversation,
     isShown: isHome,
   });
+  const [changesOf, setChangesOf] = useState<string | null>(null);
+  const { openTab } = workspace.rail;
+  useEffect(() => {
+    if (!changesOf || changesOf !== conversationId) return;
+    openTab('changes');
+    setChangesOf(null);
+  }, [changesOf, conversationId, openTab]);
   // The search has the keyboard to itself.
   useAppShortcuts(
     isSearchOpen
@@ -199,6 +206,10 @@ export function App() {
         onSelectConversation: actions.selectConversation,
         onPrefetchConversation: (id) =>
           prefetchConversation?.(id, () => owner.current.conversationId),
+        onOpenConversationChanges(chat) {
+          setChangesOf(chat.id);
+          actions.selectConversation(chat);
+        },
         onNewConversation: actions.startConversation,
         onDeleteConversation: actions.dropConversation,
         onSelectProject: (project) =>

@@ -108,6 +108,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
 
   const onSelect = useLatestCallback(frame.onSelectConversation);
   const onPrefetch = useLatestCallback(frame.onPrefetchConversation);
+  const onOpenChanges = useLatestCallback(frame.onOpenConversationChanges);
   const client = useQueryClient();
   const onRename = useLatestCallback(
     (conversation: Conversation, title: string) => void renameChat(client, conversation, title),
@@ -119,12 +120,13 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     () => ({
       onSelect,
       onPrefetch,
+      onOpenChanges,
       onRename,
       onToggleMenu,
       onStartRename: startRename,
       onEndRename: () => setRenamedId(null),
     }),
-    [onSelect, onPrefetch, onRename, onToggleMenu, startRename],
+    [onSelect, onPrefetch, onOpenChanges, onRename, onToggleMenu, startRename],
   );
   const renderRow = (conversation: Conversation, style: CSSProperties) => (
     <SidebarConversationRow
@@ -161,7 +163,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
         conversationId={activeConversationId ?? optimisticChat?.id ?? null}
         isHome={isHome}
       />
-      <TooltipProvider delayDuration={180} skipDelayDuration={100}>
+      <TooltipProvider delayDuration={180} skipDelayDuration={100} disableHoverableContent={false}>
         <div ref={setScroller} className="sidebar__scroll">
           <SidebarActionList {...beginnings} onOpenSearch={frame.onOpenSearch} />
           {hasWorkspace && (

@@ -15,11 +15,23 @@ interface Summary {
   conversation: Conversation;
   isBusy: boolean;
   projectName: string | null;
+  onOpenChanges(conversation: Conversation): void;
 }
 
-function ChatHoverPreview({ conversation, isBusy, projectName }: Summary) {
+function ChatHoverPreview({ conversation, isBusy, projectName, onOpenChanges }: Summary) {
+  const { pull_request, git } = conversation.metadata ?? {};
   const status = chatStatusIcon(conversation, isBusy);
   const activity = activityLine(conversation);
+  const state = (
+    <>
+      <Icon
+        icon={status.icon ?? LoaderCircle}
+        size={14}
+        className={isBusy ? 'is-spinning' : undefined}
+      />
+      {status.label}
+    </>
+  );
   return (
     <div className="chat-hover-preview">
       <b>{conversation.title || 'New chat'}</b>
@@ -27,18 +39,31 @@ function ChatHoverPreview({ conversation, isBusy, projectName }: Summary) {
         <Icon icon={projectName ? Folder : MessageSquare} size={14} />
         {projectName ?? 'Personal chat'}
       </span>
-      <span>
-        <Icon
-          icon={status.icon ?? LoaderCircle}
-          size={14}
-          className={isBusy ? 'is-spinning' : undefined}
-        />
-        {status.label}
-      </span>
+      {pull_request || git ? (
+        <button
+          type="button"
+          title="Open in Changes"
+          aria-label={pull_request ? 'Open pull request in Changes' : 'Open git context in Changes'}
+          onClick={() => onOpenChanges(conversation)}
+        >
+          {state}
+        </button>
+      ) : (
+        <span>{state}</span>
+      )}
       {activity && <span>{activity}</span>}
     </div>
   );
 }
+
+const summaryText = ({ conversation, isBusy, projectName }: Summary): string =>
+  [
+    projectName ?? 'Personal chat',
+    chatStatusIcon(conversation, isBusy).label,
+    activityLine(conversation),
+  ]
+    .filter(Boolean)
+    .join(', ');
 
 /** Tells beside a chat's row what the row has no room for. */
 export function ConversationSummaryTooltip({
@@ -55,6 +80,9 @@ export function ConversationSummaryTooltip({
         collisionPadding={8}
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
+        style={{ pointerEvents: 'auto' }}
+        // Read aloud in place of the card, whose button would else be there twice.
+        aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />
       </TooltipContent>

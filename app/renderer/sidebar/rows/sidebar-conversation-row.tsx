@@ -14,6 +14,7 @@ import './rows.css';
 export interface ConversationRowHandlers {
   onSelect(conversation: Conversation): void;
   onPrefetch(conversationId: string): void;
+  onOpenChanges(conversation: Conversation): void;
   onToggleMenu(conversation: Conversation, anchor: HTMLElement): void;
   onStartRename(conversation: Conversation): void;
   onRename(conversation: Conversation, title: string): void;
@@ -78,6 +79,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
             conversation={conversation}
             isBusy={isBusy}
             projectName={projectName}
+            onOpenChanges={handlers.onOpenChanges}
           >
             <button
               type="button"
