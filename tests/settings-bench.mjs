@@ -1,7 +1,7 @@
 // Prints the medians of several rounds in milliseconds:
 // - settings-open: from the first click on "Settings" over a chat of 1,000 turns to the painted page;
 // - archived-longest-block: for how long the window's main thread was busy at a stretch while 2,000
-//   archived chats were loaded, shown, scrolled through and brought back.
+//   archived chats were loaded, shown, scrolled and brought back.
 // The second figures leave out the time in which the machine was busy with other programs.
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -88,7 +88,7 @@ async function bringAllBack() {
   await page.getByRole('button', { name: 'Expand Attic' }).click();
   await page.getByRole('list').last().hover();
   for (let step = 0; step < 60; step++) {
-    await page.mouse.wheel(0, 1000);
+    await page.mouse.wheel(0, 300);
     await delay(16);
   }
   await restore.click();

@@ -3,12 +3,17 @@ import { eventually, WAIT } from './eventually';
 
 /** What people do in the sidebar, for tests that are about something else. */
 
+/** A page that has just opened takes the focus, which closes whatever menu is open. */
 export async function chooseInAccountMenu(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'Account menu' }).click(WAIT);
-  await page.getByRole('menuitem', { name }).click(WAIT);
+  const item = page.getByRole('menuitem', { name });
+  await eventually(async () => {
+    if (!(await item.isVisible())) {
+      await page.getByRole('button', { name: 'Account menu' }).click(WAIT);
+    }
+    await item.click({ timeout: 2000 });
+  });
 }
 
-/** A page that has just opened takes the focus, which closes whatever menu is open. */
 async function chooseInSelector(page: Page, name: string | RegExp): Promise<void> {
   await eventually(async () => {
     await page.locator('.project-selector__name').press('Enter', WAIT);

@@ -14,8 +14,9 @@ export function ArchivedChatList({
 }) {
   const list = useRef<HTMLUListElement>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
-  // Whatever stands above it may have grown.
-  useLayoutEffect(() => setScrollMargin(list.current?.offsetTop ?? 0));
+  // Whatever stands above it may have grown, but not because somebody scrolls.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new with whatever is drawn around it
+  useLayoutEffect(() => setScrollMargin(list.current?.offsetTop ?? 0), [children]);
   const virtualizer = useVirtualizer({
     count,
     getScrollElement: () => list.current?.closest('.settings__column') ?? null,
