@@ -141,7 +141,7 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await widthOf()).toBe(before - 16));
 
-  await panel().getByRole('tab', { name: 'Files' }).press('Delete');
+  await panel().getByRole('tab', { name: 'Files' }).press('Control+w');
   await panel().getByRole('tab', { name: 'Open New Tab' }).press('Delete');
   await eventually(async () => expect(await panel().isVisible()).toBe(false));
 

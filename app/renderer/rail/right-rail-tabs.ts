@@ -18,8 +18,7 @@ export interface RightRailTabDefinition {
   id: RightRailTabId;
   label: string;
   icon: ComponentType<AnimatedIconProps & RefAttributes<AnimatedIconHandle>>;
-  /** A tool without one is not offered. */
-  Body: ComponentType<RightRailBodyProps> | null;
+  Body: ComponentType<RightRailBodyProps>;
   relevant(context: RightRailRelevanceContext): boolean;
   /** For the picker; without one something else in the window leads to the tool. */
   description?: string;
@@ -68,8 +67,4 @@ export const offeredTabs = (
   registry: readonly RightRailTabDefinition[],
   context: RightRailRelevanceContext,
 ): readonly RightRailTabDefinition[] =>
-  registry.filter((tab) => tab.Body && (context.status === 'loading' || tab.relevant(context)));
-
-/** The one tool that the picker does not list. */
-export const offersWorkingTree = ({ hasProjectSurface }: ProjectSurface): boolean =>
-  hasProjectSurface && rightRailTabRegistry.some(({ id, Body }) => id === 'diff' && Body);
+  registry.filter((tab) => context.status === 'loading' || tab.relevant(context));

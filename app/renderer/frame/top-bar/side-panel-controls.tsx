@@ -1,7 +1,6 @@
 import { GitCompare, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
-import { offersWorkingTree } from '../../rail/right-rail-tabs';
 import type { RightRailOwner } from '../../rail/state/rail-owner';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 
@@ -40,7 +39,7 @@ export function SidePanelControls({
   const isDiffOpen = isOpen && activeTab === 'diff';
   return (
     <>
-      {offersWorkingTree(surface) && (
+      {surface.hasProjectSurface && (
         <PanelToggle
           icon={GitCompare}
           label={isDiffOpen ? 'Hide working tree' : 'Show working tree'}

@@ -29,9 +29,7 @@ export function ToolFrame({
         </div>
       )}
       <Suspense fallback={<PanelSkeleton label={`Loading ${label}`} />}>
-        {Body && (
-          <Body {...inputs} onHeaderMetaChange={setMeta} onHeaderActionsChange={setActions} />
-        )}
+        <Body {...inputs} onHeaderMetaChange={setMeta} onHeaderActionsChange={setActions} />
       </Suspense>
     </>
   );
