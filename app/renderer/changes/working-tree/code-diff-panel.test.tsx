@@ -1,0 +1,77 @@
+import { access, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { GitContextRefreshProvider } from '../git-context/git-context-provider';
+import { makeCheckout } from '../source/checkout-fixture';
+import { CodeDiffPanel } from './code-diff-panel';
+
+afterEach(cleanup);
+
+async function open() {
+  const checkout = await makeCheckout();
+  const { platform, folder, write } = checkout;
+  await write('[ab] "é".txt', 'kept');
+  await write('a.txt', 'a');
+  await checkout.git('add', '.');
+  await checkout.git('commit', '-qm', 'Files');
+  await write('[ab] "é".txt', 'changed');
+  await write('a.txt', 'changed');
+  await write('new one.txt', 'new');
+  const service = { ...platform, subscribeGitActionView: async () => () => {} };
+  const drawn = (projectPath: string | null) => (
+    <PlatformProvider service={service}>
+      <GitContextRefreshProvider
+        {...{ conversation: null, projectPath, remoteConversationId: null }}
+        onConversationUpdated={() => {}}
+      >
+        <CodeDiffPanel projectPath={projectPath} remoteConversationId={null} />
+      </GitContextRefreshProvider>
+    </PlatformProvider>
+  );
+  const page = render(drawn(folder));
+  await screen.findByText('3 files');
+  const actOn = (path: string, action: string) => {
+    const card = screen.getByRole('button', { name: `Collapse ${path}` }).closest('.diff-card');
+    const button = card?.querySelector(`[aria-label="${action}"]`);
+    if (!button) throw new Error(`${path} has no such button.`);
+    fireEvent.click(button);
+  };
+  const read = (name: string) => readFile(join(folder, name), 'utf8');
+  return { ...checkout, page, drawn, actOn, read };
+}
+
+it('stages and reverts just the one file, whatever it is called', async () => {
+  const { git, actOn, read, folder } = await open();
+  actOn('[ab] "é".txt', 'Revert file');
+  await screen.findByText('2 files');
+  expect(await read('[ab] "é".txt')).toBe('kept');
+  expect(await read('a.txt')).toBe('changed');
+  actOn('a.txt', 'Stage file');
+  await screen.findByText('1 file');
+  expect(await git('diff', '--cached', '--name-only')).toBe('a.txt');
+  actOn('new one.txt', 'Revert file');
+  await screen.findByText('No changes in the working tree');
+  await expect(access(join(folder, 'new one.txt'))).rejects.toThrow();
+});
+
+it('says what keeps git from it, and loses nothing', async () => {
+  const { write, actOn, read, folder } = await open();
+  await write('.git/index.lock', '');
+  actOn('a.txt', 'Stage file');
+  await screen.findByText(/index\.lock/);
+  expect(await read('a.txt')).toBe('changed');
+  screen.getByText('3 files');
+  fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
+  await rm(join(folder, '.git/index.lock'));
+  actOn('a.txt', 'Stage file');
+  await screen.findByText('2 files');
+});
+
+it('shows nothing of the former checkout', async () => {
+  const { page, drawn } = await open();
+  page.rerender(drawn(null));
+  await waitFor(() => expect(screen.queryByText('3 files')).toBeNull());
+  screen.getByText('Open a project to view its git diff.');
+});
