@@ -93,6 +93,8 @@ it('opens a conversation that was shared by a link, and can be used by all', asy
     emails: ['collaborator@vostrel.localhost'],
   });
   await page.getByRole('button', { name: 'Open conversation' }).click();
+  // The prompt will stand where the button was, and would explain itself.
+  await page.mouse.move(0, 0);
   await page.waitForURL(`**/chat/${id}`);
   await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
   const lists = await page.evaluate<axe.AxeResults>('axe.run()');

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import { useLatest } from '../../kit/use-latest';
 import type { ChangedFile } from '../diff/changed-file';
+import { useGitContext } from '../git-context/git-context-provider';
 import type { ChangeSource } from '../source/change-source';
 import type { FileChangeEntry } from './change-sets';
 import { emitChangesPerformance } from './changes-performance';
@@ -29,6 +30,8 @@ export function useFileDiff(
 ) {
   const [shown, setShown] = useState<ShownDiff | null>(null);
   const [retries, setRetries] = useState(0);
+  // What could not be read from a lost folder can be, once that is back.
+  const { errorCode } = useGitContext();
   const readings = useRef({ last: 0, shown: 0 });
   const selectionKey = selected && fileSelectionKey(selected);
   const latestSelection = useLatest(selectionKey);
@@ -76,7 +79,7 @@ export function useFileDiff(
         if (isWanted()) settle(null, messageOf(error) || NOT_LOADED);
       },
     );
-  }, [diffKey, retries]);
+  }, [diffKey, retries, errorCode]);
 
   const own = shown?.selectionKey === selectionKey ? shown : null;
   return {
