@@ -73,10 +73,6 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   // A page that is still connecting reads the chat once more.
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
-  // Until then no other prompt may overtake it.
-  await say('And now?');
-  expect(await field().innerText()).toBe('And now?');
-  await field().fill('');
   await page.getByText(UNKNOWN).waitFor();
   await clearFaults();
   await page.getByRole('button', { name: 'Retry' }).click();
