@@ -1,3 +1,4 @@
+import { wait } from '../../services/cloud/wait';
 import { type DiffFile, parseDiffSection, splitDiffSections } from '../diff/parse-unified-diff';
 
 export interface WorkingTreeDiffFile extends DiffFile {
@@ -20,15 +21,16 @@ export interface WorkingTreeDiffUpdate {
   entry: WorkingTreeDiffFile | null;
 }
 
+type ReadSection = (section: string) => WorkingTreeDiffFile | [];
+
 /** A file that says the same as before stays the same record: nothing of it is drawn anew. */
-export function parseWorkingTreeDiff(
-  diff: string,
+function createReader(
   untrackedPaths: readonly string[],
-  before: WorkingTreeDiff | null = null,
-): WorkingTreeDiff {
+  before: WorkingTreeDiff | null,
+): ReadSection {
   const known = new Map(before?.files.map((file) => [file.rawDiff, file]));
   const untracked = new Set(untrackedPaths);
-  const files = splitDiffSections(diff).flatMap((section) => {
+  return (section) => {
     const rawDiff = section.endsWith('\n') ? section.slice(0, -1) : section;
     const same = known.get(rawDiff);
     if (same && (same.status === 'untracked') === untracked.has(same.key)) return same;
@@ -37,8 +39,40 @@ export function parseWorkingTreeDiff(
     const key = file.newPath || file.oldPath;
     const status = untracked.has(key) ? ('untracked' as const) : file.status;
     return { ...file, status, key, rawDiff };
-  });
-  return { files, rawFallback: files.length > 0 ? null : diff };
+  };
+}
+
+const diffOf = (files: readonly WorkingTreeDiffFile[], diff: string): WorkingTreeDiff => ({
+  files,
+  rawFallback: files.length > 0 ? null : diff,
+});
+
+export const parseWorkingTreeDiff = (
+  diff: string,
+  untrackedPaths: readonly string[],
+  before: WorkingTreeDiff | null = null,
+): WorkingTreeDiff =>
+  diffOf(splitDiffSections(diff).flatMap(createReader(untrackedPaths, before)), diff);
+
+const STEP_MS = 8;
+
+/** The same, but lets the page go on while it reads many files. */
+export async function parseInSteps(
+  diff: string,
+  untrackedPaths: readonly string[],
+  before: WorkingTreeDiff | null,
+): Promise<WorkingTreeDiff> {
+  const read = createReader(untrackedPaths, before);
+  const files: WorkingTreeDiffFile[] = [];
+  let stepEnd = performance.now() + STEP_MS;
+  for (const section of splitDiffSections(diff)) {
+    if (performance.now() > stepEnd) {
+      await wait(0);
+      stepEnd = performance.now() + STEP_MS;
+    }
+    files.push(...[read(section)].flat());
+  }
+  return diffOf(files, diff);
 }
 
 /** The diff as one text, for whoever wants to keep it. */

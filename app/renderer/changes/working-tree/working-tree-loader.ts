@@ -5,6 +5,7 @@ import type { ChangeSource } from '../source/change-source';
 import { type ChangeNews, gatherChangeNews } from '../source/gather-change-news';
 import {
   mergeWorkingTreeDiff,
+  parseInSteps,
   parseWorkingTreeDiff,
   type WorkingTreeDiff,
   type WorkingTreeDiffUpdate,
@@ -85,11 +86,9 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
       .catch((error) => ({ success: false as const, error: messageOf(error), code: undefined }));
     if (own !== newestWhole) return;
     if (answer.success) {
-      const diff = parseWorkingTreeDiff(
-        answer.diff,
-        answer.untrackedPaths,
-        store.getSnapshot().diff,
-      );
+      const { diff: held } = store.getSnapshot();
+      const diff = await parseInSteps(answer.diff, answer.untrackedPaths, held);
+      if (own !== newestWhole) return;
       hold({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
       return;
     }
