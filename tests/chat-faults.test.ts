@@ -22,6 +22,9 @@ const held = () => window.heldPrompts(conversationId);
 const field = () => page.getByRole('textbox', { name: 'Message' });
 const prompts = () => page.locator('.chat-user-message').allInnerTexts();
 
+const retry = () =>
+  page.getByRole('region', { name: 'Conversation' }).getByRole('button', { name: 'Retry' });
+
 async function say(text: string) {
   await field().fill(text);
   await field().press('Enter');
@@ -59,7 +62,7 @@ it('a prompt that is lost twice waits for the user, and a retry sends it once', 
   await page.getByText(UNKNOWN).waitFor();
   expect(await held()).toEqual([]);
   await clearFaults();
-  await page.getByRole('button', { name: 'Retry' }).dblclick();
+  await retry().dblclick();
   await eventually(async () => expect(await held()).toEqual(['Hello']));
   await page.getByText(UNKNOWN).waitFor({ state: 'detached' });
   expect(await prompts()).toEqual(['Hello']);
@@ -73,9 +76,13 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   // A page that is still connecting reads the chat once more.
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
+  // Until then no other prompt may overtake it.
+  await say('And now?');
+  expect(await field().innerText()).toBe('And now?');
+  await field().fill('');
   await page.getByText(UNKNOWN).waitFor();
   await clearFaults();
-  await page.getByRole('button', { name: 'Retry' }).click();
+  await retry().click();
   await page.getByText(UNKNOWN).waitFor({ state: 'detached' });
   expect(await held()).toEqual(['Hello']);
 });
