@@ -125,6 +125,7 @@ export function App() {
     projectSurface: surface.projectSurface,
     selectedProjectId: selection.project?.id ?? null,
     conversationId,
+    chatSessionKey: selection.sessionKey,
     conversation,
     isShown: isHome,
   });

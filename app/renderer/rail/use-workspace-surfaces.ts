@@ -14,6 +14,8 @@ interface WorkspaceInputs {
   /** The one for new chats. */
   selectedProjectId: string | null;
   conversationId: string | null;
+  /** Names the chat's page. */
+  chatSessionKey: string;
   /** Null until it is loaded. */
   conversation: Conversation | null;
   /** The chat is on screen. */
@@ -25,6 +27,7 @@ export function useWorkspaceSurfaces({
   projectSurface,
   selectedProjectId,
   conversationId,
+  chatSessionKey,
   conversation,
   isShown,
 }: WorkspaceInputs) {
@@ -36,8 +39,8 @@ export function useWorkspaceSurfaces({
 
   const projectScope = projectId ?? selectedProjectId ?? projectSurface.scopeKey;
   useLayoutEffect(
-    () => rail.enter(projectScope, conversationId),
-    [rail, projectScope, conversationId],
+    () => rail.enter(projectScope, conversationId, chatSessionKey),
+    [rail, projectScope, conversationId, chatSessionKey],
   );
   const { hasProjectSurface, scopeKey } = projectSurface;
   useLayoutEffect(() => {

@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useRef } from 'react';
 import { ChatLanding } from '../../composer/landing/chat-landing';
 import { NoProviderNotice } from '../../composer/landing/no-provider-notice';
+import { UiLibraryControl } from '../../composer/ui-library/ui-library-control';
 import { classNames } from '../../kit';
 import type { ChatPageProps } from '../../regions';
 import { isSubagentConversation } from '../../services/cloud/conversations/conversation';
@@ -136,6 +137,16 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
               rows={rows}
               renderRow={renderRow}
               landing={landing}
+              footer={
+                session.projectId && (
+                  <UiLibraryControl
+                    key={session.projectId}
+                    projectId={session.projectId}
+                    messages={thread.messages}
+                    busy={thread.isActorBusy}
+                  />
+                )
+              }
               isWorking={isWorking}
               isConnectionInterrupted={access.turnConnectionInterrupted}
               isAwaitingMessages={isAwaiting}

@@ -16,6 +16,8 @@ interface ChatTranscriptProps {
   renderRow(row: TranscriptRow, index: number): ReactNode;
   /** What an empty chat begins with. */
   landing: ReactNode;
+  /** Stands under the messages. */
+  footer: ReactNode;
   /** A turn runs where it can be followed. */
   isWorking: boolean;
   isAwaitingMessages: boolean;
@@ -79,6 +81,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
             renderRow={props.renderRow}
             targetKey={history.targetKey}
           />
+          {props.footer}
           {props.isAwaitingMessages && <ChatFetchStatus />}
           {props.isConnectionInterrupted && (
             <WorkingIndicator label="Connection interrupted. Reconnecting automatically." />

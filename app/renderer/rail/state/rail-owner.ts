@@ -34,6 +34,7 @@ export class RightRailOwner {
     isFullscreen: false,
   });
   private projectScope: string | null | undefined;
+  private sessionKey: string | undefined;
   private pendingWrite: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly storage: StoredTexts | null) {}
@@ -45,10 +46,18 @@ export class RightRailOwner {
   getView = () => this.view.getSnapshot();
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
-  enter(projectScope: string | null, conversationId: string | null): void {
+  /** `sessionKey` names the chat's page, which a new chat keeps when it becomes a conversation. */
+  enter(projectScope: string | null, conversationId: string | null, sessionKey: string): void {
     const scopeKey = rightRailScopeKey(projectScope, conversationId);
+    const isSameChat = sessionKey === this.sessionKey && projectScope === this.projectScope;
+    this.sessionKey = sessionKey;
     if (scopeKey === this.current.scopeKey) return;
     this.writeNow();
+    if (isSameChat) {
+      this.view.publish((view) => ({ ...view, scopeKey }));
+      this.write();
+      return;
+    }
     // Who opens another chat of a project wants to see it.
     if (projectScope === this.projectScope) this.setFullscreen(false);
     this.projectScope = projectScope;
@@ -82,7 +91,11 @@ export class RightRailOwner {
     if (this.pendingWrite === undefined) return;
     clearTimeout(this.pendingWrite);
     this.pendingWrite = undefined;
+    this.write();
+  };
+
+  private write(): void {
     const { scopeKey, rail } = this.current;
     writeStored(this.storage, rightRailStorageKey(scopeKey), JSON.stringify(rail));
-  };
+  }
 }

@@ -136,19 +136,37 @@ describe('the panel of each chat', () => {
       removeItem: () => {},
     };
     const owner = new RightRailOwner(storage);
-    owner.enter('p1', 'a');
+    owner.enter('p1', 'a', 'a');
     owner.openTab('files');
     owner.openTab('changes');
-    owner.enter('p1', 'b');
+    owner.enter('p1', 'b', 'b');
     expect(told(owner.current.rail)).toBe(' closed');
     expect(storage.setItem).toHaveBeenCalledTimes(1);
     owner.openTab('diff');
     vi.runAllTimers();
     owner.setFullscreen(true);
-    owner.enter('p1', 'a');
+    owner.enter('p1', 'a', 'a');
     expect(told(owner.current.rail)).toBe('files changes*');
     expect(owner.current.isFullscreen).toBe(false);
     expect(storage.setItem).toHaveBeenCalledTimes(4);
+  });
+
+  it('stays beside a new chat that becomes a conversation', () => {
+    const texts = new Map<string, string>();
+    const storage = {
+      getItem: (key: string) => texts.get(key) ?? null,
+      setItem: (key: string, text: string) => void texts.set(key, text),
+      removeItem: () => {},
+    };
+    const owner = new RightRailOwner(storage);
+    owner.enter('p1', null, 'draft');
+    owner.openTab('files');
+    owner.enter('p1', 'a', 'draft');
+    expect(told(owner.current.rail)).toBe('files*');
+    owner.enter('p1', 'b', 'b');
+    expect(told(owner.current.rail)).toBe(' closed');
+    owner.enter('p1', 'a', 'a');
+    expect(told(owner.current.rail)).toBe('files*');
   });
 
   it('fills the sheet in the projects where it was left so', () => {
@@ -159,7 +177,7 @@ describe('the panel of each chat', () => {
       removeItem: () => {},
     });
     const fills = (project: string) => {
-      owner.enter(project, null);
+      owner.enter(project, null, project);
       return owner.current.isFullscreen;
     };
     expect(fills('p1')).toBe(false);
