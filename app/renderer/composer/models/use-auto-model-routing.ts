@@ -1,5 +1,5 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { createFence } from '../../../../base/common/fence';
 import type { AutoChoice, RoutingRequest } from '../../conversation/sending/submission-inputs';
 import { useLatest } from '../../kit/use-latest';
@@ -113,7 +113,7 @@ async function chooseModel(
 
 /** Lets the service choose the model for each prompt, where the user has not chosen one. */
 export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting {
-  const { accountId, modelSelection, availableProviders, saveSelection } = inputs;
+  const { accountId, modelSelection, availableProviders, arePreferencesResolved } = inputs;
   const client = useQueryClient();
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
@@ -133,30 +133,39 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
 
   // A new record for each choice, so that one that was taken back in between is noticed.
   const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
-  const latest = useLatest({ routing, modelSelection });
-  const choose = (intent: RoutingIntent) => {
-    storeRoutingIntent(accountId, intent);
-    setRouting({ intent });
-  };
+  const latest = useLatest({ ...inputs, routing });
+  const choose = useCallback(
+    (intent: RoutingIntent) => {
+      storeRoutingIntent(accountId, intent);
+      setRouting({ intent });
+    },
+    [accountId],
+  );
 
-  const access = autoAccess(error ? { error } : data ? { answer: data } : null);
+  const { isOffered, disabledReason } = autoAccess(
+    error ? { error } : data ? { answer: data } : null,
+  );
   const isManual = routing.intent === 'manual';
-  const classifierOptions =
-    data && data !== 'off'
-      ? data.classifier_options?.filter(({ id }) => id === CLASSIFIER)
-      : undefined;
-  const option: AutoRouteOption = {
-    active: !isManual && !access.disabledReason,
-    label: 'Auto',
-    classifier: CLASSIFIER,
-    classifierOptions,
-    onSelect: () => choose('auto'),
-    onEffortChange: inputs.arePreferencesResolved ? saveSelection : undefined,
-    disabledReason: access.disabledReason,
-  };
+  const option = useMemo((): AutoRouteOption | undefined => {
+    if (!isOffered) return undefined;
+    return {
+      active: !isManual && !disabledReason,
+      label: 'Auto',
+      classifier: CLASSIFIER,
+      classifierOptions:
+        data && data !== 'off'
+          ? data.classifier_options?.filter(({ id }) => id === CLASSIFIER)
+          : undefined,
+      onSelect: () => choose('auto'),
+      onEffortChange: arePreferencesResolved
+        ? (selection) => latest().saveSelection(selection)
+        : undefined,
+      disabledReason,
+    };
+  }, [isOffered, isManual, disabledReason, data, arePreferencesResolved, choose, latest]);
 
   return {
-    option: access.isOffered ? option : undefined,
+    option,
     settled: isManual || isFetched,
     selectManual: () => choose('manual'),
     async resolve(request) {

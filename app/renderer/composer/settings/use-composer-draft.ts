@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useState, useSyncExternalStore } from 'react';
+import { type RefObject, useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { composerDraftScopeKey } from '../../services/navigation/composer-drafts';
 import { OpenDrafts } from './open-drafts';
 
@@ -50,7 +50,7 @@ export function useComposerDraft({
     currentComposerDraft: useSyncExternalStore(openDrafts.subscribe, () =>
       openDrafts.textOf(scopeKey),
     ),
-    onDraftChange: (text) => openDrafts.note(scopeKey, text),
+    onDraftChange: useCallback((text) => openDrafts.note(scopeKey, text), [scopeKey]),
     setDraftForCurrentScope: (text) => openDrafts.put(scopeKey, text),
     restoreDraft(key, text) {
       const created = conversationId ? null : activeConversationIdRef.current;

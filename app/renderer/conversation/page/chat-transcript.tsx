@@ -1,5 +1,5 @@
 import { ArrowDown, LoaderCircle } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useCallback } from 'react';
 import { DotMatrixSpinner, Icon, WorkingIndicator } from '../../kit';
 import { ChatViewportLatestButton } from '../../transcript/scrolling/chat-latest-button';
 import { ChatMessageList } from '../../transcript/scrolling/chat-message-list';
@@ -45,6 +45,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
   const { conversationId, session, rows, landing, isWorking } = props;
   const { thread, viewport, history } = session;
   const { isViewportReady, scrollState, messagesContainerRef, followLatest } = viewport;
+  const { navigateToSection } = viewport;
   const isEmpty = rows.length === 0;
   const isHidden =
     conversationId !== null &&
@@ -55,6 +56,10 @@ export function ChatTranscript(props: ChatTranscriptProps) {
     if (history.window) history.latest();
     followLatest('smooth');
   };
+  const onNavigateSection = useCallback(
+    (key: string) => navigateToSection(key, 'smooth'),
+    [navigateToSection],
+  );
   return (
     <>
       {isHidden && <ViewportLoader isLoading={thread.isLoading} />}
@@ -93,7 +98,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
           messages={rows}
           scrollState={scrollState}
           scrollContainerRef={messagesContainerRef}
-          onNavigateSection={(key) => viewport.navigateToSection(key, 'smooth')}
+          onNavigateSection={onNavigateSection}
         />
       )}
       <ChatViewportLatestButton

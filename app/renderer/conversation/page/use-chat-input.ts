@@ -105,10 +105,14 @@ export function useChatInput(inputs: ChatInputInputs) {
         }
         void handleModelChange(selection);
       },
+      onPermissionModeChange: (mode) =>
+        void latest().session.parts.permission.handlePermissionModeChange(mode),
+      onConnectProvider: () => latest().page.onNavigateToSettings('api-keys'),
+      onOpenBilling: () => latest().page.onNavigateToSettings('billing'),
     } satisfies Partial<ChatInputProps>;
   }, [latest]);
 
-  const { onNavigateToSettings } = page;
+  // All of it stays the same while an answer grows: the composer is not drawn anew for it.
   const input: ChatInputProps = {
     ...handlers,
     isSteerReady: chat.isActiveTurnReadyToSteer,
@@ -130,10 +134,8 @@ export function useChatInput(inputs: ChatInputInputs) {
     localAutoRoute: auto.option,
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
-    onConnectProvider: () => onNavigateToSettings('api-keys'),
-    onOpenBilling: credits.billingEnabled ? () => onNavigateToSettings('billing') : undefined,
+    onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,
     permissionMode: permission.permissionMode,
-    onPermissionModeChange: permission.handlePermissionModeChange,
     isPermissionModeSaving: permission.isPermissionModeSaving,
     hostControlsDisabled: runtime.isCollaboratorConversation || !parts.arePreferencesResolved,
 

@@ -9,6 +9,7 @@ import { useChatWebSocket } from './use-chat-web-socket';
 /** One page has one connection: all tests share the bridge that it was made with. */
 const fake = stubBridge();
 let told: unknown[];
+let frames: (() => void)[];
 
 function renderPage(initialProps: { conversationId: string | null; sessionId?: string }) {
   const note = (name: string) => (detail: unknown) => told.push([name, detail]);
@@ -44,7 +45,14 @@ const emit = (...event: Parameters<ReturnType<typeof pool.get>['emit']>) =>
   });
 const push = (revision: number) =>
   emit('actorProjection', { conversationId: 'c1', projection: projection(revision, []) });
-const heard = () => told.splice(0);
+const drawFrame = () =>
+  act(() => {
+    for (const run of frames.splice(0)) run();
+  });
+const heard = () => {
+  drawFrame();
+  return told.splice(0);
+};
 
 beforeEach(() => {
   vi.stubGlobal('DesktopBridge', fake.bridge);
@@ -53,6 +61,8 @@ beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockReturnValue();
   told = [];
+  frames = [];
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => frames.push(run));
 });
 afterEach(() => {
   cleanup();
@@ -71,6 +81,27 @@ it('hears a conversation that was just made once, before and after the page show
   act(() => page.result.current.activateConversation('c1'));
   push(3);
   expect(heard()).toEqual([['projection', 3]]);
+});
+
+it('tells together what comes within one frame, but not after the connection was lost', () => {
+  renderPage({ conversationId: 'c1' });
+  emit('connect');
+  heard();
+  push(1);
+  push(2);
+  expect([[...told], heard()]).toEqual([
+    [],
+    [
+      ['projection', 1],
+      ['projection', 2],
+    ],
+  ]);
+  push(3);
+  emit('disconnect');
+  expect(told).toEqual([
+    ['projection', 3],
+    ['reset', 'c1'],
+  ]);
 });
 
 it('says how the connection stands, and once for each that there is something to catch up with', () => {
