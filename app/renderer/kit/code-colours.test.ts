@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { createCodeCache } from './code-colours';
+import { createCodeCache, hasLongLine } from './code-colours';
 import { wordsBetween } from './code-words';
 import { findWords } from './highlighter';
 
@@ -31,4 +31,15 @@ it('knows the words of any part of a code, also where it cuts through one', () =
   expect(between(code.indexOf('let'))).toEqual(['keyword:let', 'plain: c;']);
   expect(between(code.length)).toEqual([]);
   expect(findWords(code, 'klingon')).toBeNull();
+});
+
+it('finds a line that is too long wherever it stands', () => {
+  const long = 'x'.repeat(10_001);
+  const short = `${long.slice(1)}\n`;
+  for (const code of [long, `${long}\n`, short + long, `\n${short}${long}\n${short}`]) {
+    expect(hasLongLine(code)).toBe(true);
+  }
+  for (const code of ['', short.repeat(3), '\n'.repeat(30_000), short + long.slice(1)]) {
+    expect(hasLongLine(code)).toBe(false);
+  }
 });

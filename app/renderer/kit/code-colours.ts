@@ -6,8 +6,16 @@ const LONGEST_LINE = 10_000;
 /** Some patterns need for ever for some texts. */
 const PATIENCE_MS = 10_000;
 
-export const hasLongLine = (code: string) =>
-  code.length > LONGEST_LINE && code.split('\n').some((line) => line.length > LONGEST_LINE);
+export function hasLongLine(code: string): boolean {
+  let start = 0;
+  // From one line's beginning to the last one that is near enough, however many lie between them.
+  while (code.length - start > LONGEST_LINE) {
+    const end = code.lastIndexOf('\n', start + LONGEST_LINE);
+    if (end < start) return true;
+    start = end + 1;
+  }
+  return false;
+}
 
 let worker: Worker | null = null;
 let lastId = 0;
@@ -51,16 +59,14 @@ function findWordsInWorker(code: string, language: string): Promise<CodeWords | 
 
 /** Keeps what was coloured last: a transcript shows the same code again and again. */
 export function createCodeCache(findWords: typeof findWordsInWorker) {
-  const kept = new Map<string, CodeWords | null>();
-  const keyOf = (code: string, language: string) => `${language}\0${code}`;
+  // A list, as a key made of both would be a copy of a text that may be very long.
+  const kept: { code: string; language: string; words: CodeWords | null }[] = [];
   /** Undefined for what was never coloured, or long ago. */
   const find = (code: string, language: string) => {
-    const key = keyOf(code, language);
-    const words = kept.get(key);
-    if (words === undefined) return undefined;
-    kept.delete(key);
-    kept.set(key, words);
-    return words;
+    const place = kept.findIndex((held) => held.language === language && held.code === code);
+    const [held] = place < 0 ? [] : kept.splice(place, 1);
+    if (held) kept.push(held);
+    return held?.words;
   };
   return {
     find,
@@ -68,9 +74,8 @@ export function createCodeCache(findWords: typeof findWordsInWorker) {
       const known = find(code, language);
       if (known !== undefined) return known;
       const words = hasLongLine(code) ? null : await findWords(code, language);
-      kept.set(keyOf(code, language), words);
-      const [oldest] = kept.keys();
-      if (kept.size > KEPT_TEXTS && oldest !== undefined) kept.delete(oldest);
+      kept.push({ code, language, words });
+      if (kept.length > KEPT_TEXTS) kept.shift();
       return words;
     },
   };

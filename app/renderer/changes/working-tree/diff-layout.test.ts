@@ -4,6 +4,7 @@ import { cardsInSight, keepPlace, layoutCards, rowsInSight } from './card-layout
 import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
 import { selectedText } from './diff-selection';
 import { countMatches, findMatches } from './search-matches';
+import { readTexts } from './use-file-colours';
 import { parseWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
 
 const shown = (row: DiffRow) => (row ? (isHunk(row) ? '@' : `${row.kind[0]}${row.text}`) : '.');
@@ -31,6 +32,19 @@ const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => 
 };
 const numbered = (count: number) => Array.from({ length: count }, (_, line) => `line ${line}`);
 const none = new Set<string>();
+
+it('finds each line of a long file in its text, which is read in steps', () => {
+  const { hunks } = fileOf('long.ts', numbered(4500));
+  const steps = [...hunks.flatMap(({ lines }) => lines)].filter((_, index) => index % 499 === 0);
+  const reading = readTexts(hunks);
+  let read = reading.next();
+  expect(read.done).toBe(false);
+  while (!read.done) read = reading.next();
+  const { after, places, width } = read.value;
+  const found = steps.map((line) => after.slice(places.get(line)?.from, places.get(line)?.to));
+  expect(found).toEqual(steps.map(({ text }) => text));
+  expect(width).toBe('line 4499'.length);
+});
 
 describe('of a long diff', () => {
   const files = [fileOf('a', numbered(500)), fileOf('b', numbered(10)), fileOf('c', numbered(500))];

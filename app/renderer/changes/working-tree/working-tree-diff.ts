@@ -56,7 +56,7 @@ export const parseWorkingTreeDiff = (
 
 const STEP_MS = 8;
 
-/** The same, but lets the page go on while it reads many files. */
+/** The same, but lets the page go on between the files. */
 export async function parseInSteps(
   diff: string,
   untrackedPaths: readonly string[],
@@ -66,11 +66,12 @@ export async function parseInSteps(
   const files: WorkingTreeDiffFile[] = [];
   let stepEnd = performance.now() + STEP_MS;
   for (const section of splitDiffSections(diff)) {
+    files.push(...[read(section)].flat());
+    // Also after the last one: whoever asked has work of their own to do with a long file.
     if (performance.now() > stepEnd) {
       await wait(0);
       stepEnd = performance.now() + STEP_MS;
     }
-    files.push(...[read(section)].flat());
   }
   return diffOf(files, diff);
 }

@@ -6,7 +6,6 @@ import { type ChangeNews, gatherChangeNews } from '../source/gather-change-news'
 import {
   mergeWorkingTreeDiff,
   parseInSteps,
-  parseWorkingTreeDiff,
   type WorkingTreeDiff,
   type WorkingTreeDiffUpdate,
 } from './working-tree-diff';
@@ -56,7 +55,8 @@ async function readFileUpdate(
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = answer.untracked || status.status === 'untracked';
-  const [entry, ...others] = parseWorkingTreeDiff(answer.diff, isUntracked ? [key] : []).files;
+  const { files } = await parseInSteps(answer.diff, isUntracked ? [key] : [], null);
+  const [entry, ...others] = files;
   return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
 }
 

@@ -42,6 +42,14 @@ const COPY_FAILED = 'The offline project copy could not be saved on this device.
 const writeGenerations = new Map<string, number>();
 const generationOf = (key: string) => writeGenerations.get(key) ?? 0;
 
+/** Told of each path whose saved copy stands in for a service that should have answered. */
+const copyListeners = new Set<(path: string) => void>();
+
+export function onCopyUsed(listener: (path: string) => void): () => void {
+  copyListeners.add(listener);
+  return () => void copyListeners.delete(listener);
+}
+
 /** One writer after the other for each key. */
 const writers = new InTurn();
 
@@ -119,6 +127,12 @@ export async function fetchWithOfflineCache(
     });
   };
 
+  const standIn = async (): Promise<Response | null> => {
+    const copy = await readCopy();
+    if (copy) for (const listener of copyListeners) listener(path);
+    return copy;
+  };
+
   signal?.throwIfAborted();
   if (isCutOff() && !request.requireFresh) {
     const copy = await readCopy();
@@ -151,11 +165,11 @@ export async function fetchWithOfflineCache(
       await cache.remove(key);
       if (!isCapabilitiesPath(path)) await invalidateOfflineReads(cache, userId, path);
     } else if (isServerTrouble(response.status) && !request.requireFresh) {
-      return (await readCopy()) ?? response;
+      return (await standIn()) ?? response;
     }
     return response;
   } catch (error) {
-    const copy = request.requireFresh || signal?.aborted ? null : await readCopy();
+    const copy = request.requireFresh || signal?.aborted ? null : await standIn();
     if (copy) return copy;
     throw error;
   }

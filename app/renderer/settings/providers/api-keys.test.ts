@@ -41,3 +41,12 @@ it('keeps a refused key, and its refusal until something is typed', async () => 
   keys.edit('anthropic', 'other');
   expect(keys.getSnapshot().error).toBeNull();
 });
+
+it('says that a key is saved when only the reading after it fails', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  save.mockResolvedValue(PROVIDERS);
+  keys = createApiKeys(onProvidersChanged, () => Promise.reject(new Error('Failed to fetch')));
+  keys.edit('anthropic', 'key');
+  await keys.save('anthropic');
+  expect(keys.getSnapshot()).toMatchObject({ drafts: { anthropic: '' }, busy: null, error: null });
+});

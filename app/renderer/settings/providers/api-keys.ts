@@ -37,7 +37,10 @@ export function createApiKeys(
     try {
       onProvidersChanged(await ask());
       onDone?.();
-      await onCredentialStateChanged();
+      await onCredentialStateChanged().catch((failure: unknown) => {
+        // The key is stored all the same.
+        console.warn('The state of the credentials could not be read:', failure);
+      });
       toast.success(`${keyFields[provider].label} API key ${operation}d.`);
     } catch (failure) {
       const message = failureText(failure, `Failed to ${operation} API key`);

@@ -7,6 +7,7 @@ import {
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
+import { offlineReadCache } from '../../services/session/read-store';
 import { createSidebarData } from './sidebar-data';
 
 const send = fetch;
@@ -241,5 +242,25 @@ it('believes the newest word on whether a chat runs, and reads the list when one
   await vi.waitFor(() => expect(busy()).toEqual([false, false]));
   await vi.waitFor(() => expect(lines).toHaveLength(1));
   expect(lines[0]).toContain('/chat/sidebar');
+  stop();
+});
+
+it('asks again by itself for chats that only a saved copy could name', async () => {
+  const { id, chats } = await newProject(2);
+  const { data, refreshSidebar, idsOf } = open(id);
+  const stop = data.follow();
+  const saved = {
+    visible_conversation_counts: {},
+    sections: [{ kind: 'project', project_id: id, items: [], total: 0, next_cursor: null }],
+  };
+  vi.spyOn(offlineReadCache, 'read').mockResolvedValue(JSON.stringify(saved));
+  meddle = () => reply({}, 500);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await refreshSidebar([id]);
+  expect(idsOf(id)).toEqual([]);
+  meddle = () => undefined;
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(idsOf(id)).toEqual(chats));
   stop();
 });

@@ -4,6 +4,7 @@ import type {
   Conversation,
   ConversationStatus,
 } from '../../services/cloud/conversations/conversation';
+import { onCopyUsed } from '../../services/session/offline-read-cache';
 import type { SidebarState } from '../sidebar-state';
 import { createActivityMap } from './activity-map';
 import { createFreshRuns } from './fresh-runs';
@@ -14,6 +15,8 @@ import { createSidebarSections } from './sidebar-sections';
 
 /** Chats that end at the same time are one reason to read the list again. */
 const STEP_MS = 100;
+/** Until lists that only a saved copy could give are asked for again. */
+const COPY_AGE_MS = 10_000;
 const LIST_PAGE = 100;
 
 export interface SidebarInputs {
@@ -89,21 +92,28 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     listAllProjectConversations,
   } satisfies Partial<SidebarState>;
 
+  const readEverything = (): void => {
+    isListWanted = true;
+    void reads.fresh();
+  };
+  const readAgain = inSteps(COPY_AGE_MS, readEverything);
+
   return {
     projects,
     sections,
     activity,
     operations,
-
-    readEverything(): void {
-      isListWanted = true;
-      void reads.fresh();
-    },
+    readEverything,
 
     follow(): () => void {
       const unfollow = activity.follow();
+      const stopAsking = onCopyUsed((path) => {
+        if (/^\/(projects|chat\/sidebar)\?/.test(path)) readAgain.ask();
+      });
       return () => {
         unfollow();
+        stopAsking();
+        readAgain.stop();
         readSoon.stop();
         sections.invalidate();
       };
