@@ -39,10 +39,11 @@ describe('a long diff', () => {
     await eventually(async () =>
       expect(await page.locator('.diff-numbers').first().textContent()).toContain('10100'),
     );
-    expect(await topOf(page, line)).toBe(before);
+    // The row is made anew where it stands.
+    await eventually(async () => expect(await topOf(page, line)).toBe(before));
     await page.getByRole('button', { name: 'Switch to split view' }).click();
     await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();
-    expect(await topOf(page, line)).toBe(before);
+    await eventually(async () => expect(await topOf(page, line)).toBe(before));
 
     await page.getByRole('button', { name: 'Collapse src/long.ts' }).click();
     await page.getByRole('button', { name: 'Expand src/long.ts' }).click();
