@@ -122,7 +122,8 @@ it('chats of one project change it side by side, and go on there after a restart
   await working.restart();
   for (const chat of chats) {
     const folder = await working.folderOf(chat);
-    await working.submit(chat, 'edit notes.txt: conv => again conv');
+    // The turn of the chat before may not have ended yet: a prompt needs an id of its own.
+    await working.submit(chat, 'edit notes.txt: conv => again conv', `again in ${chat}`);
     await holds(folder, 'notes.txt', `again ${chat}`);
     expect(await working.folderOf(chat)).toBe(folder);
   }
