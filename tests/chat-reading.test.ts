@@ -50,6 +50,9 @@ beforeEach(async () => {
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
   await working.call('credentials.saveApiKeys', keys, { anthropic: state });
+  // The window learns of keys that it did not save itself when it is loaded.
+  const { page } = working;
+  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
 }, 120_000);
 afterEach(async () => {
   await working.stop();

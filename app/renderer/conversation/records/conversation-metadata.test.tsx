@@ -122,6 +122,19 @@ describe('the cached record', () => {
     await fetched;
     expect(titleOf()).toBe('Written');
   });
+
+  it('is read anew when it has to be fresh and a title came in between', async () => {
+    ensureConversationCached(client, record());
+    let reads = 0;
+    stubService(() => {
+      reads++;
+      if (reads === 1) updateCachedConversation(client, 'c1', record({ title: 'New' }));
+      return record({ title: 'New', metadata: { git: { worktree_path: '/own' } } });
+    });
+    const fetched = await fetchConversationMetadataQuery(client, 'c1', { revalidate: true });
+    expect(fetched.metadata).toEqual({ git: { worktree_path: '/own' } });
+    expect(reads).toBe(2);
+  });
 });
 
 describe('useConversationMetadata', () => {

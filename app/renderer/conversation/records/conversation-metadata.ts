@@ -152,15 +152,25 @@ export const conversationMetadataQuery = (client: QueryClient, id: string) => ({
   retry: false as const,
 });
 
-export const fetchConversationMetadataQuery = (
+const MOST_READS = 3;
+
+export async function fetchConversationMetadataQuery(
   client: QueryClient,
   id: string,
   { revalidate = false } = {},
-): Promise<Conversation> =>
-  client.fetchQuery({
-    ...conversationMetadataQuery(client, id),
-    ...(revalidate && { staleTime: 0 }),
-  });
+): Promise<Conversation> {
+  const query = conversationMetadataQuery(client, id);
+  if (!revalidate) return client.fetchQuery(query);
+  for (let reads = 1; ; reads++) {
+    const before = conversationMetadataEntry(client, id)?.state;
+    const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
+    const updates = conversationMetadataEntry(client, id)?.state.dataUpdateCount ?? 0;
+    // An answer is dropped when a title or a setting was written meanwhile, with all else that it says.
+    const isDropped = updates > (before?.dataUpdateCount ?? 0) + 1;
+    const isOlder = before?.fetchStatus === 'fetching';
+    if ((!isDropped && !isOlder) || reads === MOST_READS) return fetched;
+  }
+}
 
 /** Shows the title at once; renames of one conversation reach the service one after the other. */
 export async function renameConversation(
