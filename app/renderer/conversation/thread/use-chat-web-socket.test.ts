@@ -1,6 +1,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { backendChannels } from '../../../shared/channels/backend';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
+import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { stubBridge } from '../../services/session/session-fixture';
 import { projection } from '../actor/actor-records-fixture';
@@ -67,6 +68,7 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   pool.reset();
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
@@ -151,6 +153,21 @@ it('sends with the session of the agent runtime, however late that is known', ()
   const connect = vi.spyOn(pool.get('c1'), 'connect');
   page.rerender({ conversationId: 'c1', sessionId: 'runtime-1' });
   expect([pool.get('c1').getSessionId(), connect.mock.calls]).toEqual(['runtime-1', []]);
+});
+
+it('sends a prompt whose chat is left before its channel is there, and keeps no channel for it', async () => {
+  vi.useFakeTimers();
+  fake.answer(backendChannels.getStatus, () => READY_BACKEND);
+  fake.answer(sidecarChannels.submitPrompt, () => ({ success: true, status: 'accepted' }));
+  const page = renderPage({ conversationId: 'c1' });
+  const transport = pool.get('c1');
+  const prompt = { message: 'Hi', modelSelection: { provider: 'openai', model_id: 'gpt' } };
+  const sending = page.result.current.sendMessage('c1', prompt);
+  page.rerender({ conversationId: 'c2' });
+  await vi.advanceTimersByTimeAsync(5000);
+  await expect(sending).resolves.toMatchObject({ status: 'accepted' });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(pool.get('c1')).not.toBe(transport);
 });
 
 it('tells the main process whose tool calls they are', () => {

@@ -113,8 +113,14 @@ export function useChatWebSocket({
   const [operations] = useState(() => ({
     async sendMessage(id: string, prompt: PromptSubmission) {
       const target = pool.get(id);
-      await target.connect(id, latest().sessionId ?? undefined);
-      return target.sendMessage(prompt);
+      // The user may leave the chat before its prompt has.
+      pool.retain(id, target);
+      try {
+        await target.connect(id, latest().sessionId ?? undefined);
+        return await target.sendMessage(prompt);
+      } finally {
+        pool.release(id, target);
+      }
     },
     async cancelGeneration(targetCommandId: string) {
       const target = activated.current?.transport ?? latest().transport;
