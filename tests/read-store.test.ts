@@ -8,7 +8,8 @@ import { openBrowser } from './browser';
 
 const STORE = join(import.meta.dirname, '../app/renderer/services/session/read-store.ts');
 
-it('a long text that grows is read as it was written last', async () => {
+/** Runs a script in a page that has the store as `cache`. */
+async function runWithStore(script: string): Promise<unknown> {
   const server = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html');
     response.end('<!doctype html>');
@@ -29,8 +30,14 @@ it('a long text that grows is read as it was written last', async () => {
     format: 'iife',
     globalName: 'store',
   });
-  const read = await page.evaluate(`${outputFiles[0]?.text}; (async () => {
+  return page.evaluate(`${outputFiles[0]?.text}; (async () => {
     const cache = store.offlineReadCache;
+    ${script}
+  })()`);
+}
+
+it('a long text that grows is read as it was written last', async () => {
+  const read = await runWithStore(`
     const found = [];
     const write = async (...items) => {
       await cache.writeList('chat', items);
@@ -45,7 +52,22 @@ it('a long text that grows is read as it was written last', async () => {
     await cache.remove('chat');
     found.push((await cache.read('chat')) ?? null);
     await write('a', 'b');
-    return found;
-  })()`);
+    return found;`);
   expect(read).toEqual(['a,b,c', 'a,x,c,d', 'a', 'whole', 'a,b', null, 'a,b']);
+}, 120_000);
+
+it('writes what it was given however long the device takes to open its database', async () => {
+  const read = await runWithStore(`
+    await cache.write('chat', 'old');
+    const opening = indexedDB.open('vostrel-offline-reads-v1');
+    const other = await new Promise((resolve) => {
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    // Waits for the other one to close, and lets nobody in before.
+    indexedDB.deleteDatabase('vostrel-offline-reads-v1');
+    await cache.write('chat', 'new');
+    const before = await cache.read('chat');
+    other.close();
+    return [before ?? null, await cache.read('chat')];`);
+  expect(read).toEqual([null, 'new']);
 }, 120_000);

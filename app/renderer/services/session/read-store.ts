@@ -14,7 +14,10 @@ const LAST_CHARACTER = '\uffff';
 /** A slow or blocked database must never hold a request for long. */
 const PATIENCE_MS = 1000;
 
-/** Runs one transaction; whatever goes wrong, it answers what it has by then. */
+/**
+ * Runs one transaction; whatever goes wrong, it answers what it has by then. What it writes is written
+ * even if that comes later.
+ */
 function transact<Value>(
   mode: IDBTransactionMode,
   run: (store: IDBObjectStore) => IDBRequest<Value>,
@@ -22,10 +25,7 @@ function transact<Value>(
   return new Promise((resolve) => {
     let value: Value | undefined;
     let database: IDBDatabase | undefined;
-    let hasEnded = false;
     const end = () => {
-      if (hasEnded) return;
-      hasEnded = true;
       clearTimeout(timer);
       database?.close();
       resolve(value);
@@ -38,10 +38,6 @@ function transact<Value>(
       opening.onblocked = end;
       opening.onsuccess = () => {
         database = opening.result;
-        if (hasEnded) {
-          database.close();
-          return;
-        }
         const transaction = database.transaction(STORE, mode);
         transaction.oncomplete = end;
         transaction.onabort = end;
