@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import { reply, stubService } from '../../services/cloud/service-fixture';
+import { offlineReadCache } from '../../services/session/read-store';
 import { command, frame, projection, record, snapshot } from '../actor/actor-records-fixture';
 import { bootstrapCacheOf } from './bootstrap-cache';
 import { ConversationLoader, type LoaderStatus } from './conversation-loader';
@@ -105,6 +106,19 @@ describe('opening a conversation', () => {
     expect([heldIds(), status.error]).toEqual([['a'], null]);
     await settle(20_000);
     expect(sent).toHaveLength(2);
+  });
+
+  it('takes the copy of this device as soon as that can be read', async () => {
+    const copy = vi.spyOn(offlineReadCache, 'read').mockResolvedValue(undefined);
+    answer = () => reply({ detail: 'Out of order' }, 500);
+    open();
+    await settle();
+    expect(status.error).toBe('Out of order');
+    copy.mockImplementation(async (key) =>
+      key.includes('/projection') ? JSON.stringify(projection(1, [turn('a', 1)])) : undefined,
+    );
+    await settle(5000);
+    expect([heldIds(), status.error]).toEqual([['a'], null]);
   });
 
   it('applies nothing any more once another one is open', async () => {

@@ -80,9 +80,7 @@ export class ConversationLoader {
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
     this.trouble = new LoadTrouble(
-      () => {
-        if (!thread.readState().projectionSync) this.refresh();
-      },
+      () => void this.tryAgain(),
       (error) => onStatus({ error }),
     );
     this.readLatest = createLatestProjectionReader(conversationId, signal);
@@ -205,6 +203,14 @@ export class ConversationLoader {
     return !this.closing.signal.aborted;
   }
 
+  private async tryAgain(): Promise<void> {
+    // The copy on this device will do for the opening; a refresh never takes it.
+    if (!this.isHistoryLoaded) await this.load();
+    if (this.isHistoryLoaded && !this.trouble.isThere) return;
+    const isRequested = this.options.thread.readState().projectionSync !== null;
+    if (this.isOpen() && navigator.onLine && !isRequested) this.refresh();
+  }
+
   private async load(): Promise<void> {
     const { conversationId, cache, onStatus } = this.options;
     try {
@@ -212,6 +218,7 @@ export class ConversationLoader {
       this.isHistoryLoaded = true;
       this.applyHistory(projection);
       this.isLive = true;
+      this.trouble.note({ load: null });
       if (this.hasSubscribedMeanwhile) void this.catchUp();
     } catch (error) {
       if (this.isOpen()) {

@@ -19,17 +19,26 @@ export class LoadTrouble {
     private readonly onChange: (error: string | null) => void,
   ) {}
 
+  get isThere(): boolean {
+    return this.facts !== NONE;
+  }
+
   note(change: Partial<Facts>): void {
-    if (this.facts === NONE) {
-      this.timer = setInterval(() => navigator.onLine && this.tryAgain(), RETRY_MS);
+    const facts = { ...this.facts, ...change };
+    if (facts.load === null && facts.sync === null && !facts.isBehind) {
+      this.end();
+      return;
+    }
+    if (!this.isThere) {
+      this.timer = setInterval(this.tryAgain, RETRY_MS);
       window.addEventListener('online', this.tryAgain);
     }
-    this.facts = { ...this.facts, ...change };
-    this.onChange(this.facts.load ?? this.facts.sync);
+    this.facts = facts;
+    this.onChange(facts.load ?? facts.sync);
   }
 
   end = (): void => {
-    if (this.facts === NONE) return;
+    if (!this.isThere) return;
     clearInterval(this.timer);
     window.removeEventListener('online', this.tryAgain);
     this.facts = NONE;
