@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { expect, it } from 'vitest';
 import { isAlive } from '../../tests/is-alive';
 import { type RunOptions, runProgram } from './run-program';
@@ -57,4 +58,14 @@ it('does not wait for what a program leaves behind', async () => {
   const result = await shell('sleep 60 & echo $$');
   expect(result.code).toBe(0);
   process.kill(-Number(result.stdout.toString()), 'SIGKILL');
+});
+
+it('has read all that a program wrote, however busy this process was at its end', async () => {
+  const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  // The end of all three is noticed at once, before the output of the second one is read.
+  spawn('echo', ['first']).stdout.once('data', () => stand(1500));
+  const second = shell('sleep 0.7; echo written');
+  spawn('true').once('exit', () => stand(400));
+  stand(400);
+  expect((await second).stdout.toString()).toBe('written\n');
 });

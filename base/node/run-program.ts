@@ -89,6 +89,7 @@ export function runProgram(
     }
     const stdout = new Collected(maxOutputBytes);
     const stderr = new Collected(maxOutputBytes);
+    let chunks = 0;
     let failure: RunFailure | null = null;
     let killTimer: NodeJS.Timeout | undefined;
     let silence: NodeJS.Timeout | undefined;
@@ -132,14 +133,13 @@ export function runProgram(
       });
     };
 
-    child.stdout?.on('data', (chunk: Buffer) => {
+    const keepIn = (kept: Collected) => (chunk: Buffer) => {
+      chunks += 1;
       silence?.refresh();
-      if (!stdout.add(chunk)) end('too-much-output');
-    });
-    child.stderr?.on('data', (chunk: Buffer) => {
-      silence?.refresh();
-      if (!stderr.add(chunk)) end('too-much-output');
-    });
+      if (!kept.add(chunk)) end('too-much-output');
+    };
+    child.stdout?.on('data', keepIn(stdout));
+    child.stderr?.on('data', keepIn(stderr));
     // A program need not read what it is given.
     child.stdin?.on('error', () => {});
     child.stdin?.end(input);
@@ -151,7 +151,11 @@ export function runProgram(
       if (killedBy) failure ??= 'killed';
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
-      silence = setTimeout(finish, SILENCE_AFTER_EXIT_MS);
+      silence = setTimeout(() => {
+        // A busy process may come here before it has read what the program wrote: that comes first.
+        const before = chunks;
+        setImmediate(() => chunks === before && finish());
+      }, SILENCE_AFTER_EXIT_MS);
     });
   });
 }
