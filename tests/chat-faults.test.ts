@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Fault } from '../local/cloud/faults';
-import { eventually } from './eventually';
+import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 const DESK = 'desk-runtime';
@@ -25,10 +26,7 @@ const prompts = () => page.locator('.chat-user-message').allInnerTexts();
 const retry = () =>
   page.getByRole('region', { name: 'Conversation' }).getByRole('button', { name: 'Retry' });
 
-async function say(text: string) {
-  await field().fill(text);
-  await field().press('Enter');
-}
+const say = (text: string) => sendPrompt(page, text);
 
 beforeEach(async () => {
   window = await prepareWindowPage();
@@ -36,7 +34,7 @@ beforeEach(async () => {
   conversationId = await window.createProjectChat(DESK);
   await window.linkRuntime(DESK);
   await window.open(`/chat/${conversationId}`);
-  await field().waitFor();
+  await field().waitFor(WAIT);
 });
 afterEach(() => window.close());
 
@@ -59,12 +57,12 @@ it.each<[string, Fault]>([
 it('a prompt that is lost twice waits for the user, and a retry sends it once', async () => {
   await fault({ kind: 'drop-before', ...COMMANDS });
   await say('Hello');
-  await page.getByText(UNKNOWN).waitFor();
+  await page.getByText(UNKNOWN).waitFor(WAIT);
   expect(await held()).toEqual([]);
   await clearFaults();
   await retry().dblclick();
   await eventually(async () => expect(await held()).toEqual(['Hello']));
-  await page.getByText(UNKNOWN).waitFor({ state: 'detached' });
+  await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
   expect(await prompts()).toEqual(['Hello']);
 });
 
@@ -80,9 +78,9 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   await say('And now?');
   expect(await field().innerText()).toBe('And now?');
   await field().fill('');
-  await page.getByText(UNKNOWN).waitFor();
+  await page.getByText(UNKNOWN).waitFor(WAIT);
   await clearFaults();
   await retry().click();
-  await page.getByText(UNKNOWN).waitFor({ state: 'detached' });
+  await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
   expect(await held()).toEqual(['Hello']);
 });

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
 import { LoopbackProviders, type ModelRequest } from './loopback-providers';
+import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
@@ -71,11 +72,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
     await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
   };
   await openChat();
-  const field = page.getByRole('textbox', { name: 'Message' });
-  const say = async (text: string) => {
-    await field.fill(text, WAIT);
-    await field.press('Enter');
-  };
+  const say = (text: string) => sendPrompt(page, text);
   const ends = page.getByText('That is all.');
   await say('Write notes on how drafts travel');
   await ends.waitFor(WAIT);
@@ -127,4 +124,4 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
     ),
   );
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
-}, 200_000);
+});

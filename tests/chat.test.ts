@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -18,12 +19,6 @@ beforeEach(async () => {
   await working.page.keyboard.press('Control+n');
 }, 120_000);
 afterEach(() => working.stop());
-
-async function say(page: Page, text: string, key = 'Enter') {
-  const field = page.getByRole('textbox', { name: 'Message' });
-  await field.fill(text, WAIT);
-  await field.press(key);
-}
 
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
@@ -39,13 +34,13 @@ async function transcript(page: Page) {
 
 it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
   const { page } = working;
-  await say(page, 'run sleep 4321');
+  await sendPrompt(page, 'run sleep 4321');
   await press(page, 'Allow once');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
 
-  await say(page, 'write queued.txt: one');
+  await sendPrompt(page, 'write queued.txt: one');
   await page.getByText('Queued for the next turn').waitFor(WAIT);
-  await say(page, 'write steered.txt: two', 'Control+Enter');
+  await sendPrompt(page, 'write steered.txt: two', 'Control+Enter');
   await page.getByText('Waiting for the next step').waitFor(WAIT);
   expect(await prompts(page)).toEqual(['run sleep 4321']);
 
@@ -81,11 +76,11 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await working.application.resume();
   const offline = await working.application.page();
   await eventually(async () => expect(await transcript(offline)).toBe(before));
-}, 120_000);
+});
 
 it('a collaborator prompts the same chat from another computer', async () => {
   const { page, cloud } = working;
-  await say(page, 'write mine.txt: one');
+  await sendPrompt(page, 'write mine.txt: one');
   await press(page, 'Allow once');
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
 
@@ -97,7 +92,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
   await eventually(async () => expect(shownId(guest)).toBe(shownId(page)));
   await eventually(async () => expect(await prompts(guest)).toEqual(['write mine.txt: one']));
 
-  await say(guest, 'write theirs.txt: two');
+  await sendPrompt(guest, 'write theirs.txt: two');
   // The host has the last word on what happens on this computer.
   await press(page, 'Allow once');
   const both = ['write mine.txt: one', 'write theirs.txt: two'];
@@ -109,8 +104,8 @@ it('a collaborator prompts the same chat from another computer', async () => {
   // A chat of their own gets its folder there before its first prompt.
   await guest.keyboard.press('Control+n');
   await guest.getByText('What can I help you with today?').waitFor(WAIT);
-  await say(guest, 'list .');
+  await sendPrompt(guest, 'list .');
   await eventually(async () => expect(await transcript(guest)).toContain('Listing ..'));
   await guest.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await working.folderOf(shownId(guest))).not.toBe(working.project);
-}, 120_000);
+});
