@@ -158,7 +158,10 @@ it('sends with the session of the agent runtime, however late that is known', ()
 it('sends a prompt whose chat is left before its channel is there, and keeps no channel for it', async () => {
   vi.useFakeTimers();
   fake.answer(backendChannels.getStatus, () => READY_BACKEND);
-  fake.answer(sidecarChannels.submitPrompt, () => ({ success: true, status: 'accepted' }));
+  fake.answer(sidecarChannels.submitPrompt, () => ({
+    success: true as const,
+    status: 'accepted',
+  }));
   const page = renderPage({ conversationId: 'c1' });
   const transport = pool.get('c1');
   const prompt = { message: 'Hi', modelSelection: { provider: 'openai', model_id: 'gpt' } };
