@@ -1,5 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
+import { ForcedSingleFlight } from '../../../../../base/common/single-flight';
 import type { Unsubscribe } from '../../../../shell';
 import { watchFolder } from './folder-watch';
 
@@ -118,7 +119,13 @@ export async function watchFolderTree(
     if (!isFollowing) void followAll();
   };
 
-  const refresh = async () => walk([''], await findLeftOut(['']));
+  const refreshes = new ForcedSingleFlight<void>();
+  const refresh = () =>
+    refreshes.run(true, async () => {
+      const isLeftOut = await findLeftOut(['']);
+      // What has taken the place of a root that is gone is another folder.
+      if (watches.has('')) await walk([''], isLeftOut);
+    });
   add('');
   await refresh();
   return {

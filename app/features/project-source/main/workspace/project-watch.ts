@@ -55,14 +55,17 @@ export async function watchProject(
 ): Promise<Unsubscribe> {
   const cleanUps = new CleanUps();
   const passOn = createFilter(gitPath, rootPath, onChange);
-  const tree = await watchFolderTree(rootPath, {
+  const watching = watchFolderTree(rootPath, {
     findLeftOut: (folders) => findLeftOutOfCheckout(gitPath, rootPath, folders),
     onChange(path) {
-      if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) void tree.refresh();
+      // Changes are heard while the folders are still being found.
+      if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
+        void watching.then((tree) => tree.refresh());
+      }
       void passOn(path);
     },
   });
-  cleanUps.add(tree.close);
+  cleanUps.add((await watching).close);
 
   // A linked worktree's own files of git lie elsewhere.
   const gitFolder = await resolveGitDirectoryForWatch(gitPath, rootPath);

@@ -13,7 +13,7 @@ import {
   validateRegisteredProject,
 } from './git-context';
 import { isGitRelevantPath } from './git-paths';
-import { setupProjectWatchIpc } from './project-watch';
+import { setupProjectWatchIpc, watchProject } from './project-watch';
 
 let folder: string;
 let project: string;
@@ -79,6 +79,21 @@ describe('the project watch', () => {
     await vi.waitFor(async () => {
       await write('dist/a.js', String(Math.random()));
       expect(heard()).toContain('dist/a.js');
+    }, 10_000);
+  });
+
+  it('takes in what stops being ignored while it begins', async () => {
+    await write('.gitignore', 'dist\n');
+    await mkdir(join(project, 'dist'));
+    const git = join(folder, 'git');
+    const once = `[ -e '${folder}/once' ] || { : > '${folder}/once'; : > .gitignore; sleep 0.2; }`;
+    await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
+    await chmod(git, 0o755);
+    const changes: (string | null)[] = [];
+    onTestFinished(await watchProject(project, (path) => changes.push(path), git));
+    await vi.waitFor(async () => {
+      await write('dist/a.js', String(Math.random()));
+      expect(changes).toContain('dist/a.js');
     }, 10_000);
   });
 
