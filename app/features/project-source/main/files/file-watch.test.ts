@@ -1,3 +1,4 @@
+import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -70,6 +71,21 @@ it('says when it hears nothing more, since the folder is gone', async () => {
   await writeFile(join(project, 'src/c'), 'changed');
   const changed = { subscriptionId: 'file-watch-2', kind: 'change' };
   await vi.waitFor(() => expect(heard()).toContainEqual(changed));
+});
+
+it('says so too when another folder stands there at once', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const src = join(project, 'src');
+  await mkdir(src);
+  await writeFile(join(src, 'c'), 'c');
+  await watch('src/c');
+  // An entry of the folder's own name is no news of the folder.
+  await mkdir(join(src, 'src'));
+  rmSync(src, { recursive: true });
+  mkdirSync(src);
+  const stopped = expect.objectContaining({ subscriptionId: 'file-watch-1', kind: 'stopped' });
+  await vi.waitFor(() => expect(heard()).toContainEqual(stopped));
 });
 
 it('refuses files elsewhere and missing ones', async () => {

@@ -1,4 +1,4 @@
-import { type FSWatcher, watch } from 'node:fs';
+import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Unsubscribe } from '../../../../shell';
@@ -18,8 +18,12 @@ interface FolderWatch {
 /** One for each folder, however many listen: the system has few of them to give. */
 const watches = new Map<string, FolderWatch>();
 
+/** Numbers of a deleted folder are given again at once; the time of its making is not. */
+const identityOf = ({ dev, ino, birthtimeMs }: Stats) => `${dev} ${ino} ${birthtimeMs}`;
+
 function open(folder: string): FolderWatch {
   const listeners = new Set<FolderListener>();
+  const identity = identityOf(statSync(folder));
   const watcher = watch(folder, { persistent: false });
   const opened: FolderWatch = { watcher, listeners };
 
@@ -30,11 +34,8 @@ function open(folder: string): FolderWatch {
     listeners.clear();
   };
   const stopWhenGone = async () => {
-    const isThere = await stat(folder).then(
-      () => true,
-      () => false,
-    );
-    if (!isThere) stop(new Error(`The folder is gone: ${folder}`));
+    const there = await stat(folder).then(identityOf, () => null);
+    if (there !== identity) stop(new Error(`The folder is gone: ${folder}`));
   };
   watcher.on('change', (type, name) => {
     const isRename = type === 'rename';
