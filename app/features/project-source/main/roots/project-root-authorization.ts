@@ -26,12 +26,12 @@ interface AuthorizationOptions extends TrustConditions {
   isCurrentAccount: () => boolean;
 }
 
-/** Trusts a listed folder and its worktrees; what is no longer current adds nothing. */
-const remember = (path: string, generation: number, { registry, ...gates }: TrustConditions) =>
+/** Trusts a listed folder; what is no longer current adds nothing. */
+const remember = (path: string, generation: number, conditions: TrustConditions) =>
   rememberProjectRootUnderCleanupGuard(path, {
-    registry,
+    registry: conditions.registry,
     generation,
-    isRegistrationAllowed: gates.isRegistrationAllowed ?? always,
+    isRegistrationAllowed: createTrustFence({ ...conditions, generation }),
   });
 
 /** The worktrees of a folder that is trusted itself. */

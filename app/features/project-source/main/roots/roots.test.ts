@@ -183,6 +183,14 @@ describe("the account's folders on this computer", () => {
         token = 'eve';
       },
     ],
+    [
+      'the account changes while the folder is looked at',
+      () => {
+        setImmediate(() => {
+          token = 'eve';
+        });
+      },
+    ],
     ['access is lost', () => registry.invalidateRegistrations()],
     [
       'the list is none',
