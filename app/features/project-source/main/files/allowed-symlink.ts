@@ -32,7 +32,7 @@ export async function readSymlinkFromVerifiedParent(
   parentPath: string,
   entryName: string,
   expectedParent: FileIdentity,
-): Promise<{ target: Buffer; identity: string }> {
+): Promise<{ target: Buffer } & FileIdentity> {
   if (!entryName || entryName === '.' || entryName === '..' || basename(entryName) !== entryName) {
     throw new Error('Symbolic link name must be a single path component');
   }
@@ -48,7 +48,8 @@ export async function readSymlinkFromVerifiedParent(
   if (code !== 0 || end <= start || stdout.subarray(end + 1, -1).toString() !== identity) {
     throw changed();
   }
-  return { target: stdout.subarray(start + 1, end), identity };
+  const [dev, ino] = identity.split(' ').map(Number);
+  return { target: stdout.subarray(start + 1, end), dev: dev ?? 0, ino: ino ?? 0 };
 }
 
 /** Where a link in an allowed root leads to; the link itself is never followed. */
@@ -85,7 +86,7 @@ export async function readAllowedProjectSymlink(
     const there = await stat(realParent).catch(() => null);
     const isSame =
       own.isSymbolicLink() &&
-      `${own.dev} ${own.ino}` === link.identity &&
+      sameFileIdentity(own, link) &&
       realParent === parent &&
       there !== null &&
       sameFileIdentity(there, opened) &&
