@@ -9,9 +9,13 @@ import {
 } from '../app/features/project-source/main/workspace/git-context';
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import type { Backend } from '../app/main/backend/backend';
-import { emptyMachineCredentialState } from '../app/main/backend/credentials/credential-records';
+import {
+  emptyMachineCredentialState,
+  emptyProviderSnapshot,
+} from '../app/main/backend/credentials/credential-records';
 import { createHostCommandService } from '../app/main/backend/prompts/host-command-service';
 import { PromptContextService } from '../app/main/backend/prompts/prompt-context-service';
+import { getReadyDraftSidecar } from '../app/main/backend/ready-sidecar-client';
 import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
@@ -72,6 +76,82 @@ it('replaces a runtime that no longer answers', async () => {
 it('configures again what was refused the first time', async () => {
   await link({ ConfigureRuntime: { fail: { status: 'UNAVAILABLE' }, times: 1 } });
   await connected();
+});
+
+it('configures the next runtime though the last one ended before its turn', async () => {
+  let readKeys = () => {};
+  let reads = 0;
+  const held = new Promise<void>((resolve) => {
+    readKeys = resolve;
+  });
+  backend = createLink({
+    folder,
+    service,
+    credentials: {
+      detectMachineCredentials: async () => emptyMachineCredentialState(),
+      getLocalProviderCredentialSnapshot: async () => {
+        reads += 1;
+        if (reads === 1) await held;
+        return emptyProviderSnapshot();
+      },
+    },
+  });
+  await backend.initialize();
+  await eventually(() => expect(reads).toBe(1));
+  const first = processId();
+  process.kill(first, 'SIGKILL');
+  await eventually(() => expect([first, 0]).not.toContain(processId()));
+  await eventually(() => expect(backend.isSidecarReady()).toBe(true));
+  readKeys();
+  await connected();
+});
+
+it('drafts pull requests, proves itself and readies a move to the cloud', async () => {
+  const providers = new LoopbackProviders([{ text: '# Greet in Dutch\n\nSays hallo.\n' }]);
+  const environment = await providers.start();
+  onTestFinished(() => providers.stop());
+  backend = createLink({
+    folder,
+    service,
+    env: environment,
+    credentials: {
+      detectMachineCredentials: async () => emptyMachineCredentialState(),
+      getLocalProviderCredentialSnapshot: async () => ({
+        credentials: { openai: { api_key: 'a-key-of-the-user' } },
+        metadata: {},
+      }),
+    },
+  });
+  await backend.initialize();
+  await connected();
+  const runtime = await getReadyDraftSidecar(backend);
+
+  const request = {
+    branch: 'hallo',
+    baseBranch: 'main',
+    modelSelection: { provider: 'openai', modelId: 'a_model' },
+    commits: ['Greet in Dutch'],
+    changedFiles: ['greeting.txt'],
+    diffstat: ' greeting.txt | 2 +-',
+    branchDiffSummary: '-Hello\n+Hallo',
+    workingTreeDiff: '',
+  };
+  expect(await runtime.generatePullRequestDraft(request)).toEqual({
+    title: 'Greet in Dutch',
+    body: 'Says hallo.',
+  });
+  expect(providers.requests[0]?.body).toContain('+Hallo');
+  providers.refusal = { status: 401, body: {} };
+  await expect(runtime.generatePullRequestDraft(request)).rejects.toMatchObject({
+    code: 'pr_draft_unavailable',
+    message: 'Could not generate PR text. Try again or enter a title and description manually.',
+    retryable: true,
+  });
+
+  const proof = await runtime.getRepositoryRuntimeProof();
+  expect(proof).toMatchObject({ runtimeId: 'runtime-1', runtimeGeneration: 1 });
+  expect(proof.proof).not.toBe('');
+  expect(await runtime.prepareCloudHandoff('origin-1')).toBe(1);
 });
 
 it('gives up after five starts in vain, until the user wants it again', async () => {

@@ -425,6 +425,8 @@ export class Backend extends EventEmitter<BackendEvents> {
   private forgetRuntime(): void {
     this.lifecycleEpoch += 1;
     this.isConfigured = false;
+    // The next process must not wait for the configuration of this one.
+    this.runtimeBootstrap = null;
     this.configureRetry.reset();
     this.credentialSynchronizer.reset();
     this.desktopToolBridge.abortAll();
