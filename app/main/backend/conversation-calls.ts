@@ -14,7 +14,6 @@ export interface ConversationCallOptions {
 }
 
 export interface ConversationCalls {
-  buildDraftRequestHeaders(): Record<string, string>;
   /** Null when the service has no answer for this user. */
   fetchConversationForPromptContext(
     conversationId: string,
@@ -52,13 +51,7 @@ export function createConversationCalls({
   const pathOf = (conversationId: string) =>
     `/chat/conversations/${encodeURIComponent(conversationId)}`;
 
-  const buildDraftRequestHeaders = (): Record<string, string> => {
-    const token = getAccessToken();
-    return token ? { Authorization: `Bearer ${token}` } : {};
-  };
-
   return {
-    buildDraftRequestHeaders,
     async fetchConversationForPromptContext(conversationId, signal) {
       const response = await sendToCloud(
         apiBaseUrl,
