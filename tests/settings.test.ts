@@ -55,6 +55,19 @@ async function restart() {
   page = working.page;
 }
 
+async function chooseAgent(name: string) {
+  await press('Preferences');
+  await page.getByRole('button', { name: 'Default Coding Agent' }).click(WAIT);
+  await page.getByRole('menuitemradio', { name }).click(WAIT);
+}
+
+const expectAgent = (default_coding_agent: string) =>
+  eventually(async () =>
+    expect(await working.ask('GET', '/auth/me/preferences')).toMatchObject({
+      preferences: { default_coding_agent },
+    }),
+  );
+
 async function connect(name: string) {
   await page.locator('.setting', { hasText: name }).getByRole('button').click(WAIT);
   await accounts.agreeAt(await working.application.openedAddress());
@@ -123,17 +136,14 @@ it('keeps over a restart what was changed', async () => {
   await press('Keyboard shortcuts');
   await press('Change Focus message composer shortcut');
   await page.keyboard.press('Alt+k');
-  await press('Preferences');
-  await page.getByRole('button', { name: 'Default Coding Agent' }).click(WAIT);
-  await page.getByRole('menuitemradio', { name: 'Claude' }).click(WAIT);
+  await chooseAgent('Claude');
   await press('Back to chat');
-  await eventually(async () =>
-    expect(await working.ask('GET', '/auth/me/preferences')).toMatchObject({
-      preferences: { default_coding_agent: 'claude' },
-    }),
-  );
+  await expectAgent('claude');
 
+  await page.keyboard.press('Control+,');
+  await chooseAgent('Codex');
   await restart();
+  await expectAgent('codex');
   await button(/^Account menu.*Ada/).waitFor(WAIT);
   await page.getByText('An old chat').waitFor(WAIT);
   expect(await page.locator('html').getAttribute('data-theme')).toBe('dark');

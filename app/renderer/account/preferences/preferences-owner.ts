@@ -1,6 +1,7 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
 import { messageOf } from '../../../../base/common/message-of';
+import { ApiResponseError } from '../../services/session/api-error';
 import { authApi } from '../../services/session/auth-api';
 import type {
   UserPreferences,
@@ -9,6 +10,7 @@ import type {
 } from '../../services/session/user-preferences';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { loadPreferencesWithRetry } from './load-preferences';
+import { keepUnsavedDefaults, unsavedDefaults } from './unsaved-defaults';
 
 const SAVE_TIMEOUT_MS = 30_000;
 
@@ -26,6 +28,7 @@ type HeldPreferences = Omit<UserPreferencesState, 'refreshPreferences' | 'savePr
 const UNRESOLVED: HeldPreferences = {
   preferences: defaultUserPreferences,
   isPersisted: false,
+  isSavedCopy: false,
   isLoading: false,
   hasResolved: false,
   error: null,
@@ -40,12 +43,17 @@ export function createPreferencesOwner() {
   let saves = 0;
   let running = 0;
 
-  function adopt({ preferences, is_persisted }: UserPreferencesResponse): void {
+  function adopt({
+    preferences,
+    is_persisted,
+    isSavedCopy = false,
+  }: UserPreferencesResponse): void {
     adoptions++;
     publish((held) => ({
       ...held,
       preferences,
       isPersisted: is_persisted,
+      isSavedCopy,
       hasResolved: true,
       error: null,
       isUsingFallback: false,
@@ -115,6 +123,19 @@ export function createPreferencesOwner() {
     });
   };
 
+  /** Until the service has taken or refused them, every start tries again. */
+  async function saveUnsavedDefaults(): Promise<void> {
+    const defaults = unsavedDefaults();
+    if (!defaults) return;
+    const forget = keepUnsavedDefaults(defaults);
+    try {
+      await savePreferences(defaults);
+      forget();
+    } catch (failure) {
+      if (failure instanceof ApiResponseError && failure.status < 500) forget();
+    }
+  }
+
   return {
     getSnapshot,
     subscribe,
@@ -122,7 +143,12 @@ export function createPreferencesOwner() {
     savePreferences,
     /** Answers how to forget all of it again. */
     begin(): () => void {
-      refreshPreferences().catch(() => {});
+      const isSameSession = createFence(() => session);
+      refreshPreferences()
+        .then(async () => {
+          if (isSameSession()) await saveUnsavedDefaults();
+        })
+        .catch(() => {});
       return () => {
         session++;
         running = 0;

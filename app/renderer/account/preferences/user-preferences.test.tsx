@@ -7,12 +7,14 @@ import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
 import { SIGNED_OUT, snapshotOf } from '../../services/session/session-fixture';
 import { defaultUserPreferences } from './preferences-owner';
+import { keepUnsavedDefaults, unsavedDefaults } from './unsaved-defaults';
 import { UserPreferencesScope, useUserPreferences } from './user-preferences';
 
 const answerOf = (goal: string) => ({
   preferences: { ...defaultUserPreferences, goal },
   is_persisted: true,
 });
+const CHOSEN = { default_coding_agent: 'claude' } as const;
 const never = () => new Promise(() => {});
 /** What the service does with each request, in their order; the last one holds for all further. */
 let answers: (() => unknown)[];
@@ -27,6 +29,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  localStorage.clear();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -117,6 +120,30 @@ it.each([true, false])(
     expect(held.current.preferences.goal).toBe('new');
   },
 );
+
+it('says that these are saved ones while the service is away', async () => {
+  answers = [
+    () => reply(answerOf('ship'), 200, { 'X-Vostrel-Offline': '1' }),
+    () => answerOf('ship'),
+  ];
+  const held = await open();
+  expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isSavedCopy: true });
+  await act(() => held.current.refreshPreferences());
+  expect(held.current.isSavedCopy).toBe(false);
+});
+
+it.each([
+  ['takes them', () => answerOf('saved'), 'saved', null],
+  ['refuses them', () => reply({}, 422), 'old', null],
+  ['is away', () => reply({}, 503), 'old', CHOSEN],
+])('saves what the former window could not; the service %s', async (_case, answer, goal, left) => {
+  keepUnsavedDefaults(CHOSEN);
+  answers = [() => answerOf('old'), answer];
+  const held = await open();
+  await pass(0);
+  expect(held.current.preferences.goal).toBe(goal);
+  expect(unsavedDefaults()).toEqual(left);
+});
 
 it('tells nobody else what comes after the sign-out', async () => {
   const late = later(answerOf('of Ada'));

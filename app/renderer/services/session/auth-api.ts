@@ -1,7 +1,9 @@
 import type { AuthErrorProvider } from '../../../shared/auth-error';
 import type { AuthUser } from '../../../shared/channels/auth';
+import { readApiError } from './api-error';
 import { apiFetch, apiJson, jsonRequest } from './api-fetch';
 import { authSession } from './auth-session';
+import { isSavedCopy } from './offline-read-cache';
 import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
 /** Which sign-ins the service offers, or an account has. */
@@ -44,8 +46,11 @@ export const authApi = {
     return answer;
   },
 
-  getMyPreferences: (signal?: AbortSignal) =>
-    apiJson<UserPreferencesResponse>(PREFERENCES, { signal }),
+  async getMyPreferences(signal?: AbortSignal): Promise<UserPreferencesResponse> {
+    const response = await apiFetch(PREFERENCES, { signal });
+    if (!response.ok) throw await readApiError(response);
+    return { ...(await response.json()), isSavedCopy: isSavedCopy(response) };
+  },
 
   updateMyPreferences: (changes: Partial<UserPreferences>, signal?: AbortSignal) =>
     apiJson<UserPreferencesResponse>(PREFERENCES, { ...jsonRequest('PUT', changes), signal }),

@@ -38,6 +38,11 @@ const READ_TIMEOUT_MS = 5000;
 const NOT_SAVED = 'This data is not saved on this device. Connect to the internet to load it.';
 const COPY_FAILED = 'The offline project copy could not be saved on this device.';
 
+const COPY_HEADER = 'X-Vostrel-Offline';
+
+/** Whether the device has answered in the service's place. */
+export const isSavedCopy = ({ headers }: Response): boolean => headers.has(COPY_HEADER);
+
 /** Raised when a newer copy was saved by hand: a read that began before must not replace it. */
 const writeGenerations = new Map<string, number>();
 const generationOf = (key: string) => writeGenerations.get(key) ?? 0;
@@ -123,7 +128,7 @@ export async function fetchWithOfflineCache(
       return null;
     }
     return new Response(text, {
-      headers: { 'Content-Type': 'application/json', 'X-Vostrel-Offline': '1' },
+      headers: { 'Content-Type': 'application/json', [COPY_HEADER]: '1' },
     });
   };
 

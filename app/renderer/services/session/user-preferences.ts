@@ -20,11 +20,15 @@ export interface UserPreferencesResponse {
   preferences: UserPreferences;
   /** False where these are the service's own defaults. */
   is_persisted: boolean;
+  /** The service could not be reached: this is what it told the last time. */
+  isSavedCopy?: boolean;
 }
 
 export interface UserPreferencesState {
   preferences: UserPreferences;
   isPersisted: boolean;
+  /** As the service told them the last time, as it could not be reached. */
+  isSavedCopy: boolean;
   /** A load that somebody waits for, or a save, is running. */
   isLoading: boolean;
   /** A load has ended, well or not. */

@@ -43,9 +43,16 @@ function openDraft(stored = STORED) {
       asked.push({ defaults, answer });
     });
   const settle = () => new Promise<void>((resolve) => setTimeout(resolve));
+  const unsaved = new Set<ChatDefaults>();
+  const keepUnsaved = (defaults: ChatDefaults) => {
+    unsaved.add(defaults);
+    return () => void unsaved.delete(defaults);
+  };
   return {
-    draft: createPreferenceDraft(stored, save, runLater),
+    draft: createPreferenceDraft(stored, save, keepUnsaved, runLater),
     asked,
+    /** What a window that ended now would leave to the next one. */
+    unsaved: () => [...unsaved].map(modelOf),
     models: () => asked.map(({ defaults }) => modelOf(defaults)),
     settle,
     async pass(milliseconds: number) {
@@ -85,6 +92,20 @@ it('saves a choice made right before the settings close', async () => {
   draft.close();
   await settle();
   expect(models()).toEqual(['two']);
+});
+
+it('leaves to the next window what the service has not taken yet', async () => {
+  const { draft, asked, unsaved, pass } = openDraft();
+  draft.choose({ default_model_selection: model('two') });
+  draft.choose({ default_model_selection: model('three') });
+  expect(unsaved()).toEqual(['three']);
+  await pass(350);
+  expect(unsaved()).toEqual(['three']);
+  await asked[0]?.answer();
+  expect(unsaved()).toEqual([]);
+  draft.choose({ default_model_selection: model('one') });
+  await draft.reload(async () => {});
+  expect(unsaved()).toEqual([]);
 });
 
 it('lets one save follow the other, and the last choice win', async () => {

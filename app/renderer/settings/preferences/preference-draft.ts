@@ -46,6 +46,8 @@ const defaultsOf = ({
 export function createPreferenceDraft(
   first: StoredDefaults,
   save: (defaults: ChatDefaults) => Promise<ChatDefaults>,
+  /** Outlasts the window's end, until they are forgotten. */
+  keepUnsaved: (defaults: ChatDefaults) => () => void,
   runLater: RunLater,
 ) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<PreferenceDraft>({
@@ -63,6 +65,7 @@ export function createPreferenceDraft(
   let sequence = 0;
   let waiting: { start(): void; drop(): void } | null = null;
   let lastSave = Promise.resolve();
+  let forgetUnsaved = () => {};
   let dropSavedMark = () => {};
 
   const canSave = () => {
@@ -78,6 +81,7 @@ export function createPreferenceDraft(
     sequence++;
     waiting?.drop();
     waiting = null;
+    forgetUnsaved();
   }
 
   async function send(defaults: ChatDefaults, isWanted: () => boolean): Promise<void> {
@@ -85,11 +89,13 @@ export function createPreferenceDraft(
     try {
       const saved = await save(defaults);
       if (!isWanted()) return;
+      forgetUnsaved();
       dropSavedMark();
       change({ ...saved, isDirty: false, isSaving: false, isSaved: true });
       dropSavedMark = runLater(SAVED_MARK_MS, () => change({ isSaved: false }));
     } catch (failure) {
       if (!isWanted()) return;
+      forgetUnsaved();
       change({ isSaving: false, error: failureText(failure, 'Failed to save preferences') });
     }
   }
@@ -102,12 +108,12 @@ export function createPreferenceDraft(
     }
     change({ isSaving: true, isSaved: false, error: null });
     const { default_model_selection, default_coding_agent } = getSnapshot();
+    const defaults = { default_model_selection, default_coding_agent };
+    forgetUnsaved = keepUnsaved(defaults);
     const isWanted = createFence(() => sequence);
     const start = () => {
       waiting = null;
-      lastSave = lastSave.then(() =>
-        send({ default_model_selection, default_coding_agent }, isWanted),
-      );
+      lastSave = lastSave.then(() => send(defaults, isWanted));
     };
     waiting = { start, drop: runLater(SAVE_DELAY_MS, start) };
   }

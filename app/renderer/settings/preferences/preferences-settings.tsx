@@ -1,6 +1,8 @@
 import { Check, RefreshCw } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { createFence } from '../../../../base/common/fence';
+import { SERVICE_AWAY } from '../../../shared/sentences';
+import { keepUnsavedDefaults } from '../../account/preferences/unsaved-defaults';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { ModelPicker } from '../../composer/models/model-picker';
 import { Button, ErrorBanner, Icon } from '../../kit';
@@ -30,7 +32,7 @@ function usePreferenceDraft(providers: ProviderAvailability) {
       if (!isSameAccount()) throw new Error('The account has changed.');
       return (await savePreferences(defaults)).preferences;
     };
-    return createPreferenceDraft(stored, save, runLater);
+    return createPreferenceDraft(stored, save, keepUnsavedDefaults, runLater);
   });
   useEffect(() => draft.follow(stored), [draft, stored]);
   useEffect(() => draft.close, [draft]);
@@ -59,11 +61,24 @@ function SaveState({
 }
 
 /** What new chats begin with. */
-export function PreferencesSettings({ availableProviders, openSection }: SettingsSectionProps) {
-  const { error: loadError, isUsingFallback, refreshPreferences } = useUserPreferences();
+export function PreferencesSettings({
+  active,
+  availableProviders,
+  openSection,
+}: SettingsSectionProps) {
+  const {
+    error: loadError,
+    isSavedCopy,
+    isUsingFallback,
+    refreshPreferences,
+  } = useUserPreferences();
   const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
     usePreferenceDraft(availableProviders);
-  const failure = error ?? loadError;
+  // The service may be there again by now.
+  useEffect(() => {
+    if (active && isSavedCopy) refreshPreferences({ background: true }).catch(() => {});
+  }, [active, isSavedCopy, refreshPreferences]);
+  const failure = error ?? loadError ?? (isSavedCopy ? SERVICE_AWAY : null);
   return (
     <>
       <SectionHeader
