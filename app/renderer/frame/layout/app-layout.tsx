@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Toaster } from '../../kit';
+import { useFocusAfter } from '../../kit/use-focus-after';
 import type { AppSidebarProps, SettingsPageProps } from '../../regions';
 import type { AppRoute } from '../../services/navigation/app-route';
 import type { HistoryControls } from '../../services/navigation/route-history';
@@ -22,7 +23,6 @@ import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/works
 import { AppShellLayout, type ShellContext } from './app-shell-layout';
 import { ChromeCluster } from './chrome-cluster';
 import { KeptPage, Pausable } from './kept-page';
-import { useFocusBesideSettings } from './use-focus-beside-settings';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];
@@ -73,7 +73,7 @@ export function AppLayout({
 }: AppLayoutProps) {
   const { AppSidebar, PermissionPromptOverlay, SettingsPage } = regions;
   const { isSettings, isHome, kept } = useKeptBehindSettings(activePage);
-  useFocusBesideSettings(isSettings);
+  useFocusAfter(isSettings);
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = tabsProps.workspaceTabs.length > 0;
   const isBeginning = kept.home && onBeginFirstProject !== null;

@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
+import { useFocusAfter } from '../../kit/use-focus-after';
 import { useLatest } from '../../kit/use-latest';
 import { EmptySection, SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../sections';
@@ -24,6 +25,7 @@ function useArchivedChats({ active, onConversationsChanged }: SettingsSectionPro
 export function ArchivedChatsSettings(section: SettingsSectionProps) {
   const { archive, state } = useArchivedChats(section);
   const { conversations, projects, reading, projectNamesError, restoringIds } = state;
+  useFocusAfter(restoringIds.size > 0);
   const groups = useMemo(() => archivedGroups(conversations, projects), [conversations, projects]);
   const [openGroups, setOpenGroups] = useState<ReadonlySet<string | null>>(new Set());
   const toggle = (projectId: string | null) => {
