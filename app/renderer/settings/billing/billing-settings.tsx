@@ -72,6 +72,10 @@ function RefreshButton({
   );
 }
 
+/** An error about the last plan would go unseen above the first one. */
+const bringIntoView = (element: HTMLElement | null) =>
+  element?.scrollIntoView({ block: 'nearest' });
+
 /** What the account pays for, has left, and can buy. */
 export function BillingSettings({ readiness, openSection }: SettingsSectionProps) {
   const { billing, credits } = useFreshBilling();
@@ -105,7 +109,8 @@ export function BillingSettings({ readiness, openSection }: SettingsSectionProps
       addFunds={actions.addFunds}
       spending={{
         isOn: (preferences.wallet_enabled ?? credits.summary?.wallet_enabled) === true,
-        isLocked: !hasResolved || savingWallet,
+        isLocked: !hasResolved,
+        isSaving: savingWallet,
         onChange: actions.spendCredits,
       }}
     />
@@ -129,7 +134,11 @@ export function BillingSettings({ readiness, openSection }: SettingsSectionProps
           )
         }
       />
-      {error && <ErrorBanner className="billing__error" title={error} />}
+      {error && (
+        <div ref={bringIntoView} className="billing__error">
+          <ErrorBanner title={error} />
+        </div>
+      )}
       {includedActive ? <PlanUsage credits={credits} refresh={refresh} /> : creditsGroup}
       {summary.can_redeem_coupon && (
         <CouponRedeemForm

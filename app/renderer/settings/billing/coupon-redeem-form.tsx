@@ -40,7 +40,14 @@ export function CouponRedeemForm({
           readOnly={isSubmitting || isPending}
           onChange={({ target }) => redemption.write(target.value)}
         />
-        <Button type="submit" variant="outline" disabled={isSubmitting || !text.trim()}>
+        <Button
+          type="submit"
+          variant="outline"
+          disabled={isSubmitting || !text.trim()}
+          disabledReason={
+            isSubmitting ? 'Your coupon is being redeemed' : 'Enter a coupon code first'
+          }
+        >
           {isSubmitting ? 'Redeeming…' : action}
         </Button>
       </form>

@@ -61,7 +61,7 @@ function TopUp({ summary, amount, onAmountChange, opening, addFunds }: TopUpProp
 export interface CreditsGroupProps extends TopUpProps {
   refresh: ReactNode;
   /** Whether credits are spent without asking. */
-  spending: { isOn: boolean; isLocked: boolean; onChange(isOn: boolean): void };
+  spending: { isOn: boolean; isLocked: boolean; isSaving: boolean; onChange(isOn: boolean): void };
 }
 
 /** The account's credits; nothing where there are none and none to buy. */
@@ -105,7 +105,9 @@ export function CreditsGroup({ refresh, spending, ...topUp }: CreditsGroupProps)
             aria-label="Use credits automatically"
             checked={spending.isOn}
             disabled={spending.isLocked}
-            onCheckedChange={spending.onChange}
+            // The keyboard keeps its place while the choice is saved.
+            aria-disabled={spending.isSaving}
+            onCheckedChange={(isOn) => spending.isSaving || spending.onChange(isOn)}
           />
         </SettingRow>
       )}
