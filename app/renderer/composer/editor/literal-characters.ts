@@ -1,4 +1,5 @@
 import type { JSONContent } from '@tiptap/core';
+import { withLiteralStart } from '../../conversation/sending/literal-lines';
 
 /**
  * What somebody typed reads as typed, also for an agent: `Map<T>`, `snake_case` and `C:\temp` stay as
@@ -16,12 +17,25 @@ const standIn = (character: string) =>
   String.fromCharCode(FIRST_STAND_IN + CHARACTERS.indexOf(character));
 const characterOf = (stand: string) => CHARACTERS.charAt(stand.charCodeAt(0) - FIRST_STAND_IN);
 
+const isCode = ({ marks }: JSONContent) => marks?.some(({ type }) => type === 'code') ?? false;
+
+function protectLines(pieces: JSONContent[]): JSONContent[] {
+  return pieces.map((piece, at) => {
+    const before = pieces[at - 1];
+    const beginsLine = !before || before.type === 'hardBreak';
+    return beginsLine && piece.text && !isCode(piece)
+      ? { ...piece, text: withLiteralStart(piece.text) }
+      : piece;
+  });
+}
+
 export function protectLiterals(node: JSONContent): JSONContent {
-  if (node.type === 'codeBlock' || node.marks?.some(({ type }) => type === 'code')) return node;
+  if (node.type === 'codeBlock' || isCode(node)) return node;
+  const content = node.type === 'paragraph' ? protectLines(node.content ?? []) : node.content;
   return {
     ...node,
     ...(node.text && { text: node.text.replace(/[\\`*_~&<>[\]]/g, standIn) }),
-    ...(node.content && { content: node.content.map(protectLiterals) }),
+    ...(content && { content: content.map(protectLiterals) }),
   };
 }
 

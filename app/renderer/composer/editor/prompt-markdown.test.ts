@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import { createPromptMarkdown } from './prompt-markdown';
 
@@ -41,6 +42,34 @@ it.each([
   expect(read(markdown).content).toEqual([
     { type: 'paragraph', content: [{ type: 'text', text }] },
   ]);
+});
+
+it('reads a line that only looks like markup as the line that was typed', () => {
+  const lines = [
+    '# 1 priority',
+    '>500 ms',
+    '- a',
+    '2) b',
+    '```js',
+    '---',
+    '===',
+    '    indented',
+    '*',
+  ];
+  const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] });
+  const written = write({ type: 'doc', content: lines.map(paragraph) });
+  expect(read(written).content).toEqual(lines.map(paragraph));
+  expect(withoutLiteralStarts(written)).toBe(lines.join('\n\n'));
+
+  const broken = lines.flatMap((text) => [{ type: 'hardBreak' }, { type: 'text', text }]);
+  const item = { type: 'listItem', content: [paragraph('# one'), ...lines.map(paragraph)] };
+  for (const block of [
+    { type: 'paragraph', content: [{ type: 'text', text: 'first' }, ...broken] },
+    { type: 'bulletList', content: [item] },
+    { type: 'blockquote', content: lines.map(paragraph) },
+  ]) {
+    expect(read(write({ type: 'doc', content: [block] })).content).toEqual([block]);
+  }
 });
 
 const chipIn = (markdown: string) => read(markdown).content?.[0]?.content?.[0];

@@ -1,5 +1,6 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
+import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import { protectLiterals, revealLiterals } from './literal-characters';
 
 /** A prompt as its editor holds it, and as it is kept and sent. */
@@ -24,8 +25,14 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       paragraph(source) {
         const [raw] = PARAGRAPH.exec(source) ?? [];
         if (raw === undefined) return undefined;
-        const text = raw.replace(/\n$/, '');
+        const text = withoutLiteralStarts(raw.replace(/\n$/, ''));
         return { type: 'paragraph', raw, text, tokens: this.lexer.inline(text) };
+      },
+      text(source) {
+        const [raw] = /^[^\n]+/.exec(source) ?? [];
+        if (raw === undefined) return undefined;
+        const text = withoutLiteralStarts(raw);
+        return { type: 'text', raw, text, tokens: this.lexer.inline(text) };
       },
     },
   });

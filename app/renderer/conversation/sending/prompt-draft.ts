@@ -4,6 +4,7 @@ import type { ModelSelection } from '../../services/cloud/credentials/model-sele
 import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
 import { parseContextPills } from '../pills/parse-context-pills';
 import { serializeContextPill } from '../pills/serialize-context-pill';
+import { withoutLiteralStarts } from './literal-lines';
 import type { AutoChoice, PromptAttachment, SubmissionInputs } from './submission-inputs';
 
 /** What the user wants to have sent, before anything was prepared for it. */
@@ -27,7 +28,7 @@ export const newCommandId = () => `cmsg-${Date.now()}-${Math.random().toString(3
 
 /** The text to send; empty when there is nothing to send at all. */
 function promptContent(text: string, pills: ContextPill[]): string {
-  if (text.trim()) return text;
+  if (text.trim()) return withoutLiteralStarts(text);
   return hasSubstantiveContextPill(pills) ? FOR_PILLS_ALONE : '';
 }
 
