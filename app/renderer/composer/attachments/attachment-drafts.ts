@@ -5,6 +5,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ComposerAttachment } from './composer-attachment';
+import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
 
 export const MAX_ATTACHMENT_BYTES = 10 * 1024 * 1024;
@@ -37,6 +38,12 @@ export class AttachmentDrafts implements AccountDraft {
   private readonly held = createSnapshotStore<readonly HeldFile[]>([]);
   private isRetired = false;
   private stagedFiles = 0;
+  private readonly unsent: UnsentUploads;
+
+  constructor(accountId: string | null) {
+    this.unsent = new UnsentUploads(accountId);
+    window.addEventListener('pagehide', this.leave);
+  }
 
   subscribe = this.held.subscribe;
   getSnapshot = this.held.getSnapshot;
@@ -113,7 +120,7 @@ export class AttachmentDrafts implements AccountDraft {
     const file = this.find(localId);
     if (!file || file.isSubmitted) return;
     this.clear([file.item]);
-    dropRecord(file, 'attachment');
+    this.dropRecord(file, 'attachment');
   }
 
   /** Uploads what the conversation does not have yet. */
@@ -147,8 +154,25 @@ export class AttachmentDrafts implements AccountDraft {
     );
 
   retire(): void {
+    window.removeEventListener('pagehide', this.leave);
+    this.keepUnsent();
     this.isRetired = true;
     this.held.publish([]);
+  }
+
+  /** A page that may come back has its files then. */
+  private leave = ({ persisted }: PageTransitionEvent): void => {
+    if (!persisted) this.keepUnsent();
+  };
+
+  private keepUnsent(): void {
+    const waiting = this.held.getSnapshot().filter(({ isSubmitted }) => !isSubmitted);
+    this.unsent.keep(waiting.flatMap((file) => unsentUploadOf(file) ?? []));
+  }
+
+  private dropRecord(file: HeldFile, what: string): void {
+    const upload = unsentUploadOf(file);
+    if (upload) this.unsent.discard(upload, what);
   }
 
   private find = (localId: string): HeldFile | undefined =>
@@ -212,7 +236,7 @@ export class AttachmentDrafts implements AccountDraft {
     if (!file) return given;
     if (file.conversationId && file.conversationId !== conversationId) {
       if (!file.item._file) throw new Error(OTHER_CONVERSATION);
-      dropRecord(file, 'restaged attachment');
+      this.dropRecord(file, 'restaged attachment');
       this.change(_localId, { attempt: file.attempt + 1, isNamed: false });
       this.changeItem(_localId, { attachment_id: undefined });
     }
@@ -242,10 +266,14 @@ export class AttachmentDrafts implements AccountDraft {
     };
     try {
       const record = await cloudApi.uploadAttachment(conversationId, begun.item._file);
-      if (this.isRetired) return;
+      const upload = { conversationId, attachmentId: record.attachment_id };
+      if (this.isRetired) {
+        this.unsent.keep([upload]);
+        return;
+      }
       const file = current();
       if (!file) {
-        cleanUpRemoteAttachment(conversationId, record.attachment_id, 'stale upload');
+        this.unsent.discard(upload, 'stale upload');
         return;
       }
       const item: ComposerAttachment = {
@@ -255,7 +283,8 @@ export class AttachmentDrafts implements AccountDraft {
         processingStatus: record.status,
       };
       this.change(localId, { item, upload: null, isNamed: false });
-      if (file.item.attachment_id !== record.attachment_id) dropRecord(file, 'replaced upload');
+      if (file.item.attachment_id !== record.attachment_id)
+        this.dropRecord(file, 'replaced upload');
     } catch (error) {
       if (!current()) return;
       this.change(localId, { upload: null });
@@ -269,14 +298,8 @@ const withoutMissingTime = ({ uploaded_at, ...record }: AttachmentRecord) => ({
   ...(uploaded_at && { uploaded_at }),
 });
 
-function dropRecord({ conversationId, item, isNamed }: HeldFile, what: string): void {
-  if (!conversationId || !item.attachment_id || isNamed) return;
-  cleanUpRemoteAttachment(conversationId, item.attachment_id, what);
-}
-
-/** In the background: the user is done with it already. */
-function cleanUpRemoteAttachment(conversationId: string, id: string, what: string): void {
-  cloudApi.deleteAttachment(conversationId, id).catch((error) => {
-    console.warn(`[useAttachments] Failed to clean up ${what}:`, error);
-  });
+/** Null for a file that the service doesn't have, or that a message may name. */
+function unsentUploadOf({ conversationId, item, isNamed }: HeldFile): UnsentUpload | null {
+  const { attachment_id: attachmentId } = item;
+  return conversationId && attachmentId && !isNamed ? { conversationId, attachmentId } : null;
 }

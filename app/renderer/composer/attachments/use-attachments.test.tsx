@@ -12,6 +12,7 @@ vi.mock('../../services/realtime/catalog-channel', () => ({
 afterEach(() => {
   cleanup();
   vi.restoreAllMocks();
+  localStorage.clear();
 });
 
 function openFiles() {
@@ -75,4 +76,38 @@ it('takes files up to 10 MB', () => {
     { status: 'uploading' },
     { status: 'error', error: 'File exceeds 10 MB limit' },
   ]);
+});
+
+it('deletes what was uploaded and not sent, as soon as its account is back', async () => {
+  let uploads = 0;
+  vi.spyOn(cloudApi, 'uploadAttachment').mockImplementation(async (_, { name, size, type }) => ({
+    attachment_id: `att_${++uploads}`,
+    filename: name,
+    size,
+    mime_type: type,
+    status: 'ready',
+  }));
+  const deleted: string[] = [];
+  const remove = vi.spyOn(cloudApi, 'deleteAttachment').mockImplementation(async (_, id) => {
+    deleted.push(id);
+  });
+  const files = openFiles();
+  const upload = (name: string) =>
+    act(async () => files.held().upload('c1', new File(['x'], name)));
+  await upload('sent.txt');
+  const { submission } = files.held();
+  act(() => submission.markSubmitted(submission.list()));
+  await upload('waiting.txt');
+  const removed = await upload('removed.txt');
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  remove.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await act(async () => files.held().remove(removed));
+  await files.signIn('bob');
+  expect(deleted).toEqual([]);
+  await files.signIn('ada');
+  await vi.waitFor(() => expect(deleted.toSorted()).toEqual(['att_2', 'att_3']));
+  await files.signIn('bob');
+  await files.signIn('ada');
+  expect(deleted).toHaveLength(2);
 });

@@ -14,18 +14,22 @@ export interface AccountDraft {
   retire(): void;
 }
 
-type DraftKind = new () => AccountDraft;
-type DraftRegistry = Map<DraftKind, AccountDraft>;
+type DraftKind<Draft = AccountDraft> = new (accountId: string | null) => Draft;
+
+interface DraftRegistry {
+  accountId: string | null;
+  held: Map<DraftKind, AccountDraft>;
+}
 
 const DraftsContext = createContext<DraftRegistry | null>(null);
 
 /** The account's one draft of that kind. */
-export function useAccountDraft<Draft extends AccountDraft>(Kind: new () => Draft): Draft {
+export function useAccountDraft<Draft extends AccountDraft>(Kind: DraftKind<Draft>): Draft {
   const drafts = useContext(DraftsContext);
   if (!drafts) throw new Error('useAccountDraft must be used within an AccountQueryClientProvider');
-  const held = drafts.get(Kind) ?? new Kind();
-  drafts.set(Kind, held);
-  return held as Draft;
+  const draft = drafts.held.get(Kind) ?? new Kind(drafts.accountId);
+  drafts.held.set(Kind, draft);
+  return draft as Draft;
 }
 
 export function createAccountQueryClient(accountId: string | null): QueryClient {
@@ -62,7 +66,7 @@ function QueriesOfAccount({
 }) {
   const [scope] = useState<AccountScope>(() => ({
     client: createAccountQueryClient(accountId),
-    drafts: new Map(),
+    drafts: { accountId, held: new Map() },
     uses: 0,
   }));
   const { client, drafts } = scope;
@@ -74,8 +78,8 @@ function QueriesOfAccount({
       queueMicrotask(() => {
         // React may end an effect only to begin it again.
         if (scope.uses !== use) return;
-        for (const draft of drafts.values()) draft.retire();
-        drafts.clear();
+        for (const draft of drafts.held.values()) draft.retire();
+        drafts.held.clear();
       });
     };
   }, [scope, client, drafts]);
