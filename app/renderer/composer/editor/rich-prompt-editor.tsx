@@ -158,7 +158,11 @@ export function RichPromptEditor({
       latest().onBlankChange(!next.trim());
     };
     return {
-      focus: () => editor.view.focus(),
+      focus() {
+        editor.view.focus();
+        // A text that was put in meanwhile may be longer than the field.
+        editor.view.dispatch(editor.state.tr.scrollIntoView());
+      },
       read: text.read,
       write(next, caret = 'end') {
         const { tr, schema, doc } = editor.state;
