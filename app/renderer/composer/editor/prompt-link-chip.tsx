@@ -31,6 +31,9 @@ function PromptLinkFavicon({ href, kind }: { href: string; kind: SmartLink['kind
 export function PromptLinkChip({ node, selected }: NodeViewProps) {
   const { href, label } = referenceOf(node);
   const link = classifySmartLink(href);
+  const text = label ?? href;
+  // No line ends between the icon and what it belongs to.
+  const [start = ''] = /^\S{0,12}/u.exec(text) ?? [];
   return (
     <NodeViewWrapper
       as="span"
@@ -40,8 +43,11 @@ export function PromptLinkChip({ node, selected }: NodeViewProps) {
       role="img"
       aria-label={`${label ?? link?.label ?? href}: ${href}`}
     >
-      <PromptLinkFavicon href={href} kind={link?.kind} />
-      {label ?? href}
+      <span className="prompt-link-chip__start">
+        <PromptLinkFavicon href={href} kind={link?.kind} />
+        {start}
+      </span>
+      {text.slice(start.length)}
     </NodeViewWrapper>
   );
 }

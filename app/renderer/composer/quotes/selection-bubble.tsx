@@ -106,10 +106,20 @@ function CommentBubble({
   const unsaved = useLatest(() => comment.trim() && onSave(cutComment(comment)));
   const isSettled = useRef(false);
   const { range } = selection;
+  const [rect, setRect] = useState(selection.rect);
 
   useEffect(() => {
     showSelectionHighlight(range);
-    return clearSelectionHighlight;
+    // The composer grows for the new quote, and moves the passage.
+    const follow = () => {
+      const moved = range.getBoundingClientRect();
+      if (moved.width > 0) setRect(moved);
+    };
+    window.addEventListener('scroll', follow, { capture: true });
+    return () => {
+      window.removeEventListener('scroll', follow, { capture: true });
+      clearSelectionHighlight();
+    };
   }, [range]);
 
   useEffect(() => {
@@ -145,7 +155,7 @@ function CommentBubble({
   };
   return (
     <Bubble
-      rect={selection.rect}
+      rect={rect}
       error={error}
       className="is-editor"
       onDismiss={close}
