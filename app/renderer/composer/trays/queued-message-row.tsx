@@ -3,9 +3,9 @@ import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/threa
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
 import type { AttachmentSource } from '../attachments/composer-attachment';
-import { SelectedTextAnnotations } from '../quotes/selected-text-annotations';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
+import { QueuedQuoteButton } from './queued-quote-button';
 
 interface SteerState {
   status: QueuedMessageView['status'];
@@ -83,10 +83,7 @@ export function QueuedMessageRow({
           </span>
         </ShortcutTooltip>
       )}
-      <SelectedTextAnnotations
-        annotations={contextPills.filter((pill) => pill.kind === 'selected_text')}
-        readOnly
-      />
+      <QueuedQuoteButton quotes={contextPills.filter((pill) => pill.kind === 'selected_text')} />
       {attachmentPreview && firstImage && (
         <QueuedAttachmentThumbnail
           attachment={firstImage}
