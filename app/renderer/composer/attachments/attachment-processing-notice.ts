@@ -8,6 +8,9 @@ interface ProcessedFile {
   warning?: string | null;
 }
 
+/** The service's words may end without a point, and more is said after them. */
+const asSentence = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
+
 /** What the user should know of a file that the agent gets in part, or not at all. */
 export function attachmentProcessingNotice({
   status,
@@ -20,12 +23,12 @@ export function attachmentProcessingNotice({
     const what = warning || error || 'Some content could not be processed.';
     return {
       label: 'Partly processed',
-      message: `${what} Attach the missing content separately or paste the relevant text.`,
+      message: `${asSentence(what)} Attach the missing content separately or paste the relevant text.`,
     };
   }
   if (status !== 'error' && processingStatus !== 'failed') return null;
   return {
     label: 'Failed',
-    message: `${error || 'File processing failed.'} Remove and attach a corrected copy, or paste the relevant text.`,
+    message: `${asSentence(error || 'File processing failed')} Remove and attach a corrected copy, or paste the relevant text.`,
   };
 }

@@ -8,6 +8,7 @@ it('asks what a website is for before it suggests the prompt', () => {
   const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
   press('Build a website for my idea');
   press('Cancel');
+  expect(document.activeElement?.textContent).toBe('Build a website for my idea');
   press('Build a website for my idea');
   for (const [answer, next] of [
     [' coaches ', 'Continue'],
@@ -26,4 +27,5 @@ it('asks what a website is for before it suggests the prompt', () => {
     '- Required content: prices',
   ]);
   expect(prompt.split('\n')).toHaveLength(5);
+  expect(screen.getByRole('list', { name: 'Suggested prompts' })).toBeTruthy();
 });

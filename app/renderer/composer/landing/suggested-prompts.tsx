@@ -88,16 +88,26 @@ const suggestedPrompts: Record<'imported' | 'new', SuggestedPrompt[]> = {
 function SuggestedPromptTile({
   suggestion: { icon: TileIcon, label, prompt },
   disabled,
+  autoFocus,
   onSelect,
 }: {
   suggestion: SuggestedPrompt;
   disabled: boolean;
+  autoFocus: boolean;
   onSelect(): void;
 }) {
   const { ref, hoverProps } = useAnimatedIconHover();
   return (
     <li>
-      <button type="button" title={prompt} disabled={disabled} onClick={onSelect} {...hoverProps}>
+      <button
+        type="button"
+        title={prompt}
+        disabled={disabled}
+        // biome-ignore lint/a11y/noAutofocus: the keyboard is back where it came from
+        autoFocus={autoFocus}
+        onClick={onSelect}
+        {...hoverProps}
+      >
         <TileIcon ref={ref} size={16} />
         <span>{label}</span>
         <Icon icon={ArrowRight} size={14} />
@@ -118,13 +128,16 @@ export function SuggestedPrompts({
   disabled = false,
   mode = 'imported',
 }: SuggestedPromptsProps) {
-  const [isWritingBrief, setIsWritingBrief] = useState(false);
-  if (isWritingBrief && mode === 'new') {
+  const [brief, setBrief] = useState<'open' | 'left' | null>(null);
+  if (brief === 'open' && mode === 'new') {
     return (
       <WebsiteBriefForm
         disabled={disabled}
-        onCancel={() => setIsWritingBrief(false)}
-        onComplete={onSelect}
+        onCancel={() => setBrief('left')}
+        onComplete={(prompt) => {
+          setBrief(null);
+          onSelect(prompt);
+        }}
       />
     );
   }
@@ -135,8 +148,9 @@ export function SuggestedPrompts({
           key={suggestion.id}
           suggestion={suggestion}
           disabled={disabled}
+          autoFocus={brief === 'left' && suggestion.id === BUILD_WEBSITE}
           onSelect={() => {
-            if (suggestion.id === BUILD_WEBSITE) setIsWritingBrief(true);
+            if (suggestion.id === BUILD_WEBSITE) setBrief('open');
             else onSelect(suggestion.prompt);
           }}
         />
