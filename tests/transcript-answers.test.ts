@@ -53,6 +53,23 @@ it('opens what its links name', async () => {
   await page.context().close();
 });
 
+it('leaves the words of an answer clear of what can be done with its prompt', async () => {
+  const page = await openAnswer('Answers');
+  const covered = await page.evaluate(`
+    [...document.querySelectorAll('.chat-message-meta')].flatMap((actions) => {
+      const { left, top, bottom } = actions.getBoundingClientRect();
+      const middle = (top + bottom) / 2;
+      const isUnder = (line) => line.top < middle && line.bottom > middle && line.right > left;
+      const answer = actions.closest('.chat-message-list__row').nextElementSibling;
+      const paragraph = answer.querySelector('.answer-stream p').firstChild;
+      const words = document.createRange();
+      words.selectNode(paragraph);
+      return [...words.getClientRects()].some(isUnder) ? [paragraph.textContent] : [];
+    })`);
+  expect(covered).toEqual([]);
+  await page.context().close();
+});
+
 it('shows a diagram large, to be zoomed around a point', async () => {
   const page = await openAnswer('A diagram');
   await page.getByRole('button', { name: 'Maximise' }).click();

@@ -229,6 +229,11 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
     }),
     prompt('And as a picture?'),
     answer(9, { content: answers['A diagram'] }),
+    prompt('What if the disk is full?'),
+    answer(4, {
+      content:
+        'Then the queue stops and says so, and every draft stays in the editor until there is room for it again.',
+    }),
   ],
   'Handed over': [
     prompt('Write that down for the others.'),
