@@ -162,6 +162,15 @@ describe('for the reader', () => {
     await atEnd();
   });
 
+  it('keeps in place what the tab key has led to while the answer grows', async () => {
+    await page.locator('.chat-thread-scroll').focus();
+    await page.keyboard.press('Tab');
+    const strayed = `straying(() => Math.round(document.activeElement.getBoundingClientRect().top),
+      () => transcript.grow())`;
+    expect(await evaluated(page, 'document.activeElement.textContent')).toMatch(/^Details of/);
+    expect(await evaluated(page, strayed)).toBeLessThanOrEqual(1);
+  });
+
   it('is led to the beginning and to the end by their keys', async () => {
     await page.locator('.chat-thread-scroll').focus();
     await page.keyboard.press('Home');

@@ -41,8 +41,8 @@ function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: Key
 }
 
 /**
- * Hears what the user does with the transcript: whoever scrolls up or unfolds something wants to
- * read, and whoever returns to the end wants to follow it.
+ * Hears what the user does with the transcript: whoever scrolls up, unfolds something or goes to it
+ * by the tab key wants to read, and whoever returns to the end wants to follow it.
  */
 export function followScrollIntent(
   scroller: HTMLElement,
@@ -62,6 +62,7 @@ export function followScrollIntent(
   let previousTop = scroller.scrollTop;
   /** The pointer holds the scrollbar, or a finger the text. */
   let isDragging = false;
+  let isTabbing = false;
 
   scroller.addEventListener(
     'wheel',
@@ -91,12 +92,21 @@ export function followScrollIntent(
   window.addEventListener(
     'keydown',
     (event) => {
+      isTabbing = event.key === 'Tab';
       if (!isKeyForTranscript(scroller, event)) return;
       const isPress = event.key === 'Enter' || event.key === ' ';
       const unfolds = isPress && (event.target as Element).closest(DISCLOSURE);
       act(unfolds ? 'stay' : keyIntent(event, viewport.isMoving));
     },
     capture,
+  );
+  scroller.addEventListener(
+    'focusin',
+    ({ target }) => {
+      // Else the end would carry it away.
+      if (isTabbing && target !== scroller) act('stay');
+    },
+    { signal: listeners.signal },
   );
   scroller.addEventListener(
     'keydown',
