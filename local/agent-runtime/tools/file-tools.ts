@@ -161,8 +161,9 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
           bytes = stored ? changeStoredText(stored, content) : Buffer.from(content);
         }
         const path = await replace(file_path, before, bytes, use);
-        const size = content_encoding === 'base64' ? `${bytes.length} bytes` : undefined;
-        return { text: `Wrote ${path}.`, summary: size ?? `${countLines(content)} lines` };
+        const [size, unit] =
+          content_encoding === 'base64' ? [bytes.length, 'byte'] : [countLines(content), 'line'];
+        return { text: `Wrote ${path}.`, summary: `${size} ${unit}${size === 1 ? '' : 's'}` };
       },
     }),
     defineTool({
