@@ -9,6 +9,8 @@ export interface ComposerFacts {
   /** The reason that the user has read already. */
   dismissedError: string | null;
   isLoading: boolean;
+  /** Nobody knows yet whether there are messages. */
+  isUnread: boolean;
   hasPermissionPrompt: boolean;
   runtime: Pick<LocalRuntimeReadiness, 'isAvailable' | 'composerMessage' | 'tone'>;
   /** A turn runs or is being prepared. */
@@ -36,7 +38,7 @@ export function deriveComposerState(facts: ComposerFacts): ComposerState {
   const { isActorActive, isActorStopping, isLoading, runtime } = facts;
   const loadError = facts.loadError === facts.dismissedError ? null : facts.loadError;
   const isTextDisabled = isLoading || facts.hasPermissionPrompt;
-  const isEmpty = facts.rowCount === 0 && !isLoading && facts.areModelsKnown;
+  const isEmpty = facts.rowCount === 0 && !isLoading && !facts.isUnread && facts.areModelsKnown;
   const { composerMessage: message, tone } = runtime;
   return {
     isThinking: isActorActive && !isActorStopping,

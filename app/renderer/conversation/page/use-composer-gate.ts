@@ -16,6 +16,7 @@ export function useComposerGate(session: ChatSession) {
     loadError: thread.error,
     dismissedError: ui.dismissedError,
     isLoading: thread.isLoading,
+    isUnread: thread.error !== null && thread.threadStore.state.control === null,
     hasPermissionPrompt: chat.pendingPermissionPrompt !== null,
     runtime: runtime.runtimeAvailability,
     isActorActive: isTurnActive,

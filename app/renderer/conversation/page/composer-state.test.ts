@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest';
+import { type ComposerFacts, deriveComposerState } from './composer-state';
+
+const FACTS: ComposerFacts = {
+  pageError: null,
+  loadError: null,
+  dismissedError: null,
+  isLoading: false,
+  isUnread: false,
+  hasPermissionPrompt: false,
+  runtime: { isAvailable: true, composerMessage: null, tone: 'info' },
+  isActorActive: false,
+  isActorStopping: false,
+  rowCount: 0,
+  areModelsKnown: true,
+  hasUsableModel: true,
+};
+
+it.each<[string, Partial<ComposerFacts>, boolean]>([
+  ['is known to be empty', {}, true],
+  ['is still loading', { isLoading: true }, false],
+  ['could not be read', { isUnread: true }, false],
+  ['has messages', { rowCount: 1 }, false],
+])('begins anew in a chat that %s: %o', (_, facts, isNew) => {
+  expect(deriveComposerState({ ...FACTS, ...facts }).showChatLanding).toBe(isNew);
+});
