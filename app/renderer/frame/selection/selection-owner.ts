@@ -4,15 +4,20 @@ import {
   currentRoutePath,
   ensureHistoryIndex,
   type HistoryControls,
+  isInviteRoute,
   navigateTo,
   readHistoryControls,
   replaceRoute,
+  restartHistory,
   subscribeToNavigation,
   syncHistoryIndex,
 } from '../../services/navigation/route-history';
 import { writeSelectedProjectId } from '../../services/navigation/selected-project';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { followRoute, type Selection, type SelectionStep, startSelection } from './selection';
+
+/** Whose places the address and the browser's history hold. */
+let addressUserId: string | null = null;
 
 /** Holds the selection of one account, and keeps the address and the stored project to it. */
 export class SelectionOwner {
@@ -21,6 +26,11 @@ export class SelectionOwner {
 
   constructor(private readonly userId: string | null) {
     ensureHistoryIndex();
+    // An invitation is for whoever signs in; all else was the other account's.
+    if (addressUserId && userId && userId !== addressUserId && !isInviteRoute()) {
+      restartHistory('/');
+    }
+    addressUserId = userId ?? addressUserId;
     const current = currentRoutePath();
     const route = restoreDesktopRoute(userId, current);
     if (route !== current) replaceRoute(route);

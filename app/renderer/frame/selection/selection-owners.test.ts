@@ -41,9 +41,9 @@ const confirm = vi.fn(async (_question: string, _label: string) => true);
 const alert = vi.fn();
 const invalidateSidebar = vi.fn();
 
-const start = () => {
+const start = (userId = 'u1') => {
   client = new QueryClient();
-  owner = new SelectionOwner('u1');
+  owner = new SelectionOwner(userId);
   stopFollowing = owner.followAddress();
   const memory = new ProjectConversationMemory();
   return createConversationActions({ client, owner, memory, confirm, alert, invalidateSidebar });
@@ -103,6 +103,19 @@ describe('moving between projects and chats', () => {
     window.history.replaceState(null, '', '/');
     start();
     expect(place()).toBe('– in-a /chat/in-a');
+  });
+
+  it('begins at home for another account, but for an invitation', () => {
+    const openedBy = (userId: string, route: string) => {
+      navigateTo(route);
+      stopFollowing();
+      start(userId);
+      return [owner.current.page, currentRoutePath(), owner.getHistoryControls().canNavigateBack];
+    };
+    start();
+    expect(openedBy('u1', '/settings')).toEqual(['settings', '/settings', true]);
+    expect(openedBy('u2', '/settings')).toEqual(['home', '/', false]);
+    expect(openedBy('u1', '/invite/t')).toEqual(['invite', '/invite/t', true]);
   });
 });
 

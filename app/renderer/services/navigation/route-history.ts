@@ -69,6 +69,15 @@ export function replaceRoute(route: string): void {
   window.history.replaceState(window.history.state, '', address);
 }
 
+/** Begins anew at this address: what the browser holds before it is not offered any more. */
+export function restartHistory(route: string): void {
+  replaceRoute(route);
+  if (usesHashRouting()) return;
+  currentIndex = 0;
+  furthestIndex = 0;
+  window.history.replaceState({ ...window.history.state, [INDEX_KEY]: 0 }, '');
+}
+
 export function ensureHistoryIndex(): void {
   const { state } = window.history;
   if (usesHashRouting() || typeof state?.[INDEX_KEY] === 'number') return;
