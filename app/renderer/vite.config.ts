@@ -38,5 +38,11 @@ export default defineConfig({
     // The page comes from this computer's disk, not over a network.
     chunkSizeWarningLimit: 10_000,
     sourcemap: true,
+    rolldownOptions: {
+      treeshake: {
+        // Else whoever takes one piece of the kit takes all of it, and the first paint waits for that.
+        moduleSideEffects: [{ test: /\/app\/renderer\/kit\/.*\.tsx?$/, sideEffects: false }],
+      },
+    },
   },
 });

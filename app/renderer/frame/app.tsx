@@ -9,6 +9,7 @@ import type { Conversation } from '../services/cloud/conversations/conversation'
 import type { Project } from '../services/cloud/projects/project';
 import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import { writeProjectQuery } from '../services/placement/project-query';
+import { subscribeCatalogChannel } from '../services/realtime/catalog-channel';
 import { useAuth } from '../services/session/auth-provider';
 import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
@@ -67,6 +68,7 @@ export function App() {
   const client = useQueryClient();
   const { user } = useAuth();
   const userId = user?.id ?? null;
+  useEffect(() => subscribeCatalogChannel(client), [client]);
   const [confirmation] = useState(createConfirmation);
   const [latestTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
   const latestTurn = useSyncExternalStore(

@@ -1,6 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
-import { subscribeCatalogChannel } from '../realtime/catalog-channel';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
 /** What is kept of conversations that no chat shows; without it a sent prompt could be lost. */
@@ -83,9 +82,6 @@ function QueriesOfAccount({
       });
     };
   }, [scope, client, drafts]);
-  useEffect(() => {
-    if (accountId) return subscribeCatalogChannel(client);
-  }, [accountId, client]);
   useOnAuthRecovered(() => void client.invalidateQueries());
 
   return (

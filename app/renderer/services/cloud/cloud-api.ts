@@ -4,7 +4,6 @@ import { conversationRequests } from './conversations/conversation-requests';
 import { searchRequests } from './conversations/search-requests';
 import { sharingRequests } from './conversations/sharing-requests';
 import { credentialRequests } from './credentials/credential-requests';
-import { executeConversationHostOperation } from './host-operations/execute-host-operation';
 import { membershipRequests } from './projects/membership-requests';
 import { projectRequests } from './projects/project-requests';
 
@@ -16,7 +15,6 @@ export const cloudApi = {
   ...searchRequests,
   ...sharingRequests,
   ...actorRequests,
-  executeConversationHostOperation,
   ...attachmentRequests,
   ...credentialRequests,
 };
