@@ -131,6 +131,10 @@ export function App() {
     conversation,
     isShown: isHome,
   });
+  const isPanelFullscreen = useSyncExternalStore(workspace.rail.subscribe, () => {
+    const { isFullscreen, rail } = workspace.rail.getView();
+    return isFullscreen && !rail.allCollapsed;
+  });
   const [changesOf, setChangesOf] = useState<string | null>(null);
   const { openTab } = workspace.rail;
   useEffect(() => {
@@ -198,6 +202,7 @@ export function App() {
         onClose: () => setShareTarget(null),
         onMutated: accessChanged,
       }}
+      isPanelFullscreen={isPanelFullscreen}
       onBeginFirstProject={hasNowhereToChat && isWorkspaceEmpty ? setProjectRequest : null}
       sidebarProps={{
         activePage: selection.page === 'agents' ? 'agents' : 'home',

@@ -34,6 +34,8 @@ export interface AppLayoutProps {
   shareProps: ShareProjectModalProps;
   /** Given to a user without a project: the home page then offers the first one. */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
+  /** The panel beside the chat covers it, with the bar above it. */
+  isPanelFullscreen: boolean;
   sidebarProps: AppSidebarProps;
   tabsProps: WorkspaceTabStripProps;
   topBarProps: Omit<AppTopBarProps, 'leadingSlot'>;
@@ -64,6 +66,7 @@ export function AppLayout({
   searchProps,
   shareProps,
   onBeginFirstProject,
+  isPanelFullscreen,
   sidebarProps,
   tabsProps,
   topBarProps,
@@ -77,6 +80,7 @@ export function AppLayout({
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = tabsProps.workspaceTabs.length > 0;
   const isBeginning = kept.home && onBeginFirstProject !== null;
+  const isChatCovered = isHome && isPanelFullscreen;
   const cluster = (shell: ShellContext) => (
     <ChromeCluster shell={shell} historyControls={historyControls} notifications={notifications} />
   );
@@ -100,7 +104,7 @@ export function AppLayout({
         }
         topBar={(shell) =>
           !isSettings &&
-          (hasTabs || (isBeginning && shell.collapsed)) && (
+          (hasTabs || (shell.collapsed && (isBeginning || isChatCovered))) && (
             <>
               {shell.collapsed && cluster(shell)}
               {hasTabs && <WorkspaceTabStrip {...tabsProps} />}
@@ -121,7 +125,7 @@ export function AppLayout({
                   home(
                     <AppTopBar
                       {...topBarProps}
-                      leadingSlot={shell.collapsed && !hasTabs && cluster(shell)}
+                      leadingSlot={shell.collapsed && !hasTabs && !isChatCovered && cluster(shell)}
                     />,
                   )
                 )}
