@@ -91,6 +91,20 @@ it('can be used by keyboard alone, and read aloud, by day and by night', async (
   expect(await width()).toBe(before + 16);
 });
 
+it('leaves a chat’s title its room in a narrow window', async () => {
+  const share = () => page.getByRole('button', { name: 'Share conversation' });
+  const more = () => page.getByRole('button', { name: 'More actions' });
+  await share().waitFor();
+  await page.setViewportSize({ width: 560, height: 800 });
+  await more().press('Enter');
+  await page.getByRole('menuitem', { name: 'Share' }).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).press('Enter');
+  expect(await share().count()).toBe(0);
+  await page.setViewportSize({ width: 1200, height: 800 });
+  await share().waitFor();
+  await more().waitFor({ state: 'detached' });
+});
+
 it('gives the old title back when a new one is refused, and says why', async () => {
   const body = { error: { message: 'The title is taken.' } };
   await cause({

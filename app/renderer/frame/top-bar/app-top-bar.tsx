@@ -1,5 +1,5 @@
 import { Archive, Ellipsis, PenLine, Search, SquarePen, Trash2 } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import {
   Button,
   classNames,
@@ -17,8 +17,10 @@ import {
   type Conversation,
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
-import { ShareControl, type ShareControlProps } from './share-control';
+import { ShareControl, sharedWith } from './share-control';
+import { useCompactHeader } from './use-compact-header';
 import './app-top-bar.css';
 
 export interface AppTopBarProps {
@@ -37,7 +39,7 @@ export interface AppTopBarProps {
   onDeleteConversation(): void;
   /** Opens find in chat, where there is one. */
   onOpenSearch?(): void;
-  shareProps: Omit<ShareControlProps, 'conversation'>;
+  shareProps: { project: Project | null; onMutated(): void };
 }
 
 interface ChatAction {
@@ -63,10 +65,13 @@ export function AppTopBar({
   shareProps,
   ...actions
 }: AppTopBarProps) {
+  const shared = sharedWith(conversation, shareProps.project);
+  const { title, isCompact } = useCompactHeader(shared !== null);
   return (
-    <header className="chat-header window-drag-region">
+    <header className={classNames('chat-header window-drag-region', isCompact && 'is-compact')}>
       {leadingSlot}
       <Breadcrumb
+        element={title}
         title={conversationTitle}
         isTemporary={isConversationTitleTemporary}
         conversation={conversation}
@@ -87,7 +92,14 @@ export function AppTopBar({
             </Button>
           </ShortcutTooltip>
         )}
-        <ShareControl conversation={conversation} {...shareProps} />
+        {shared && (
+          <ShareControl
+            key={conversation?.id}
+            thing={shared}
+            isCompact={isCompact}
+            onMutated={shareProps.onMutated}
+          />
+        )}
         {trailingSlot}
       </div>
     </header>
@@ -103,11 +115,13 @@ interface BreadcrumbProps
     | 'onArchiveConversation'
     | 'onDeleteConversation'
   > {
+  element: RefObject<HTMLElement | null>;
   title: string;
   isTemporary: boolean;
 }
 
 function Breadcrumb({
+  element,
   title,
   isTemporary,
   conversation,
@@ -136,7 +150,7 @@ function Breadcrumb({
   }
 
   return (
-    <nav aria-label="Breadcrumb" className="breadcrumb">
+    <nav ref={element} aria-label="Breadcrumb" className="breadcrumb">
       {renamed === null ? (
         <h1
           aria-current="page"
