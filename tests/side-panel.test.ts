@@ -139,9 +139,9 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await eventually(async () => expect(await widthOf()).toBeGreaterThan(before + 100));
   expect(await page.getByRole('textbox', { name: 'Message' }).isVisible()).toBe(true);
   // With the sidebar folded away the panel leaves a bar for the way back.
-  await page.getByRole('button', { name: 'Collapse sidebar' }).press('Enter');
-  await page.getByRole('button', { name: 'Show sidebar' }).press('Enter');
-  await page.getByRole('button', { name: 'Collapse sidebar' }).waitFor(WAIT);
+  await page.keyboard.press('Control+b');
+  await page.getByRole('button', { name: 'Show sidebar' }).waitFor(WAIT);
+  await page.keyboard.press('Control+b');
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await widthOf()).toBe(before - 16));
 

@@ -121,7 +121,6 @@ export function App() {
   const { viewportChannel, findBarProps, openFindBar } = useFindInChat(
     selection.project?.id ?? null,
   );
-  const startConversation = () => actions.startConversation(activeProject);
   const isHome = selection.page === 'home';
   const workspace = useWorkspaceSurfaces({
     projectSurface: surface.projectSurface,
@@ -131,6 +130,16 @@ export function App() {
     conversation,
     isShown: isHome,
   });
+  // Whoever asks for a chat wants to see it, also the one that the panel covers.
+  const selectConversation = (chat: Conversation) => {
+    workspace.rail.setFullscreen(false);
+    actions.selectConversation(chat);
+  };
+  const startConversationIn = (project: Project | null) => {
+    workspace.rail.setFullscreen(false);
+    actions.startConversation(project);
+  };
+  const startConversation = () => startConversationIn(activeProject);
   const isPanelFullscreen = useSyncExternalStore(workspace.rail.subscribe, () => {
     const { isFullscreen, rail } = workspace.rail.getView();
     return isFullscreen && !rail.allCollapsed;
@@ -192,7 +201,7 @@ export function App() {
       searchProps={{
         open: isSearchOpen,
         onClose: () => setIsSearchOpen(false),
-        onSelectConversation: actions.selectConversation,
+        onSelectConversation: selectConversation,
         onSelectProject: tabsOwner.selectProjectInActiveTab,
         onNewConversation: startConversation,
         onOpenSettings: openSettings,
@@ -211,14 +220,14 @@ export function App() {
         activeProject: selection.project,
         optimisticChat: optimisticChat(selection, latestTurn),
         sidebarRefreshKey: refreshKey,
-        onSelectConversation: actions.selectConversation,
+        onSelectConversation: selectConversation,
         onPrefetchConversation: (id) =>
           prefetchConversation?.(id, () => owner.current.conversationId),
         onOpenConversationChanges(chat) {
           setChangesOf(chat.id);
-          actions.selectConversation(chat);
+          selectConversation(chat);
         },
-        onNewConversation: actions.startConversation,
+        onNewConversation: startConversationIn,
         onDeleteConversation: actions.dropConversation,
         onSelectProject: (project) =>
           project ? tabsOwner.selectProjectInActiveTab(project) : actions.selectProject(null),

@@ -2,14 +2,18 @@ import { useState, useSyncExternalStore } from 'react';
 import type { FindBarProps, FindViewport } from '../regions';
 import { createSnapshotStore } from '../services/snapshot-store';
 
+/** A shared chat may be all that somebody has. */
+const NO_PROJECT = '';
+
 /** The find bar belongs to the project that it was opened in. */
-export function useFindInChat(projectId: string | null) {
+export function useFindInChat(selectedProjectId: string | null) {
+  const projectId = selectedProjectId ?? NO_PROJECT;
   const [viewportChannel] = useState(() => createSnapshotStore<FindViewport | null>(null));
   const viewport = useSyncExternalStore(viewportChannel.subscribe, viewportChannel.getSnapshot);
   const [openIn, setOpenIn] = useState<string | null>(null);
   if (openIn !== null && openIn !== projectId) setOpenIn(null);
   const findBarProps: FindBarProps = {
-    isOpen: openIn !== null && openIn === projectId,
+    isOpen: openIn === projectId,
     onClose: () => setOpenIn(null),
     viewport,
   };
