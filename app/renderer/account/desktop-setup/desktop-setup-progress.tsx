@@ -43,8 +43,10 @@ export function DesktopSetupProgress({
   const restart = window.DesktopBridge?.restartApp;
   return (
     <div className={classNames('desktop-setup', compact && 'desktop-setup--compact')}>
-      <Heading role="status" aria-live="polite" className="desktop-setup__heading">
-        {hasFailed ? 'Setup needs a restart' : 'Getting your workspace ready'}
+      <Heading className="desktop-setup__heading">
+        <span role="status">
+          {hasFailed ? 'Setup needs a restart' : 'Getting your workspace ready'}
+        </span>
       </Heading>
       {!hasFailed && (
         <ProgressBar aria-label="Workspace setup progress" value={desktopSetupPercent(status)} />
