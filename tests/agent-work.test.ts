@@ -65,8 +65,11 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
   }, WAIT);
 
   const prompt = 'run echo once >> count.txt';
+  const running = await runtimeProcess();
   const sent = submit(prompt);
-  process.kill(Number(await runtimeProcess()), 'SIGKILL');
+  // With this answer the prompt is on its way, and the agent has not begun.
+  await working.call('getStatus');
+  process.kill(Number(running), 'SIGKILL');
   let answer = await sent;
   await vi.waitFor(async () => {
     // The outcome of the first try may be unknown: the same ids never make a second prompt.
@@ -80,4 +83,11 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
     expect((await working.ask('GET', path)).commands).toMatchObject([{ state: 'processed' }]);
   }, WAIT);
   expect(await readWork('count.txt')).toBe('once\n');
-}, 120_000);
+
+  await submit('run echo twice >> count.txt');
+  await working.question();
+  process.kill(Number(await runtimeProcess()), 'SIGKILL');
+  await vi.waitFor(async () => {
+    expect(await working.call('getPermissionSnapshot')).toMatchObject({ prompts: [] });
+  }, WAIT);
+});

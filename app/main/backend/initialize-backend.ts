@@ -93,7 +93,11 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
     console.error('Backend error:', error);
     sendToRenderer(window(), backendChannels.onError, { message: messageOf(error) });
   });
-  backend.on('disconnect', () => sendToRenderer(window(), backendChannels.onDisconnect));
+  backend.on('disconnect', () => {
+    // Nobody waits any more for an answer to what the lost process asked.
+    if (isCurrent()) permissions.broker.dropRemote();
+    sendToRenderer(window(), backendChannels.onDisconnect);
+  });
   backend.on('reconnecting', (attempt) => {
     console.info('Local runtime process reconnecting, attempt', attempt);
     sendToRenderer(window(), backendChannels.onReconnecting, { attempt });
