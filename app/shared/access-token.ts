@@ -1,10 +1,9 @@
+import { nonEmptyText } from '../../base/common/non-empty-text';
 import { readTokenClaims } from '../../base/common/token-claims';
 
 /** The account that the token speaks for; null counts as no account. */
-export function resolveAccountId(token: string | null | undefined): string | null {
-  const subject = readTokenClaims(token).sub;
-  return typeof subject === 'string' ? subject : null;
-}
+export const resolveAccountId = (token: string | null | undefined): string | null =>
+  nonEmptyText(readTokenClaims(token).sub);
 
 /** Equal for two tokens of one account at one issuer. */
 export function tokenIdentity(token: string | null | undefined): string | null {
