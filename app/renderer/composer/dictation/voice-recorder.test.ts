@@ -92,3 +92,12 @@ it('tells when the service gives no text', async () => {
   expect(await recorder.stopAndTranscribe()).toBeNull();
   expect(onFailure).toHaveBeenCalledWith(refusal);
 });
+
+it('tells when there is no microphone', async () => {
+  const getUserMedia = () => Promise.reject(new DOMException('Not found', 'NotFoundError'));
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } });
+  const recorder = create();
+  expect(await recorder.startRecording()).toBe(false);
+  expect(onFailure).toHaveBeenCalledOnce();
+  expect(recorder.getSnapshot().isStarting).toBe(false);
+});

@@ -21,7 +21,7 @@ export interface VoiceRecorder extends Pick<SnapshotStore<VoiceRecorderState>, '
 
 export interface Transcription {
   transcribe(recording: Blob, signal: AbortSignal): Promise<{ text: string }>;
-  /** The service took the recording and gave no text. */
+  /** There is no recording, or no text of it. */
   onFailure(error: unknown): void;
 }
 
@@ -42,6 +42,8 @@ const IDLE: VoiceRecorderState = {
   isStarting: false,
   isTranscribing: false,
 };
+const NO_MICROPHONE =
+  'The microphone could not be started. Check that it is connected and may be used.';
 const PREFERRED_TYPE = 'audio/webm;codecs=opus';
 const SLICE_MS = 250;
 
@@ -155,6 +157,7 @@ export function createVoiceRecorder({ transcribe, onFailure }: Transcription): V
       } catch (error) {
         if (take === current) {
           console.error('[Voice] Failed to start recording:', error);
+          onFailure(new Error(NO_MICROPHONE, { cause: error }));
           take = null;
         }
       }

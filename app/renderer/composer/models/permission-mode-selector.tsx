@@ -34,10 +34,11 @@ export function PermissionModeSelector({
         ref={setTrigger}
         isOpen={isAsked}
         aria-haspopup="menu"
-        title={isSaving ? 'Saving permissions mode' : 'Permissions'}
+        title="Permissions"
         className={`u-prompt__selector-trigger--${value}`}
         disabled={isLocked}
-        disabledReason={disabledReason}
+        // With a reason it keeps the focus of whoever has just chosen.
+        disabledReason={isSaving ? 'Saving permissions mode' : disabledReason}
         onClick={() => setAsked(!isAsked)}
       >
         <Icon icon={shown.icon} />
