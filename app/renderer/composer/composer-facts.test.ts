@@ -9,6 +9,7 @@ const idle: ComposerSituation = {
   attachments: [],
   contextPills: [],
   isTextDisabled: false,
+  takesFiles: true,
   isSendBlocked: false,
   isSubmitting: false,
   isTurnRunning: false,
@@ -107,6 +108,7 @@ it('says why no file and no recording can be added', () => {
     disabledReason: 'Remove an attachment first. The limit is 20.',
   });
   expect(attachWords(factsOf(ready))).toEqual({ title: 'Attach file' });
+  expect(attachWords(factsOf({ takesFiles: false })).title).toBe('Local tools are not ready');
   const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
   expect(voiceWords(factsOf({}), recorder).disabledReason).toBeUndefined();
   expect(voiceWords(factsOf(locked), recorder).disabledReason).toBe(

@@ -10,6 +10,8 @@ export interface ComposerSituation {
   contextPills: readonly ContextPill[];
   /** The chat is not usable yet. */
   isTextDisabled: boolean;
+  /** Files need the agent runtime. */
+  takesFiles: boolean;
   isSendBlocked: boolean;
   disabledReason?: string;
   /** The last prompt has not been taken yet. */

@@ -21,8 +21,9 @@ export function composerPlaceholder(
   return facts.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';
 }
 
-export function attachWords({ isTextDisabled, freeSlots }: ComposerFacts): ControlWords {
-  if (isTextDisabled) {
+export function attachWords(facts: ComposerFacts): ControlWords {
+  const { isTextDisabled, takesFiles, freeSlots } = facts;
+  if (isTextDisabled || !takesFiles) {
     return {
       title: 'Local tools are not ready',
       disabledReason: 'Connect the runtime before adding attachments.',

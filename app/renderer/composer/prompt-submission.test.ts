@@ -25,6 +25,7 @@ function composer({ isSendBlocked = false, isSteerReady = false } = {}) {
         attachments: [],
         contextPills: [],
         isTextDisabled: false,
+        takesFiles: true,
         isSendBlocked: state.isSendBlocked,
         isSubmitting: false,
         isTurnRunning: true,

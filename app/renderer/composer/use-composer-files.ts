@@ -9,7 +9,6 @@ import type { DraftText } from './use-draft-text';
 interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAttachment'> {
   isLocked: boolean;
   freeSlots: number;
-  hasSession: boolean;
   draft: Pick<DraftText, 'read' | 'write'>;
   focusSoon(): void;
 }
@@ -56,8 +55,8 @@ export function useComposerFiles(host: FilesHost) {
         latest().focusSoon();
       },
       async onPaste(event: ClipboardEvent) {
-        const { isLocked, hasSession, onFilesSelected, freeSlots } = latest();
-        if (isLocked || !hasSession || !onFilesSelected || freeSlots === 0) return;
+        const { isLocked, onFilesSelected, freeSlots } = latest();
+        if (isLocked || !onFilesSelected || freeSlots === 0) return;
         const { imageFiles, hasText } = classifyClipboard(event.clipboardData);
         const text = event.clipboardData.getData('text/plain');
         const textFile = pastedTextToFile(text);

@@ -23,6 +23,7 @@ const factsOf = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean)
     attachments: props.attachments ?? NO_ATTACHMENTS,
     contextPills: props.contextPills ?? NO_PILLS,
     isTextDisabled: props.isTextDisabled ?? false,
+    takesFiles: Boolean(props.sessionId),
     isSendBlocked: props.isSendBlocked ?? false,
     disabledReason: props.disabledReason,
     isTurnRunning: props.showStopButton ?? false,
@@ -152,9 +153,8 @@ export function useComposer(props: ChatInputProps) {
   }, [facts.isTextDisabled, focusSoon]);
 
   const files = useComposerFiles({
-    isLocked: facts.isTextDisabled,
+    isLocked: facts.isTextDisabled || !facts.takesFiles,
     freeSlots: facts.freeSlots,
-    hasSession: Boolean(props.sessionId),
     draft,
     focusSoon,
     onFilesSelected: props.onFilesSelected,

@@ -138,7 +138,7 @@ export class AnnotationPicker {
     { source, page, target, comment, screenshot, warning }: BrowserAnnotationPickResult,
     isCurrent: () => boolean,
   ): Promise<void> {
-    const picture = screenshot ? await this.prepare(target.id, screenshot) : null;
+    const picture = screenshot ? await this.prepare(target.id, screenshot, isCurrent) : null;
     if (!isCurrent()) return;
     const isRefused =
       (screenshot && !picture) || this.inputs.attachments().length >= MAX_ATTACHMENTS;
@@ -160,13 +160,15 @@ export class AnnotationPicker {
   }
 
   /** Null when the mark has to do without its picture; the user knows why by then. */
-  private async prepare(targetId: string, screenshot: string) {
+  private async prepare(targetId: string, screenshot: string, isCurrent: () => boolean) {
     this.phase.publish('preparing');
     try {
       const file = screenshotFile(targetId, screenshot);
       return { file, conversationId: await this.inputs.ensureConversation() };
     } catch (error) {
-      this.inputs.onError(messageOf(error) || 'Could not prepare annotation screenshot.');
+      if (isCurrent()) {
+        this.inputs.onError(messageOf(error) || 'Could not prepare annotation screenshot.');
+      }
       return null;
     }
   }
