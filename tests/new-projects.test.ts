@@ -42,11 +42,11 @@ interface Registration {
 }
 
 /** As the window does when a folder has become a project. */
-async function openProject(name: string, folder: string, intent?: string) {
+async function openProject(name: string, folder: string) {
   const registration = await working.call<Registration>(
     'getProjectCheckoutRegistration',
     folder,
-    ...(intent ? [intent] : []),
+    'import',
   );
   expect(registration).toMatchObject({ success: true });
   const { checkout, repository, project_origin } = registration;
@@ -109,7 +109,7 @@ it('folders that the user has become projects', async () => {
     success: false,
   });
   expect(await pick(own)).toMatchObject({ path: own, hasGit: true, isEmpty: false });
-  const project = await openProject('Own', own, 'import');
+  const project = await openProject('Own', own);
   expect(project).toMatchObject({ project_origin: 'imported' });
 
   // A project of the account that has no folder here yet.

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { isFocusReturning } from '../kit/focus-place';
 import { useLatest } from '../kit/use-latest';
 import { windowStorage } from '../services/navigation/window-storage';
 import type { ComposerAttachment } from './attachments/composer-attachment';
@@ -14,6 +15,8 @@ import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
 
 const NO_ATTACHMENTS: ComposerAttachment[] = [];
+const SURFACE = ':is([role="menu"], [role="dialog"])';
+const OPEN_SURFACE = `${SURFACE}:is([data-state="open"], [data-state="open"] > *)`;
 const NO_PILLS: NonNullable<ChatInputProps['contextPills']> = [];
 
 const factsOf = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerFacts =>
@@ -144,12 +147,20 @@ export function useComposer(props: ChatInputProps) {
   const wantsFocus = useRef(props.autoFocus ?? false);
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
-    wantsFocus.current = false;
-    // Whoever has opened a menu or a dialog meanwhile stays there.
-    const isElsewhere = document.querySelector(
-      ':is([role="menu"], [role="dialog"])[data-state="open"]',
-    );
-    if (document.hasFocus() && !isElsewhere) focusSoon();
+    const decide = (isWanted: boolean) => {
+      wantsFocus.current = false;
+      if (isWanted && document.hasFocus()) focusSoon();
+    };
+    if (!document.querySelector(OPEN_SURFACE)) return decide(true);
+    // Whoever has opened a menu or a dialog meanwhile stays there until it closes.
+    const listener = new AbortController();
+    const onFocus = ({ target }: FocusEvent) => {
+      if (target instanceof Element && target.closest(SURFACE)) return;
+      listener.abort();
+      decide(isFocusReturning());
+    };
+    document.addEventListener('focusin', onFocus, { signal: listener.signal });
+    return () => listener.abort();
   }, [facts.isTextDisabled, focusSoon]);
 
   const files = useComposerFiles({

@@ -19,11 +19,7 @@ export class ProjectOrigins {
     this.created.get(canonicalPathKey(folder)) === generation;
 
   /** The user brought it: it has to have a repository of its own. */
-  noteImported(folder: string): void {
-    const key = canonicalPathKey(folder);
-    this.imported.add(key);
-    this.created.delete(key);
-  }
+  noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
   isImported = (folder: string): boolean => this.imported.has(canonicalPathKey(folder));
 }
