@@ -11,6 +11,7 @@ import { bootstrapCacheOf } from '../thread/bootstrap-cache';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
 import { type Fate, StandInActor } from './actor-fixture';
+import { withLiteralStart } from './literal-lines';
 import { PendingPrompts, type Presence } from './pending-prompts';
 import type { SubmissionInputs } from './submission-inputs';
 import { type PromptSubmissionInputs, usePromptSubmission } from './use-prompt-submission';
@@ -179,6 +180,14 @@ describe('a prompt that cannot leave', () => {
     expect(actor.attempts).toBe(0);
     expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
   });
+});
+
+it('what marks the lines of a draft stays with the draft', async () => {
+  const { submit, screen } = openPage();
+  const draft = withLiteralStart('# 1 priority');
+  expect(draft).not.toBe('# 1 priority');
+  await submit(draft);
+  expect(screen.sent[0]?.message).toBe('# 1 priority');
 });
 
 it('prompts of a new chat that are sent at once share one conversation', async () => {
