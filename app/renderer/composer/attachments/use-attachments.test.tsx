@@ -9,8 +9,10 @@ import { useAttachments } from './use-attachments';
 vi.mock('../../services/realtime/catalog-channel', () => ({
   subscribeCatalogChannel: () => () => {},
 }));
-afterEach(() => {
+afterEach(async () => {
   cleanup();
+  // The account's drafts end a moment after its window.
+  await Promise.resolve();
   vi.restoreAllMocks();
   localStorage.clear();
 });
@@ -78,7 +80,8 @@ it('takes files up to 10 MB', () => {
   ]);
 });
 
-it('deletes what was uploaded and not sent, as soon as its account is back', async () => {
+/** A service that takes every file, and tells which ones were deleted. */
+function playStore() {
   let uploads = 0;
   vi.spyOn(cloudApi, 'uploadAttachment').mockImplementation(async (_, { name, size, type }) => ({
     attachment_id: `att_${++uploads}`,
@@ -91,9 +94,27 @@ it('deletes what was uploaded and not sent, as soon as its account is back', asy
   const remove = vi.spyOn(cloudApi, 'deleteAttachment').mockImplementation(async (_, id) => {
     deleted.push(id);
   });
+  return { deleted, remove };
+}
+
+const uploadTo = (files: ReturnType<typeof openFiles>, name: string) =>
+  act(async () => files.held().upload('c1', new File(['x'], name)));
+
+it('deletes what the last window left unsent', async () => {
+  const { deleted } = playStore();
+  await uploadTo(openFiles(), 'waiting.txt');
+  window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+  openFiles();
+  expect(deleted).toEqual([]);
+  window.dispatchEvent(new PageTransitionEvent('pagehide'));
+  openFiles();
+  expect(deleted).toEqual(['att_1']);
+});
+
+it('deletes what was uploaded and not sent, as soon as its account is back', async () => {
+  const { deleted, remove } = playStore();
   const files = openFiles();
-  const upload = (name: string) =>
-    act(async () => files.held().upload('c1', new File(['x'], name)));
+  const upload = (name: string) => uploadTo(files, name);
   await upload('sent.txt');
   const { submission } = files.held();
   act(() => submission.markSubmitted(submission.list()));
