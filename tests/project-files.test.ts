@@ -26,6 +26,8 @@ it("serves the files of the account's projects, for as long as they are the acco
   execFileSync('git', ['init', '-q', project]);
 
   const page = await application.page();
+  // The window opens empty: a call there would be lost with it.
+  await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor(WAIT);
   const ask = await createCloudClient(cloud);
   const { id } = await bindProject(page, ask, project);
   const outside = 'File is outside the registered project roots';
