@@ -1,6 +1,5 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { ForcedSingleFlight } from '../../../../../base/common/single-flight';
 import type { Unsubscribe } from '../../../../shell';
 import { watchFolder } from './folder-watch';
 
@@ -38,6 +37,8 @@ export async function watchFolderTree(
   /** What appeared, vanished or was replaced, and was not looked at yet. */
   const moved = new Set<string>();
   let isFollowing = false;
+  let isRefreshDue = false;
+  let refreshing: Promise<void> | null = null;
   let isClosed = false;
   let saidThatNoneAreLeft = false;
 
@@ -119,13 +120,22 @@ export async function watchFolderTree(
     if (!isFollowing) void followAll();
   };
 
-  const refreshes = new ForcedSingleFlight<void>();
-  const refresh = () =>
-    refreshes.run(true, async () => {
+  const refreshAll = async () => {
+    while (isRefreshDue && !isClosed) {
+      isRefreshDue = false;
       const isLeftOut = await findLeftOut(['']);
       // What has taken the place of a root that is gone is another folder.
       if (watches.has('')) await walk([''], isLeftOut);
+    }
+  };
+  /** One at a time: what changes while the folders are found is looked at once more. */
+  const refresh = () => {
+    isRefreshDue = true;
+    refreshing ??= refreshAll().finally(() => {
+      refreshing = null;
     });
+    return refreshing;
+  };
   add('');
   await refresh();
   return {
