@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { eventually } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { seriousFindings } from './serious-findings';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
@@ -17,6 +17,13 @@ async function newChat(title: string): Promise<string> {
 
 const rows = (list: 'Pinned' | 'Recents') =>
   page.getByRole('list', { name: list }).locator('.u-nav-row__title').allInnerTexts();
+/** Whoever works by keyboard is still there. */
+const isFocusAt = (list: 'Pinned' | 'Recents', chat: string) =>
+  page
+    .getByRole('list', { name: list })
+    .getByRole('listitem')
+    .filter({ hasText: chat, has: page.locator(':focus') })
+    .waitFor(WAIT);
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -40,10 +47,12 @@ it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not a
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes', 'Totals', 'Plan']));
   await chooseFor('Plan', 'Pin chat');
   await eventually(async () => expect(await rows('Pinned')).toEqual(['Plan']));
+  await isFocusAt('Pinned', 'Plan');
 
   await chooseFor('Totals', 'Rename chat');
   await page.getByRole('textbox', { name: 'Rename Totals' }).fill('Sums');
   await press('Escape');
+  await isFocusAt('Recents', 'Totals');
   await chooseFor('Totals', 'Rename chat');
   await page.getByRole('textbox', { name: 'Rename Totals' }).fill('Prices');
   await press('Enter');
@@ -55,6 +64,7 @@ it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not a
   await chooseFor('Prices', 'Archive chat');
   await page.getByRole('button', { name: 'Archive', exact: true }).press('Enter');
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes']));
+  await isFocusAt('Recents', 'Taxes');
   await page.reload();
   await eventually(async () => expect(await rows('Pinned')).toEqual(['Plan']));
   expect(await rows('Recents')).toEqual(['Taxes']);

@@ -4,6 +4,7 @@ import { ChatSkeletonList } from '../rows/chat-skeleton-list';
 import { OptimisticChatRow } from '../rows/optimistic-chat-row';
 import { SidebarSectionToggle } from '../rows/sidebar-section-toggle';
 import { useConversationReorderAnimation } from '../rows/use-conversation-reorder-animation';
+import { useRowFocus } from '../rows/use-row-focus';
 import { WindowedRows } from '../rows/windowed-rows';
 import type { SidebarSectionState } from '../sidebar-state';
 import { type ChatLists as Lists, recentsView, shownOptimisticChat } from './shown-chats';
@@ -64,6 +65,7 @@ export function ChatLists({
     [isPinnedShown, pinned, recent, optimisticId],
   );
   useConversationReorderAnimation(scroller, order);
+  useRowFocus(scroller, order);
   const ahead = optimisticChat ? 1 : 0;
 
   return (

@@ -1,5 +1,5 @@
 import { ChevronDown, Ellipsis, Folder } from 'lucide-react';
-import { useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor } from '../../identity/project-icon';
 import { Button, classNames, Icon, RenameField } from '../../kit';
@@ -27,6 +27,12 @@ export function ProjectHeader({
   const [selector, setSelector] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [renamedId, setRenamedId] = useState<string | null>(null);
+  const isFocusWanted = useRef(false);
+  const takeNameButton = useCallback((button: HTMLElement | null) => {
+    setSelector(button);
+    if (button && isFocusWanted.current) button.focus();
+    isFocusWanted.current = false;
+  }, []);
   const { openMenu, toggleMenu, closeMenu } = choices.menus;
   const isOwn = activeProject !== null && activeProject.access_role !== 'member';
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
@@ -55,11 +61,14 @@ export function ProjectHeader({
           label={`Rename ${activeProject.name}`}
           className="project-selector__field"
           onRename={(name) => onRenameProject(activeProject, name)}
-          onEnd={() => setRenamedId(null)}
+          onEnd={(byKeyboard) => {
+            isFocusWanted.current = byKeyboard;
+            setRenamedId(null);
+          }}
         />
       ) : (
         <button
-          ref={setSelector}
+          ref={takeNameButton}
           type="button"
           aria-haspopup="menu"
           aria-expanded={isOpen}
