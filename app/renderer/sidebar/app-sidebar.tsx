@@ -2,7 +2,7 @@
 import './sidebar.css';
 import { useQueryClient } from '@tanstack/react-query';
 import { type CSSProperties, useEffect, useMemo, useState } from 'react';
-import { TooltipProvider } from '../kit';
+import { TooltipProvider, toast } from '../kit';
 import type { AppSidebarProps } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
@@ -17,6 +17,7 @@ import { SidebarActiveIndicator } from './active-indicator';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
 import { useFollowedChats } from './attention/use-followed-chats';
 import { useCollapsedProjects } from './collapsed-groups';
+import { notingCopies, SIDEBAR_LISTS } from './data/noting-copies';
 import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { ProjectDialogs } from './projects/project-dialogs';
@@ -61,9 +62,16 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
   });
   const activeProject = asListed(frame.activeProject, state.projects);
 
-  const retry = useLatestCallback(() => {
-    if (state.projectsLoadFailed) void state.loadProjects({ fresh: true });
-    void state.retryPinnedRead();
+  const retry = useLatestCallback(async () => {
+    const { isCopy } = await notingCopies(SIDEBAR_LISTS, () =>
+      Promise.all([
+        state.projectsLoadFailed && state.loadProjects({ fresh: true }),
+        state.retryPinnedRead(),
+      ]),
+    );
+    if (isCopy) {
+      toast.info('Vostrel can’t be reached right now. You see what was saved on this device.');
+    }
   });
   const { adding, isAdding, isDesktopSetupPending } = useProjectAdding(state, frame);
   useWorkspaceReports(state, isAdding, retry, frame);

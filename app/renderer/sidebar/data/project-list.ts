@@ -3,6 +3,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { createFreshRuns } from './fresh-runs';
+import { notingCopies } from './noting-copies';
 
 export interface HeldProjects {
   projects: Project[];
@@ -50,7 +51,9 @@ export function createProjectList() {
   const reads = createFreshRuns(async () => {
     const readAt = clock;
     try {
-      const read = reconcileProjects(await cloudApi.listProjects(), changes, readAt);
+      const { answer, isCopy } = await notingCopies(/^\/projects\?/, cloudApi.listProjects);
+      // A saved list may be older than anything that has happened here.
+      const read = reconcileProjects(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
         projects: replaceEqualDeep(projects, read) as Project[],
         isLoading: false,

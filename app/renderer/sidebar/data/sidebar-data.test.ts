@@ -245,6 +245,16 @@ it('believes the newest word on whether a chat runs, and reads the list when one
   stop();
 });
 
+it('keeps a new project where only an older copy of the list is to be had', async () => {
+  const { data, ...sidebar } = open(null);
+  const saved = [{ id: 'old', name: 'Old' }];
+  vi.spyOn(offlineReadCache, 'read').mockResolvedValue(JSON.stringify(saved));
+  meddle = () => reply({}, 500);
+  sidebar.updateLinkedProject({ id: 'new', name: 'New' } as Project);
+  await sidebar.loadProjects({ fresh: true });
+  expect(data.projects.getSnapshot().projects.map(({ id }) => id)).toEqual(['old', 'new']);
+});
+
 it('asks again by itself for chats that only a saved copy could name', async () => {
   const { id, chats } = await newProject(2);
   const { data, refreshSidebar, idsOf } = open(id);

@@ -8,6 +8,7 @@ import { onCopyUsed } from '../../services/session/offline-read-cache';
 import type { SidebarState } from '../sidebar-state';
 import { createActivityMap } from './activity-map';
 import { createFreshRuns } from './fresh-runs';
+import { SIDEBAR_LISTS } from './noting-copies';
 import { createPinQueue } from './pin-queue';
 import { createProjectList } from './project-list';
 import { expandedGroups, loadedConversationsOf } from './section-pages';
@@ -108,7 +109,7 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     follow(): () => void {
       const unfollow = activity.follow();
       const stopAsking = onCopyUsed((path) => {
-        if (/^\/(projects|chat\/sidebar)\?/.test(path)) readAgain.ask();
+        if (SIDEBAR_LISTS.test(path)) readAgain.ask();
       });
       return () => {
         unfollow();

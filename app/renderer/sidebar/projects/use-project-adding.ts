@@ -7,12 +7,17 @@ import { ProjectAdding } from './project-adding';
 
 /** The ways to a new project. Until the list has it, nobody is told the old one. */
 export function useProjectAdding(
-  { loadProjects }: Pick<SidebarState, 'loadProjects'>,
+  { loadProjects, updateLinkedProject }: Pick<SidebarState, 'loadProjects' | 'updateLinkedProject'>,
   { onCreateProject }: Pick<AppSidebarProps, 'onCreateProject'>,
 ) {
   const setup = useDesktopSetupStatus();
   const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';
-  const latest = useLatest({ loadProjects, onCreateProject, isDesktopSetupPending });
+  const latest = useLatest({
+    loadProjects,
+    updateLinkedProject,
+    onCreateProject,
+    isDesktopSetupPending,
+  });
   const [isAdding, setIsAdding] = useState(false);
   const [adding] = useState(
     () =>
@@ -20,7 +25,9 @@ export function useProjectAdding(
         async createProject(folderPath, options) {
           setIsAdding(true);
           try {
-            return await latest().onCreateProject(folderPath, options);
+            const project = await latest().onCreateProject(folderPath, options);
+            latest().updateLinkedProject(project);
+            return project;
           } finally {
             await latest().loadProjects({ fresh: true });
             setIsAdding(false);
