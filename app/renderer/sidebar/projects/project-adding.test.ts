@@ -49,10 +49,17 @@ it('says why there is no project, unless the user has changed their mind', async
 
   session.createProjectFolder.mockResolvedValueOnce({ success: false, error: 'Disk full.' });
   expect(await adding.createNew('Shop')).toBeNull();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  session.createProjectFolder.mockRejectedValueOnce(new Error('No answer.'));
+  expect(await adding.createNew('Shop')).toBeNull();
   session.createProjectFolder.mockResolvedValue({ success: true, path: '/shop' });
   createProject.mockRejectedValueOnce(new Error('The service said no.'));
   expect(await adding.createNew('Shop')).toBeNull();
-  expect(waitingAlerts.getSnapshot()).toEqual(['Disk full.', 'The service said no.']);
+  expect(waitingAlerts.getSnapshot()).toEqual([
+    'Disk full.',
+    'Failed to create project folder.',
+    'The service said no.',
+  ]);
 
   expect(await adding.createNew('Shop')).toBe('/shop');
   expect(createProject).toHaveBeenLastCalledWith('/shop', {

@@ -85,7 +85,9 @@ export class ProjectAdding {
     fallback: string,
   ): Promise<Extract<Answer, { success: true }> | null> {
     const session = window.DesktopBridge?.session;
-    const answer = session && (await question(session));
+    const answer = await (session && question(session))?.catch((error) => {
+      console.error(fallback, error);
+    });
     if (answer?.success) return answer as Extract<Answer, { success: true }>;
     if (!answer?.canceled) showAlert(answer?.error || fallback);
     return null;
