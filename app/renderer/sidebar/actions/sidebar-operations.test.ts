@@ -62,10 +62,11 @@ it('touches nothing before the moment for taking it back is over', async () => {
   await letItClose();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
 
-  await operations.removeChat(chats[0] as never);
+  // One that is not open is forgotten, too.
+  await operations.removeChat(chats[1] as never);
   await letItClose();
-  expect(cloudApi.deleteConversation).toHaveBeenCalledWith('c1');
-  expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c1');
+  expect(cloudApi.deleteConversation).toHaveBeenCalledWith('c2');
+  expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c2');
 });
 
 it('removes a project that is gone in part, and lists what is left when it can’t', async () => {

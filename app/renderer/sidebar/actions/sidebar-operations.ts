@@ -84,10 +84,10 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     }
   };
 
-  const takeOut = async (conversation: Conversation) => {
+  const takeOut = async (conversation: Conversation, isGone: boolean) => {
     const sidebar = inputs.sidebar();
     sidebar.removeConversationFromSidebar(conversation);
-    if (inputs.activeConversationId() === conversation.id) {
+    if (isGone || inputs.activeConversationId() === conversation.id) {
       inputs.onDeleteConversation(conversation.id);
     }
     await sidebar.refreshConversationGroup(groupOf(conversation));
@@ -99,7 +99,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     if (!(await confirm(question, 'Archive'))) return;
     const archive = attempt('Failed to archive this chat. Please try again.', async () => {
       await cloudApi.updateConversation(conversation.id, { status: 'archived' });
-      await takeOut(conversation);
+      await takeOut(conversation, false);
     });
     scheduleUndoableAction(`Archiving chat “${titleOf(conversation)}”…`, archive);
   }
@@ -108,7 +108,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     if (!(await confirm(await removeChatConfirmText(conversation.id), 'Remove'))) return;
     const remove = attempt(CHAT_NOT_REMOVED, async () => {
       await cloudApi.deleteConversation(conversation.id);
-      await takeOut(conversation);
+      await takeOut(conversation, true);
     });
     scheduleUndoableAction(`Removing chat “${titleOf(conversation)}”…`, remove);
   }
