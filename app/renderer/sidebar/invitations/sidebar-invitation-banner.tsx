@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Button, classNames, ErrorBanner, IconButton, prefersReducedMotion } from '../../kit';
+import { Button, classNames, ErrorBanner, Icon, prefersReducedMotion } from '../../kit';
 import type { ProjectInvitations } from '../../regions';
 import { ProjectInvitationCard } from './project-invitation-card';
 import { isPending } from './use-project-invitations';
@@ -48,12 +48,17 @@ export function SidebarInvitationBanner({
         leaving === id && 'is-dismissing',
       )}
     >
-      <IconButton
-        icon={X}
-        title="Dismiss invitation banner"
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        className="icon-button"
+        title="Dismiss banner; invitation remains in Notifications"
+        aria-label="Dismiss invitation banner"
         disabled={leaving !== null}
         onClick={() => setLeaving(id)}
-      />
+      >
+        <Icon icon={X} size={14} />
+      </Button>
       {state.error && <ErrorBanner title={state.error} />}
       <ProjectInvitationCard
         invitation={shown}
