@@ -172,7 +172,8 @@ function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }
     );
 
   const error = chosen.error ?? search.error;
-  const hint = searchHint({ query, isEmpty: count === 0, isLoading: search.isLoading, error });
+  const isLoading = search.isLoading || (query.length >= SHORTEST_QUERY && projectsQuery.isLoading);
+  const hint = searchHint({ query, isEmpty: count === 0, isLoading, error });
   const progress = query ? 'Searching chat content' : 'Loading recent chats';
   return (
     <>
@@ -222,7 +223,7 @@ function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }
             {hint}
           </p>
         )}
-        {search.isLoading && recent.length === 0 && <ChatSearchProgress label={progress} />}
+        {isLoading && recent.length === 0 && <ChatSearchProgress label={progress} />}
       </div>
     </>
   );
