@@ -182,7 +182,8 @@ export function RichPromptEditor({
     const { tr, doc } = editor.state;
     text.replaced(defaultText);
     if (defaultText) editor.view.dispatch(tr.setSelection(Selection.atEnd(doc)));
-    if (autoFocus) editor.view.focus();
+    // Whoever has gone elsewhere meanwhile stays there.
+    if (autoFocus && document.activeElement === document.body) editor.view.focus();
   }, [editor, text, defaultText, autoFocus]);
 
   useLayoutEffect(() => {
