@@ -45,6 +45,8 @@ afterEach(() => window.close());
 it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not after all', async () => {
   await window.open();
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes', 'Totals', 'Plan']));
+  // A page that has just opened takes the focus.
+  await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
   await chooseFor('Plan', 'Pin chat');
   await eventually(async () => expect(await rows('Pinned')).toEqual(['Plan']));
   await isFocusAt('Pinned', 'Plan');

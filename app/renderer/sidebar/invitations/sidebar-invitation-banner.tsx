@@ -54,8 +54,8 @@ export function SidebarInvitationBanner({
         className="icon-button"
         title="Dismiss banner; invitation remains in Notifications"
         aria-label="Dismiss invitation banner"
-        disabled={leaving !== null}
-        onClick={() => setLeaving(id)}
+        aria-disabled={leaving !== null}
+        onClick={() => leaving ?? setLeaving(id)}
       >
         <Icon icon={X} size={14} />
       </Button>

@@ -22,20 +22,25 @@ interface ChatListsProps {
 const idsOf = ({ conversations }: SidebarSectionState) => conversations.map(({ id }) => id);
 
 function MoreButton({
+  list,
   state: { isLoading, isLoadingMore },
   label,
   onClick,
 }: {
+  list: string;
   state: SidebarSectionState;
   label: string;
   onClick(): void;
 }) {
+  const isBusy = isLoading || isLoadingMore;
   return (
+    // Disabled, it would lose the focus of whoever has pressed it.
     <button
       type="button"
-      disabled={isLoading || isLoadingMore}
+      aria-disabled={isBusy}
+      data-more={list}
       className="sidebar__more"
-      onClick={onClick}
+      onClick={() => isBusy || onClick()}
     >
       {isLoadingMore ? 'Loading...' : label}
     </button>
@@ -92,7 +97,12 @@ export function ChatLists({
                 }}
               </WindowedRows>
               {pinned.nextCursor !== null && (
-                <MoreButton state={pinned} label="More pinned chats" onClick={onLoadMorePinned} />
+                <MoreButton
+                  list="pinned"
+                  state={pinned}
+                  label="More pinned chats"
+                  onClick={onLoadMorePinned}
+                />
               )}
             </>
           )}
@@ -124,7 +134,7 @@ export function ChatLists({
           )}
           {recent.isLoadingMore && <ChatSkeletonList count={2} />}
           {activeProjectId !== null && recent.nextCursor !== null && (
-            <MoreButton state={recent} label="More chats" onClick={onLoadMore} />
+            <MoreButton list="recent" state={recent} label="More chats" onClick={onLoadMore} />
           )}
         </>
       )}
