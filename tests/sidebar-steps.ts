@@ -10,7 +10,8 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
     if (!(await item.isVisible())) {
       await page.getByRole('button', { name: 'Account menu' }).click(WAIT);
     }
-    await item.click({ timeout: 2000 });
+    // What it leads to may take longer: a second try would miss the menu.
+    await item.click({ timeout: 2000, noWaitAfter: true });
   });
 }
 
