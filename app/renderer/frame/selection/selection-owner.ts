@@ -16,8 +16,11 @@ import { writeSelectedProjectId } from '../../services/navigation/selected-proje
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { followRoute, type Selection, type SelectionStep, startSelection } from './selection';
 
-/** Whose places the address and the browser's history hold. */
-let addressUserId: string | null = null;
+/** Where an account was last; the address says so until the next one goes elsewhere. */
+let lastPlace: { userId: string; path: string } | null = null;
+
+const isLeftByAnother = (userId: string | null, path: string) =>
+  userId !== null && lastPlace !== null && lastPlace.userId !== userId && lastPlace.path === path;
 
 /** Holds the selection of one account, and keeps the address and the stored project to it. */
 export class SelectionOwner {
@@ -26,11 +29,8 @@ export class SelectionOwner {
 
   constructor(private readonly userId: string | null) {
     ensureHistoryIndex();
-    // An invitation is for whoever signs in; all else was the other account's.
-    if (addressUserId && userId && userId !== addressUserId && !isInviteRoute()) {
-      restartHistory('/');
-    }
-    addressUserId = userId ?? addressUserId;
+    // An invitation is for whoever signs in.
+    if (isLeftByAnother(userId, currentRoutePath()) && !isInviteRoute()) restartHistory('/');
     const current = currentRoutePath();
     const route = restoreDesktopRoute(userId, current);
     if (route !== current) replaceRoute(route);
@@ -54,7 +54,7 @@ export class SelectionOwner {
 
   /** Follows the address until the returned function is called. */
   followAddress = () => {
-    rememberDesktopRoute(this.userId, currentRoutePath());
+    this.rememberPlace(currentRoutePath());
     return subscribeToNavigation(() => {
       syncHistoryIndex();
       const controls = readHistoryControls();
@@ -65,7 +65,7 @@ export class SelectionOwner {
           : controls,
       );
       const path = currentRoutePath();
-      rememberDesktopRoute(this.userId, path);
+      this.rememberPlace(path);
       this.selection.publish((selection) => followRoute(selection, parseAppRoute(path)));
     });
   };
@@ -79,5 +79,10 @@ export class SelectionOwner {
     if (selection.project?.id !== before.project?.id) {
       writeSelectedProjectId(selection.project?.id ?? null);
     }
+  }
+
+  private rememberPlace(path: string): void {
+    if (this.userId) lastPlace = { userId: this.userId, path };
+    rememberDesktopRoute(this.userId, path);
   }
 }

@@ -105,17 +105,19 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('– in-a /chat/in-a');
   });
 
-  it('begins at home for another account, but for an invitation', () => {
-    const openedBy = (userId: string, route: string) => {
-      navigateTo(route);
-      stopFollowing();
-      start(userId);
-      return [owner.current.page, currentRoutePath(), owner.getHistoryControls().canNavigateBack];
-    };
+  it.each([
+    ['the same account', 'u1', '/settings', null, '/settings'],
+    ['another account', 'u2', '/settings', null, '/'],
+    ['another account that was invited', 'u2', '/invite/t', null, '/invite/t'],
+    ['another account that follows a link', 'u2', '/settings', '/chat/c', '/chat/c'],
+  ])('begins for %s at the right place', (_, userId, left, link, expected) => {
     start();
-    expect(openedBy('u1', '/settings')).toEqual(['settings', '/settings', true]);
-    expect(openedBy('u2', '/settings')).toEqual(['home', '/', false]);
-    expect(openedBy('u1', '/invite/t')).toEqual(['invite', '/invite/t', true]);
+    navigateTo(left);
+    stopFollowing();
+    if (link) navigateTo(link);
+    start(userId);
+    expect(currentRoutePath()).toBe(expected);
+    expect(owner.getHistoryControls().canNavigateBack).toBe(expected !== '/');
   });
 });
 
