@@ -58,6 +58,15 @@ it('forgets a step that begins anew, and nothing else', () => {
   ]);
 });
 
+it('says of a step in the middle of its work that it was stopped', () => {
+  const timeline = new TurnTimeline('m1');
+  const call = { ...newShownCall('a', 'project_shell'), status_text: 'Running' };
+  timeline.beginCalls().tool_calls.push(call);
+  timeline.finish('canceled');
+  expect(call).toMatchObject({ status: 'canceled', summary: 'stopped' });
+  expect(call).not.toHaveProperty('status_text');
+});
+
 it('keeps one plan beside the steps, and suggestions for after the work', () => {
   const timeline = new TurnTimeline('m1');
   const call = (id: string) => timeline.beginCalls().tool_calls.push(newShownCall(id, 'tool'));

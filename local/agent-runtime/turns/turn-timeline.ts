@@ -220,7 +220,10 @@ export class TurnTimeline {
     for (const block of this.#blocks) {
       if (block.status !== 'running') continue;
       for (const call of (block.groups ?? []).flatMap((group) => group.tool_calls)) {
-        if (call.status === 'running') call.status = status === 'failed' ? 'failed' : 'canceled';
+        if (call.status !== 'running') continue;
+        delete call.status_text;
+        call.status = status === 'failed' ? 'failed' : 'canceled';
+        if (call.status === 'canceled') call.summary = 'stopped';
       }
       this.#end(block, status);
     }
