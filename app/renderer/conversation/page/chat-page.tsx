@@ -80,7 +80,8 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   });
 
   const { stoppableCommandId, activeAssistantMessageId } = thread;
-  const isWorking = stoppableCommandId !== null && !access.turnHostUnavailable;
+  const isTurnActive = stoppableCommandId !== null || session.pendingTurn !== null;
+  const isWorking = isTurnActive && !access.turnHostUnavailable;
   const isAwaiting = isAwaitingMessages({
     rows,
     access,
