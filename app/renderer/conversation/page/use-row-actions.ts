@@ -78,7 +78,11 @@ export function useRowActions(
       }),
       ...(isSharedChat && { resolvePromptAuthor: resolveQueuedAuthor }),
       onOpenSettings: onNavigateToSettings,
-      onRetryMessage: handleRetryMessage,
+      async onRetryMessage(...prompt) {
+        await handleRetryMessage(...prompt);
+        // The button that was pressed went with the failed answer.
+        if (document.activeElement === document.body) focusComposer();
+      },
       onResubmitMessage: handleResubmitMessage,
       onAddSelectedTextPill,
       onUpdateSelectedTextComment: (id, comment) =>
@@ -97,6 +101,7 @@ export function useRowActions(
     isSharedChat,
     resolveQueuedAuthor,
     onNavigateToSettings,
+    focusComposer,
     handleRetryMessage,
     handleResubmitMessage,
     onAddSelectedTextPill,
