@@ -1,3 +1,4 @@
+import { isUnanswered } from '../../services/cloud/errors/failure-text';
 import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import {
   type ChatErrorClassification,
@@ -47,6 +48,9 @@ export const composerShouldRestore = (error: unknown): boolean =>
 
 /** A refusal of this window or its runtime says more than its class does. */
 export function readSubmissionFailure(error: unknown, afterDispatch: boolean): SubmissionFailure {
+  if (!afterDispatch && isUnanswered(error)) {
+    return classifySubmissionError({ classification: 'transient_retryable' });
+  }
   const failure = classifySubmissionError(error, afterDispatch);
   return isRuntimeAdmissionError(error)
     ? { ...failure, message: (error as Error).message }

@@ -132,6 +132,11 @@ describe('a prompt that cannot leave', () => {
       'A backup is under way.',
     ],
     [
+      'the connection is lost',
+      { beforeSend: () => Promise.reject(new TypeError('Failed to fetch')) },
+      'Vostrel couldn’t send your message because the connection was interrupted. Your message is saved. Try again.',
+    ],
+    [
       'a file was not uploaded',
       {
         attachments: {
