@@ -45,12 +45,10 @@ it.each<[string, Fault]>([
   await fault(cause);
   await say('Hello');
   await eventually(async () => expect(await held()).toEqual(['Hello']));
-  // The next one may follow as soon as the fate of the first is known.
+  // The next one follows by itself as soon as the fate of the first is known.
   await clearFaults();
-  await eventually(async () => {
-    await say('And now?');
-    expect(await held()).toEqual(['Hello', 'And now?']);
-  });
+  await say('And now?');
+  await eventually(async () => expect(await held()).toEqual(['Hello', 'And now?']));
   expect(await page.getByText('Vostrel lost its connection').count()).toBe(0);
 });
 

@@ -17,6 +17,8 @@ beforeEach(async () => {
   const settings = JSON.stringify({ permissionMode: 'ask_first' });
   await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
   await working.page.keyboard.press('Control+n');
+  // What is written before that is of another new chat.
+  await working.page.getByText('Ask first').waitFor(WAIT);
 }, 120_000);
 afterEach(() => working.stop());
 
