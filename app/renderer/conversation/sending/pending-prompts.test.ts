@@ -10,6 +10,8 @@ import type { SubmissionError } from './submission-error';
 
 const UNKNOWN =
   'Vostrel lost its connection while sending. Your message is saved. Try again to check whether it was sent.';
+const INTERRUPTED =
+  'Vostrel couldn’t send your message because the connection was interrupted. Your message is saved. Try again.';
 
 let presence: Presence;
 beforeEach(() => {
@@ -62,6 +64,7 @@ describe('one prompt', () => {
         says: 'Sorry, I encountered an error: This message is too large for the selected model.',
       },
     ],
+    [['refused for now'], { held: 0, attempts: 1, state: 'submission_failed', says: INTERRUPTED }],
     [
       ['moved'],
       { held: 0, attempts: 1, state: 'submission_failed', says: 'This chat now runs elsewhere.' },

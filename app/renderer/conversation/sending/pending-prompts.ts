@@ -255,8 +255,9 @@ export class PendingPrompts {
   private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
     const failure = readSubmissionFailure(error, true);
     const isUnknown = failure.classification === 'submission_ambiguous';
-    // With a record the user reads its own sentence; the text alone would be read for a cause.
-    const record = isUnknown || isRuntimeAdmissionError(error);
+    // With a record the user reads its own sentence; the text alone would be read for a cause, and
+    // a lost connection taken for the model provider's.
+    const record = failure.retryable || isRuntimeAdmissionError(error);
     this.tell(command, origin, {
       error: assistantErrorText(failure),
       ...(record && { failure: { ...failure, ...(isUnknown && OUTCOME_UNKNOWN) } }),
