@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { isFocusReturning } from '../kit/focus-place';
 import { useLatest } from '../kit/use-latest';
 import { windowStorage } from '../services/navigation/window-storage';
@@ -145,13 +145,17 @@ export function useComposer(props: ChatInputProps) {
   }, [recorder.isRecording, focusSoon]);
 
   const wantsFocus = useRef(props.autoFocus ?? false);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {
       wantsFocus.current = false;
       if (isWanted && document.hasFocus()) focusSoon();
     };
-    if (!document.querySelector(OPEN_SURFACE)) return decide(true);
+    if (!document.querySelector(OPEN_SURFACE)) {
+      // At once, so that no letter is lost.
+      if (document.hasFocus()) field.current?.focus();
+      return decide(true);
+    }
     // Whoever has opened a menu or a dialog meanwhile stays there until it closes.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {
@@ -161,7 +165,7 @@ export function useComposer(props: ChatInputProps) {
     };
     document.addEventListener('focusin', onFocus, { signal: listener.signal });
     return () => listener.abort();
-  }, [facts.isTextDisabled, focusSoon]);
+  }, [facts.isTextDisabled, field, focusSoon]);
 
   const files = useComposerFiles({
     isLocked: facts.isTextDisabled || !facts.takesFiles,

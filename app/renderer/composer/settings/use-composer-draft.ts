@@ -1,4 +1,12 @@
-import { type RefObject, useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import {
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useReducer,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { composerDraftScopeKey } from '../../services/navigation/composer-drafts';
 import { OpenDrafts } from './open-drafts';
 
@@ -45,11 +53,18 @@ export function useComposerDraft({
   }
   useEffect(() => () => openDrafts.save(scopeKey), [scopeKey]);
 
+  const currentComposerDraft = useSyncExternalStore(openDrafts.subscribe, () =>
+    openDrafts.textOf(scopeKey),
+  );
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
+  // A page that made place for this one has told only now what was written on it at the very end.
+  useLayoutEffect(() => {
+    if (openDrafts.textOf(scopeKey) !== currentComposerDraft) drawAgain();
+  }, [scopeKey, currentComposerDraft]);
+
   return {
     composerScopeKey: scopeKey,
-    currentComposerDraft: useSyncExternalStore(openDrafts.subscribe, () =>
-      openDrafts.textOf(scopeKey),
-    ),
+    currentComposerDraft,
     onDraftChange: useCallback((text) => openDrafts.note(scopeKey, text), [scopeKey]),
     setDraftForCurrentScope: (text) => openDrafts.put(scopeKey, text),
     restoreDraft(key, text) {
