@@ -54,9 +54,15 @@ export function followScrollIntent(
   const passive = { passive: true, signal: listeners.signal };
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
+  /** The transcript's own last step to the end is told after the user has turned back from there. */
+  let isTurningBack = false;
   const act = (intent: ScrollIntent) => {
     if (!intent || !isReady()) return;
     viewport.read();
+    isTurningBack = true;
+    requestAnimationFrame(() => {
+      isTurningBack = false;
+    });
     if (intent === 'up') onApproachTop();
   };
   let previousTop = scroller.scrollTop;
@@ -128,7 +134,7 @@ export function followScrollIntent(
       previousTop = scroller.scrollTop;
       if (isReady() && !viewport.isMoving) {
         if (isDragging && movedBy < -1) viewport.read();
-        else if (movedBy > 0 && isAtEnd(scroller)) viewport.reachBottom();
+        else if (movedBy > 0 && !isTurningBack && isAtEnd(scroller)) viewport.reachBottom();
         onApproachTop();
       }
       viewport.update();
