@@ -146,16 +146,17 @@ export function useComposer(props: ChatInputProps) {
 
   const wantsFocus = useRef(props.autoFocus ?? false);
   useLayoutEffect(() => {
+    // At once, so that no letter is lost that is typed while the chat opens.
+    const mayFocus = document.hasFocus() && !document.querySelector(OPEN_SURFACE);
+    if (wantsFocus.current && mayFocus) field.current?.focus();
+  }, [field]);
+  useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {
       wantsFocus.current = false;
       if (isWanted && document.hasFocus()) focusSoon();
     };
-    if (!document.querySelector(OPEN_SURFACE)) {
-      // At once, so that no letter is lost.
-      if (document.hasFocus()) field.current?.focus();
-      return decide(true);
-    }
+    if (!document.querySelector(OPEN_SURFACE)) return decide(true);
     // Whoever has opened a menu or a dialog meanwhile stays there until it closes.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {
@@ -165,7 +166,7 @@ export function useComposer(props: ChatInputProps) {
     };
     document.addEventListener('focusin', onFocus, { signal: listener.signal });
     return () => listener.abort();
-  }, [facts.isTextDisabled, field, focusSoon]);
+  }, [facts.isTextDisabled, focusSoon]);
 
   const files = useComposerFiles({
     isLocked: facts.isTextDisabled || !facts.takesFiles,
