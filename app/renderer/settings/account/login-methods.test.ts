@@ -32,7 +32,11 @@ afterEach(() => {
 it('shows a link as under way until the service tells of it', async () => {
   const { service, bridge, methods, shows } = follow();
   await shows({ known: { linked: { google: false }, offered: OFFERED } });
-  bridge.answer(authChannels.beginLink, () => undefined);
+  // As it begins, the main process tells the session anew.
+  bridge.answer(authChannels.beginLink, async () => {
+    bridge.emit(authChannels.onSessionChanged, snapshotOf());
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  });
   // The click brings the window to the front first: that load is older than the link.
   window.dispatchEvent(new Event('focus'));
   await methods.connect('google');

@@ -62,6 +62,8 @@ export function createLoginMethods(email: string) {
   });
   const change = (changes: Partial<LoginMethods>) => publish((held) => ({ ...held, ...changes }));
   let loads = 0;
+  /** The session is told anew as a link begins: that is no news of how it ends. */
+  let isBeginning = false;
 
   async function load(): Promise<void> {
     loads++;
@@ -91,7 +93,9 @@ export function createLoginMethods(email: string) {
     follow(): () => void {
       const returned = takeLinkErrorOfAddress();
       if (returned) showLinkError(returned.error);
-      const reload = () => void load();
+      const reload = () => {
+        if (!isBeginning) void load();
+      };
       reload();
       window.addEventListener('focus', reload);
       const auth = window.DesktopBridge?.auth;
@@ -113,12 +117,14 @@ export function createLoginMethods(email: string) {
       // A load that runs already knows nothing of this link.
       loads++;
       change({ connecting: provider, error: null });
+      isBeginning = true;
       try {
         await beginLink(provider);
       } catch {
         const error = `Could not start ${loginMethodNames[provider]} connection. Please try again.`;
         change({ connecting: null, error });
       }
+      isBeginning = false;
     },
   };
 }
