@@ -64,5 +64,6 @@ it('says when nothing is found, and leads back', () => {
   expect(pressedInWindow).not.toHaveBeenCalled();
   screen.getByText('No shortcuts match “xyz”. Try a different search.');
   fireEvent.click(screen.getByRole('button', { name: 'Clear search' }));
+  expect(document.activeElement).toBe(search);
   screen.getByText('Focus message composer');
 });

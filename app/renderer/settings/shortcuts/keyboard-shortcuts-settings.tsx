@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   DEFAULT_KEYBOARD_SHORTCUTS,
   type KeyboardShortcuts,
@@ -15,6 +15,7 @@ import { ShortcutSetting } from './shortcut-setting';
 
 export function KeyboardShortcutsSettings({ active }: SettingsSectionProps) {
   const isMac = usePlatform().isMac();
+  const search = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [shortcuts, setShortcuts] = useState(() => readKeyboardShortcuts());
   const [editedId, setEditedId] = useState<keyof KeyboardShortcuts | null>(null);
@@ -35,6 +36,7 @@ export function KeyboardShortcutsSettings({ active }: SettingsSectionProps) {
         description="Shortcuts work while Vostrel is focused and custom shortcuts are saved on this device."
       />
       <SearchInput
+        ref={search}
         className="shortcut-search"
         placeholder="Search shortcuts"
         aria-label="Search keyboard shortcuts"
@@ -82,7 +84,14 @@ export function KeyboardShortcutsSettings({ active }: SettingsSectionProps) {
           title="No shortcuts found"
           description={`No shortcuts match “${query.trim()}”. Try a different search.`}
           action={
-            <Button variant="outline" size="sm" onClick={() => setQuery('')}>
+            <Button
+              variant="outline"
+              size="sm"
+              onClick={() => {
+                setQuery('');
+                search.current?.focus();
+              }}
+            >
               Clear search
             </Button>
           }
