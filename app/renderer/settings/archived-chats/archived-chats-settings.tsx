@@ -40,31 +40,29 @@ export function ArchivedChatsSettings(section: SettingsSectionProps) {
         title="Archived chats"
         description="Expand a project to restore individual chats, or restore all its chats at once."
       />
-      <div className="archived-chats__notes">
-        {state.loadError && (
-          <ErrorBanner
-            title={state.loadError}
-            action={{ label: 'Try again', onClick: () => void archive.load() }}
-          />
+      {state.loadError && (
+        <ErrorBanner
+          title={state.loadError}
+          action={{ label: 'Try again', onClick: () => void archive.load() }}
+        />
+      )}
+      {projectNamesError && conversations.some(({ project_id }) => project_id) && (
+        <ErrorBanner
+          tone="warning"
+          title="Project names could not be loaded."
+          description={projectNamesError}
+          action={{ label: 'Try again', onClick: () => void archive.loadProjectNames() }}
+        />
+      )}
+      {state.restoreError && <ErrorBanner title={state.restoreError} />}
+      <div role="status" className="archived-chats__state">
+        {state.restoreNotice && <p>{state.restoreNotice}</p>}
+        {(reading === 'begun' || reading === 'partial') && (
+          <p className="archived-chats__loading">
+            <Icon icon={LoaderCircle} size={14} className="is-spinning" />
+            {READING_LABELS[reading]}
+          </p>
         )}
-        {projectNamesError && conversations.some(({ project_id }) => project_id) && (
-          <ErrorBanner
-            tone="warning"
-            title="Project names could not be loaded."
-            description={projectNamesError}
-            action={{ label: 'Try again', onClick: () => void archive.loadProjectNames() }}
-          />
-        )}
-        {state.restoreError && <ErrorBanner title={state.restoreError} />}
-        <div role="status">
-          {state.restoreNotice && <p>{state.restoreNotice}</p>}
-          {(reading === 'begun' || reading === 'partial') && (
-            <p className="archived-chats__loading">
-              <Icon icon={LoaderCircle} size={14} className="is-spinning" />
-              {READING_LABELS[reading]}
-            </p>
-          )}
-        </div>
       </div>
       {reading === 'complete' && groups.length === 0 && (
         <EmptySection

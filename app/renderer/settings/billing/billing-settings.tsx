@@ -72,10 +72,6 @@ function RefreshButton({
   );
 }
 
-/** An error about the last plan would go unseen above the first one. */
-const bringIntoView = (element: HTMLElement | null) =>
-  element?.scrollIntoView({ block: 'nearest' });
-
 /** What the account pays for, has left, and can buy. */
 export function BillingSettings({ readiness, openSection }: SettingsSectionProps) {
   const { billing, credits } = useFreshBilling();
@@ -134,11 +130,7 @@ export function BillingSettings({ readiness, openSection }: SettingsSectionProps
           )
         }
       />
-      {error && (
-        <div ref={bringIntoView} className="billing__error">
-          <ErrorBanner title={error} />
-        </div>
-      )}
+      {error && <ErrorBanner title={error} />}
       {includedActive ? <PlanUsage credits={credits} refresh={refresh} /> : creditsGroup}
       {summary.can_redeem_coupon && (
         <CouponRedeemForm
