@@ -177,5 +177,6 @@ it('opens every section by keyboard, and keeps nobody from using it', async () =
   expect(headings).toEqual(sections);
   await press('Billing');
   await press('Connect your AI');
+  await page.locator('[aria-label="Bring your own AI"]:focus').waitFor(WAIT);
   await expectNoFindings('Bring your own AI');
 }, 200_000);

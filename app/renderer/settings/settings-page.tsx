@@ -1,4 +1,4 @@
-import { type ComponentType, memo, useState } from 'react';
+import { type ComponentType, memo, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useBillingSummary } from '../account/billing/use-managed-credits';
 import type { SettingsPageProps, SettingsSectionId } from '../regions';
@@ -17,6 +17,18 @@ const KeptSection = memo(
   (before, next) => !before.active && !next.active,
 );
 
+/** A link to another section takes the focus along as it goes: the keyboard then begins there. */
+function useFocusInSection(shown: SettingsSectionId) {
+  const page = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each new one
+  useEffect(() => {
+    const isLost = document.activeElement?.matches('body, [hidden] *');
+    if (isLost)
+      page.current?.querySelector<HTMLElement>('.settings__column:not([hidden])')?.focus();
+  }, [shown]);
+  return page;
+}
+
 /** The sections of the settings, one on screen; the sidebar lists them. */
 export function SettingsPage({
   section,
@@ -29,6 +41,7 @@ export function SettingsPage({
   const shown = shownSection(section, isBillingEnabled);
   const [opened, setOpened] = useState<readonly SettingsSectionId[]>([]);
   if (!opened.includes(shown)) setOpened([...opened, shown]);
+  const page = useFocusInSection(shown);
   return (
     <>
       {navigationPlace &&
@@ -41,13 +54,19 @@ export function SettingsPage({
           />,
           navigationPlace,
         )}
-      <main className="sheet settings">
+      <main ref={page} className="sheet settings">
         {settingsSections.map(({ id, label, component, startsAfresh }) => {
           const active = id === shown;
           return (
             component &&
             (active || (!startsAfresh && opened.includes(id))) && (
-              <section key={id} aria-label={label} hidden={!active} className="settings__column">
+              <section
+                key={id}
+                tabIndex={-1}
+                aria-label={label}
+                hidden={!active}
+                className="settings__column"
+              >
                 <KeptSection
                   {...inputs}
                   component={component}
