@@ -8,7 +8,8 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
     if (!(await item.isVisible())) {
-      await page.getByRole('button', { name: 'Account menu' }).click(WAIT);
+      // An open menu hides it, also one that opens only now.
+      await page.getByRole('button', { name: 'Account menu' }).click({ timeout: 2000 });
     }
     // What it leads to may take longer: a second try would miss the menu.
     await item.click({ timeout: 2000, noWaitAfter: true });
