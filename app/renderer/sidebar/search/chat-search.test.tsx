@@ -45,7 +45,9 @@ it('marks what was found, whatever its letters are made of', () => {
   expect(textsAt('Draft, drafts (İ)', highlightQueryMatches('Draft, drafts (İ)', 'draft'))).toEqual(
     ['Draft', 'draft'],
   );
-  expect(textsAt('a (b) c', highlightQueryMatches('a (b) c', '(B)'))).toEqual(['(b)']);
+  const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'';
+  const line = `a ${signs} c`;
+  expect(textsAt(line, highlightQueryMatches(line, signs.toUpperCase()))).toEqual([signs]);
   const text = '👩🏽 draft here';
   const places = [
     { start: 5, end: 99 },

@@ -3,7 +3,7 @@ interface Range {
   end: number;
 }
 
-const escapeForPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
+const escapeForPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 
 /** Where the text says the query, in whatever letter case. */
 export function highlightQueryMatches(text: string, query: string): Range[] {
