@@ -1,4 +1,4 @@
-import type { Ref } from 'react';
+import { type Ref, useEffect } from 'react';
 import { useGitContextBar } from '../../changes/git-bar/use-git-context-bar';
 import { attachmentProcessingNotice } from '../../composer/attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../../composer/attachments/composer-attachment';
@@ -93,6 +93,16 @@ function alertsOf(
   });
 }
 
+/** The composer comes back in the place of an answered question, and with it whoever was there. */
+function useFocusAfterQuestion(isAsked: boolean, focusComposer: () => void): void {
+  useEffect(() => {
+    if (!isAsked) return;
+    return () => {
+      if (document.activeElement === document.body) focusComposer();
+    };
+  }, [isAsked, focusComposer]);
+}
+
 /** What stands under the transcript: all that concerns the next prompt. */
 export function ChatControls(props: ChatControlsProps) {
   const { page, session, composer, access, runtime, composing } = props;
@@ -100,6 +110,7 @@ export function ChatControls(props: ChatControlsProps) {
   const { conversation, plan, actorControl } = thread;
   const gitBar = useGitBar(props);
   const question = chat.pendingPermissionPrompt;
+  useFocusAfterQuestion(question !== null, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;
   const fillIn = (prompt: string) => {

@@ -5,6 +5,7 @@ import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { authChannels } from '../../../shared/channels/auth';
 import { backendChannels } from '../../../shared/channels/backend';
 import { sessionChannels } from '../../../shared/channels/session';
+import type { PermissionSnapshot } from '../../../shared/permission-prompt';
 import { UserPreferencesScope } from '../../account/preferences/user-preferences';
 import { GitContextRefreshProvider } from '../../changes/git-context/git-context-provider';
 import type { ChatPageProps } from '../../regions';
@@ -15,6 +16,7 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { snapshotOf } from '../../services/session/session-fixture';
 import { createSnapshotStore } from '../../services/snapshot-store';
+import { projection } from '../actor/actor-records-fixture';
 import { ChatPage } from './chat-page';
 
 // The plain field takes the text as long as the editor is not there.
@@ -123,4 +125,28 @@ it('keeps the text of a new chat that could not be made', async () => {
   await userEvent.type(field, 'Hello{Enter}');
   await screen.findByText(/Your message is saved/);
   expect(field.value).toBe('Hello');
+});
+
+it('gives the composer back to whoever has answered an agent’s question', async () => {
+  const { bridge } = openWindow(({ path }) =>
+    path.includes('/projection')
+      ? projection(1, [])
+      : path === '/chat/conversations/c1' && {
+          id: 'c1',
+          title: null,
+          project_id: null,
+          status: 'active',
+        },
+  );
+  const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
+  const prompt = { requestId: 'q', correlationId: 'q', command: 'ls', choices: [choice] };
+  bridge.answer(
+    backendChannels.getPermissionSnapshot,
+    () => ({ revision: 1, prompts: [prompt] }) as unknown as PermissionSnapshot,
+  );
+  bridge.answer(backendChannels.respondToPermission, () => ({ success: true as const }));
+  render(drawn({ conversationId: 'c1' }));
+  await userEvent.click(await screen.findByRole('button', { name: 'Allow once' }));
+  const field = await screen.findByRole('textbox');
+  await waitFor(() => expect(document.activeElement).toBe(field));
 });
