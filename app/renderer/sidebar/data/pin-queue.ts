@@ -1,4 +1,6 @@
 import { cloudApi } from '../../services/cloud/cloud-api';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { showAlert } from '../../services/show-alert';
 import { batchExpandedProjectIds } from './section-pages';
 import type { SidebarSections } from './sidebar-sections';
 
@@ -25,7 +27,13 @@ export function createPinQueue(
       if (wishes.get(id) !== wish) return;
       console.error(`Failed to update pinned state for ${id}:`, error);
       wishes.delete(id);
-      if (wishes.size === 0) void sections.refresh(expandedGroups());
+      if (wishes.size > 0) return;
+      void sections.refresh(expandedGroups()).then(() => {
+        // Perhaps only the answer was lost.
+        if (sections.isPinned(id) === wish) return;
+        const change = wish ? 'pin' : 'unpin';
+        showAlert(failureText(error, `Failed to ${change} this chat. Please try again.`));
+      });
     }
   }
 

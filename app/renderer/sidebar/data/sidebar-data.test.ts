@@ -8,6 +8,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { offlineReadCache } from '../../services/session/read-store';
+import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarData } from './sidebar-data';
 
 const send = fetch;
@@ -152,6 +153,8 @@ it('shows the true state after a pin that was refused', async () => {
   // The service has taken it, and only its answer was lost.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual(chats));
   expect(sidebar.group('pinned')?.error).toBeNull();
+  sidebar.togglePinnedConversation('gone');
+  await vi.waitFor(() => expect(waitingAlerts.getSnapshot()).toEqual(['Not now']));
 });
 
 it('lets no late answer undo a change, and reads what the change kept from being read', async () => {
