@@ -1,12 +1,10 @@
-import { type SyntheticEvent, useState } from 'react';
+import { useState } from 'react';
 import { projectGradientIds, projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor, projectIcons } from '../../identity/project-icon';
 import { classNames, Icon, Popover, PopoverContent, PopoverTrigger } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
 
 export type ProjectAppearance = Pick<Project, 'gradient' | 'icon'>;
-
-const stay = (event: SyntheticEvent) => event.stopPropagation();
 
 /** Changes the project's colour and icon. */
 export function ProjectAppearancePicker({
@@ -36,8 +34,6 @@ export function ProjectAppearancePicker({
         title="Change project icon and color"
         aria-label="Change project icon and color"
         className={classNames('project-appearance', className)}
-        onClick={stay}
-        onKeyDown={stay}
       >
         <Icon icon={projectIconFor(project.icon)} />
       </PopoverTrigger>
