@@ -4,7 +4,11 @@ import { usePullRequestLinks } from '../../conversation/pull-requests/pull-reque
 import { classNames } from '../../kit';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import { resolveRelativeProjectPath } from '../../services/links/project-path';
-import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
+import {
+  classifySmartLink,
+  linkTextMatchesTarget,
+  safeDecodeURIComponent,
+} from '../../services/links/smart-link';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { followLink } from '../follow-link';
@@ -20,7 +24,9 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   const kind = linkTargetKind(link);
   if (!kind) return false;
   const target = parseLinkTarget(link);
-  const path = resolveRelativeProjectPath(documentBasePath, target.path, projectPath);
+  // A link writes "[id].ts" as "%5Bid%5D.ts".
+  const linkPath = safeDecodeURIComponent(target.path);
+  const path = resolveRelativeProjectPath(documentBasePath, linkPath, projectPath);
   if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, target.hash);
   else if (kind === 'file' && onOpenFile) onOpenFile(path);
   else return false;
@@ -52,9 +58,11 @@ export function MarkdownLink({
   const text = onlyText(children);
   const isBare = icon !== undefined && text !== null && linkTextMatchesTarget(text, link);
   const label = node?.properties[SMART_LABEL];
+  // Without its scheme it gains it; else it stays as readable as it was written.
+  const address = text && EXTERNAL.test(text) ? text : link;
   const name =
     preview?.label ??
-    (isExternal ? link : typeof label === 'string' ? label : (smart?.label ?? children));
+    (isExternal ? address : typeof label === 'string' ? label : (smart?.label ?? children));
   const url = preview?.url ?? link;
 
   function follow(): void {
