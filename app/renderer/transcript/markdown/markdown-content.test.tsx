@@ -52,6 +52,10 @@ describe('a text', () => {
     expect(draw(text).querySelectorAll(selector)).toHaveLength(count);
   });
 
+  it('shows addresses as they were written', () => {
+    expect(draw('https://x.y/ä').textContent).toBe('https://x.y/ä');
+  });
+
   it('is a document, with headings to link to', () => {
     const container = draw('## Getting *Started*!\n\na\nb', {
       variant: 'document',
@@ -146,6 +150,25 @@ describe('project files', () => {
     expect(onOpenFile).toHaveBeenCalledWith('src/f0.ts');
     rerender(content({ content: text, ...props, isGrowing: false }));
     await waitFor(() => expect(fileExists).toHaveBeenCalledTimes(29));
+  });
+
+  it('are told from those of the same name, however far apart, and open by their real name', async () => {
+    const opened: string[] = [];
+    const paragraph = 'Some words between them. '.repeat(20);
+    const text = `See src/a/index.ts.\n\n${paragraph}\n\nSee src/b/index.ts and [it](app/[id]/my%20page.ts).`;
+    draw(text, {
+      projectPath: '/p',
+      fileExists: async () => true,
+      onOpenFile: (path) => void opened.push(path),
+    });
+    await screen.findByRole('link', { name: 'b/index.ts' });
+    for (const link of screen.getAllByRole('link')) fireEvent.click(link);
+    expect(screen.getAllByRole('link').map((link) => link.textContent)).toEqual([
+      'a/index.ts',
+      'b/index.ts',
+      'it',
+    ]);
+    expect(opened).toEqual(['src/a/index.ts', 'src/b/index.ts', 'app/[id]/my page.ts']);
   });
 
   it('stay the same links while they are looked for in another folder', async () => {

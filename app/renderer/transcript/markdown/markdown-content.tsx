@@ -9,6 +9,7 @@ import type { FileExistence } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
+import { type LinksOfPieces, useLinksOfPieces, useNamesakes } from './links-of-pieces';
 import { markdownElements } from './markdown-elements';
 import { type MarkdownOptions, MarkdownOptionsProvider } from './markdown-options';
 import { hasStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
@@ -50,17 +51,21 @@ function CloudPreviewChip({ content }: { content: string }) {
 }
 
 interface MarkdownPieceProps {
+  index: number;
   text: string;
   isStructured: boolean;
   options: MarkdownOptions;
   fileExists: FileExistence | undefined;
+  links: LinksOfPieces;
 }
 
 const MarkdownPiece = memo(function MarkdownPiece({
+  index,
   text,
   isStructured,
   options,
   fileExists,
+  links,
 }: MarkdownPieceProps) {
   const { variant, projectPath } = options;
   const tree = useMemo(
@@ -68,13 +73,14 @@ const MarkdownPiece = memo(function MarkdownPiece({
     [text, isStructured],
   );
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
+  const namesakes = useNamesakes(index, tree, existingPaths, links);
 
   return useMemo(() => {
     const chatPlugins = [
       lineBreaksPlugin,
       filePathLinksPlugin(projectPath, existingPaths),
       identifierCodePlugin,
-      smartLinkLabelsPlugin,
+      () => smartLinkLabelsPlugin(namesakes.split('\n')),
     ];
     return (
       <Markdown
@@ -88,7 +94,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
         urlTransform={urlTransform}
       />
     );
-  }, [tree, variant, projectPath, existingPaths]);
+  }, [tree, variant, projectPath, existingPaths, namesakes]);
 });
 
 /** Text as agents and people write it, with its code, diagrams, tables and links. */
@@ -138,6 +144,8 @@ export const MarkdownContent = memo(function MarkdownContent({
     };
   }, [content, isGrowing]);
 
+  const links = useLinksOfPieces();
+
   return (
     <MarkdownOptionsProvider value={options}>
       <div
@@ -151,10 +159,12 @@ export const MarkdownContent = memo(function MarkdownContent({
           <MarkdownPiece
             // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only ever added
             key={index}
+            index={index}
             text={piece}
             isStructured={isStructured}
             options={options}
             fileExists={fileExists}
+            links={links}
           />
         ))}
         {variant === 'chat' && <CloudPreviewChip content={content} />}

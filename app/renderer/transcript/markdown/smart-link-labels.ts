@@ -20,50 +20,69 @@ function repositoryOf(link: string): string | null {
 
 const pathOf = (link: string) => parseLinkTarget(link).path;
 
-/** The linked files by the short name that they would have. */
-function filesByName(links: readonly Link[]): Map<string, string[]> {
+/**
+ * What a link is called as long as nothing else is called so, and what tells it from the others:
+ * files have their paths, and all of GitHub its repositories.
+ */
+export function linkIdentity(link: string): { name: string; place: string } | null {
+  const name = linkTargetKind(link) && classifySmartLink(link)?.label;
+  if (name) return { name, place: pathOf(link) };
+  const repository = repositoryOf(link);
+  return repository ? { name: GITHUB_HOST, place: repository } : null;
+}
+
+function placesByName(links: readonly string[]): Map<string, Set<string>> {
   const named = new Map<string, Set<string>>();
-  for (const { url } of links) {
-    const name = linkTargetKind(url) && classifySmartLink(url)?.label;
-    if (name) named.set(name, (named.get(name) ?? new Set()).add(pathOf(url)));
+  for (const link of links) {
+    const identity = linkIdentity(link);
+    if (!identity) continue;
+    const { name, place } = identity;
+    named.set(name, (named.get(name) ?? new Set()).add(place));
   }
-  return new Map([...named].map(([name, paths]) => [name, [...paths]]));
+  return named;
 }
 
 /** Of files with one name each gets as many folders as it takes to tell them apart. */
-function distinctFileLabel(link: string, label: string, peers: readonly string[]): string {
-  if (peers.length < 2) return label;
+function distinctFileLabel(link: string, label: string, peers: ReadonlySet<string>): string {
+  if (peers.size < 2) return label;
   const path = pathOf(link);
   const folders = path.split('/');
   const endOf = (count: number) => folders.slice(-count).join('/');
   const isShared = (end: string) =>
-    peers.some((peer) => peer !== path && `/${peer}`.endsWith(`/${end}`));
+    [...peers].some((peer) => peer !== path && `/${peer}`.endsWith(`/${end}`));
   let count = 2;
   while (count < folders.length && isShared(endOf(count))) count++;
   return endOf(count) + lineSuffix(parseLinkTarget(link).hash);
 }
 
-/** Gives links that show nothing but their address a short name. */
-export const smartLinkLabelsPlugin = () => (tree: Root) => {
-  const links: Link[] = [];
-  visit(tree, 'link', (node) => void links.push(node));
-  const repositories = new Set(links.map(({ url }) => repositoryOf(url)).filter(Boolean));
-  const files = filesByName(links);
+const NOTHING: ReadonlySet<string> = new Set();
 
-  for (const link of links) {
-    const { url, children } = link;
-    const [text] = children;
-    if (children.length !== 1 || text?.type !== 'text') continue;
-    const smart = linkTextMatchesTarget(text.value, url) ? classifySmartLink(url) : null;
-    if (!smart) continue;
-    let { label } = smart;
-    const repository = repositoryOf(url);
-    if (linkTargetKind(url)) {
-      label = distinctFileLabel(url, label, files.get(label) ?? []);
-    } else if (repository && repositories.size > 1 && !label.startsWith(repository)) {
-      label = `${repository} · ${label}`;
+/**
+ * Gives links that show nothing but their address a short name, which also tells them from those
+ * that stand beside the tree.
+ */
+export const smartLinkLabelsPlugin =
+  (linksBeside: readonly string[] = []) =>
+  (tree: Root) => {
+    const links: Link[] = [];
+    visit(tree, 'link', (node) => void links.push(node));
+    const places = placesByName([...links.map(({ url }) => url), ...linksBeside]);
+    const repositories = places.get(GITHUB_HOST) ?? NOTHING;
+
+    for (const link of links) {
+      const { url, children } = link;
+      const [text] = children;
+      if (children.length !== 1 || text?.type !== 'text') continue;
+      const smart = linkTextMatchesTarget(text.value, url) ? classifySmartLink(url) : null;
+      if (!smart) continue;
+      let { label } = smart;
+      const repository = repositoryOf(url);
+      if (linkTargetKind(url)) {
+        label = distinctFileLabel(url, label, places.get(label) ?? NOTHING);
+      } else if (repository && repositories.size > 1 && !label.startsWith(repository)) {
+        label = `${repository} · ${label}`;
+      }
+      const properties = { ...link.data?.hProperties, [SMART_LABEL]: label };
+      link.data = { ...link.data, hProperties: properties };
     }
-    const properties = { ...link.data?.hProperties, [SMART_LABEL]: label };
-    link.data = { ...link.data, hProperties: properties };
-  }
-};
+  };
