@@ -16,7 +16,8 @@ async function open(hash = ''): Promise<Page> {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);
-  await page.locator('.code-word').first().waitFor();
+  // A busy machine may leave a long file without colours.
+  await page.locator(hash === 'long' ? '.diff-row' : '.code-word').first().waitFor();
   return page;
 }
 

@@ -1,6 +1,8 @@
+import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import { type DiffHunk, hunksInPieces } from '../../transcript/files/read-hunks';
 import { parseCombinedHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
-import { parseDiffSection, patchOf, renamedPath, splitDiffSections } from './parse-unified-diff';
+import { fileInPieces, patchOf, renamedPath, splitDiffSections } from './parse-unified-diff';
 
 /** A file of a list of changes. Only its own diff brings the numbers and the patch. */
 export interface ChangedFile {
@@ -12,12 +14,23 @@ export interface ChangedFile {
   patch: string;
 }
 
+/** With the lines of its patch. */
+export interface FileDiff extends ChangedFile {
+  hunks: DiffHunk[];
+  isBinary: boolean;
+}
+
+interface ChangeSet {
+  files: FileDiff[];
+  untracked: FileDiff[];
+  conflicted: string[];
+}
+
 const withoutLastLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text);
 
-/** A diff as a list of changes. A rename is called by both names. */
-export function parseChangeSetFromDiff(diff: string, untrackedPaths: readonly string[]) {
-  const files: ChangedFile[] = [];
-  const untracked: ChangedFile[] = [];
+function* changeSetInPieces(diff: string, untrackedPaths: readonly string[]): Pieces<ChangeSet> {
+  const files: FileDiff[] = [];
+  const untracked: FileDiff[] = [];
   const conflicted: string[] = [];
   for (const section of splitDiffSections(diff)) {
     const conflict = parseCombinedHeader(section.split('\n', 1)[0] ?? '');
@@ -25,9 +38,9 @@ export function parseChangeSetFromDiff(diff: string, untrackedPaths: readonly st
       conflicted.push(conflict);
       continue;
     }
-    const file = parseDiffSection(section);
+    const file = yield* fileInPieces(section);
     if (!file) continue;
-    const { displayPath: path, status, additions, deletions } = file;
+    const { displayPath: path, status, additions, deletions, hunks, isBinary } = file;
     const patch = withoutLastLineFeed(patchOf(section));
     const isUntracked = untrackedPaths.includes(path);
     const isWhole = status === 'added' || status === 'deleted';
@@ -37,10 +50,16 @@ export function parseChangeSetFromDiff(diff: string, untrackedPaths: readonly st
       additions,
       deletions,
       patch,
+      hunks,
+      isBinary,
     });
   }
   return { files, untracked, conflicted };
 }
+
+/** A diff as a list of changes. A rename is called by both names. */
+export const parseChangeSetFromDiff = (diff: string, untrackedPaths: readonly string[]) =>
+  atOnce(changeSetInPieces(diff, untrackedPaths));
 
 const UNMERGED = /^\* Unmerged path (.+)$/;
 
@@ -55,18 +74,23 @@ function findConflict(diff: string, path: string): string | null {
   return null;
 }
 
+type ListedFile = Pick<ChangedFile, 'path' | 'oldPath' | 'status'>;
+
 /** The diff of one listed file, as git answered it. */
-export function fileDiffFromText(
+export function* fileDiffInPieces(
   diff: string,
-  { path, oldPath, status }: Pick<ChangedFile, 'path' | 'oldPath' | 'status'>,
-): ChangedFile {
-  const nothing = { path, status, additions: 0, deletions: 0, patch: '' };
-  if (!diff.trim()) return nothing;
-  const { files, untracked } = parseChangeSetFromDiff(diff, status === 'added' ? [path] : []);
+  { path, oldPath, status }: ListedFile,
+): Pieces<FileDiff> {
+  const nothing = { path, status, additions: 0, deletions: 0, patch: '', hunks: [] };
+  if (!diff.trim()) return { ...nothing, isBinary: false };
+  const { files, untracked } = yield* changeSetInPieces(diff, status === 'added' ? [path] : []);
   const names = [path, renamedPath(oldPath ?? path, path)];
   const found = [...files, ...untracked].find((file) => names.includes(file.path));
   if (found) return { ...found, path };
   const patch = findConflict(diff, path);
   if (patch === null) throw new Error('Git returned a diff for a different file.');
-  return { ...nothing, patch };
+  return { ...nothing, patch, hunks: yield* hunksInPieces(patch), isBinary: false };
 }
+
+export const fileDiffFromText = (diff: string, file: ListedFile): FileDiff =>
+  atOnce(fileDiffInPieces(diff, file));

@@ -1,4 +1,5 @@
-import { type DiffHunk, readHunks } from '../../transcript/files/read-hunks';
+import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import { type DiffHunk, hunksInPieces } from '../../transcript/files/read-hunks';
 import { type DiffPaths, parseCombinedHeader, parseDiffGitHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
 
@@ -13,13 +14,21 @@ export interface DiffFile extends DiffPaths {
   deletions: number;
 }
 
-// Not by "m": for that a line also ends within a line, at a carriage return.
-const SECTION = /(?:^|\n)(?=diff --(?:git|cc|combined) |\* Unmerged path )/;
+const SECTION = /^(?:diff --(?:git|cc|combined) |\* Unmerged path )/;
 
 /** The parts of a diff, each about one file. Joined with line feeds they are the diff again. */
 export function splitDiffSections(diff: string): string[] {
-  const sections = diff.split(SECTION);
-  return /^(?:diff --|\* Unmerged)/.test(diff) ? sections : sections.slice(1);
+  const starts = SECTION.test(diff) ? [0] : [];
+  // No pattern over the whole text: a long one would take it too long.
+  for (const beginning of ['\ndiff --', '\n* Unmerged path ']) {
+    for (let place = diff.indexOf(beginning); place >= 0; ) {
+      const start = place + 1;
+      if (SECTION.test(diff.slice(start, start + 20))) starts.push(start);
+      place = diff.indexOf(beginning, start);
+    }
+  }
+  starts.sort((a, b) => a - b);
+  return starts.map((start, index) => diff.slice(start, (starts[index + 1] ?? Infinity) - 1));
 }
 
 export const renamedPath = (oldPath: string, newPath: string): string =>
@@ -41,7 +50,7 @@ const afterwards = (lines: readonly string[], start: string): string | undefined
   lines.find((line) => line.startsWith(start))?.slice(start.length);
 
 /** What one section says; null when it says of no file. */
-export function parseDiffSection(section: string): DiffFile | null {
+export function* fileInPieces(section: string): Pieces<DiffFile | null> {
   const patch = patchOf(section);
   const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
   const conflicted = parseCombinedHeader(first);
@@ -55,7 +64,7 @@ export function parseDiffSection(section: string): DiffFile | null {
   const oldPath = renamedFrom ? readGitPath(renamedFrom) : named.oldPath;
   const newPath = renamedTo ? readGitPath(renamedTo) : named.newPath;
 
-  const hunks = patch ? readHunks(patch) : [];
+  const hunks = patch ? yield* hunksInPieces(patch) : [];
   let additions = 0;
   let deletions = 0;
   for (const { lines } of hunks) {
@@ -64,6 +73,7 @@ export function parseDiffSection(section: string): DiffFile | null {
       else if (kind === 'remove') deletions++;
     }
   }
+  yield;
   return {
     oldPath,
     newPath,
@@ -78,7 +88,7 @@ export function parseDiffSection(section: string): DiffFile | null {
 
 /** The files of a diff, in its order. */
 export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
-  splitDiffSections(diff ?? '').flatMap((section) => parseDiffSection(section) ?? []);
+  splitDiffSections(diff ?? '').flatMap((section) => atOnce(fileInPieces(section)) ?? []);
 
 const LETTERS: Partial<Record<DiffFileStatus, string>> = {
   added: 'A',

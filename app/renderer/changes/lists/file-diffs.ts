@@ -1,6 +1,8 @@
 import { withDeadline } from '../../../../base/common/deadline';
-import { type ChangedFile, fileDiffFromText } from '../diff/changed-file';
+import { inPieces } from '../../../../base/common/in-pieces';
+import { type FileDiff, fileDiffInPieces } from '../diff/changed-file';
 import type { ChangeSource } from '../source/change-source';
+import { layOutLongFile } from '../working-tree/diff-columns';
 import type { FileChangeEntry } from './change-sets';
 import { type ChangesPerformanceEvent, timeChangesLoad } from './changes-performance';
 
@@ -18,15 +20,15 @@ const identityOf = (source: ChangeSource, { mode, path, oldPath }: WantedFile): 
 export const fileDiffKey = (source: ChangeSource, entry: WantedFile): string =>
   `${identityOf(source, entry)} ${entry.version ?? 'unknown'}`;
 
-const sizeOf = ({ patch, path }: ChangedFile): number => 2 * (patch.length + path.length);
+const sizeOf = ({ patch, path }: FileDiff): number => 2 * (patch.length + path.length);
 
 /** Reads the diffs of single files; the last ones are kept, one version of each file. */
 export function createFileDiffs() {
   /** The one that was used last stands last. */
-  const kept = new Map<string, { identity: string; file: ChangedFile }>();
-  const underWay = new Map<string, Promise<ChangedFile | null>>();
+  const kept = new Map<string, { identity: string; file: FileDiff }>();
+  const underWay = new Map<string, Promise<FileDiff | null>>();
 
-  function keep(key: string, identity: string, file: ChangedFile): void {
+  function keep(key: string, identity: string, file: FileDiff): void {
     for (const [oldKey, old] of kept) if (old.identity === identity) kept.delete(oldKey);
     kept.set(key, { identity, file });
     let bytes = [...kept.values()].reduce((sum, entry) => sum + sizeOf(entry.file), 0);
@@ -37,7 +39,7 @@ export function createFileDiffs() {
     }
   }
 
-  function find(key: string): ChangedFile | null {
+  function find(key: string): FileDiff | null {
     const entry = kept.get(key);
     if (!entry) return null;
     kept.delete(key);
@@ -45,10 +47,12 @@ export function createFileDiffs() {
     return entry.file;
   }
 
-  async function read(source: ChangeSource, entry: WantedFile): Promise<ChangedFile> {
+  async function read(source: ChangeSource, entry: WantedFile): Promise<FileDiff> {
     const answer = await source.readFile(entry.path, entry.mode, entry.oldPath);
     if (!answer.success) throw new Error(answer.error || 'Could not load this file diff.');
-    return fileDiffFromText(answer.diff, entry);
+    const file = await inPieces(fileDiffInPieces(answer.diff, entry));
+    await inPieces(layOutLongFile(file.hunks));
+    return file;
   }
 
   return {
@@ -59,7 +63,7 @@ export function createFileDiffs() {
       source: ChangeSource,
       entry: WantedFile,
       scenario: ChangesPerformanceEvent['scenario'] = 'cold-open',
-    ): Promise<ChangedFile | null> {
+    ): Promise<FileDiff | null> {
       const key = fileDiffKey(source, entry);
       const known = find(key);
       if (known) return Promise.resolve(known);
@@ -67,7 +71,7 @@ export function createFileDiffs() {
       if (shared) return shared;
       const phase = source.isRemote ? 'host' : 'git';
       const isWanted = () => underWay.get(key) === reading;
-      const reading: Promise<ChangedFile | null> = timeChangesLoad(
+      const reading: Promise<FileDiff | null> = timeChangesLoad(
         { scenario, phase, source: source.key },
         () => read(source, entry),
       )

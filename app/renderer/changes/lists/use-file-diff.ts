@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import { useLatest } from '../../kit/use-latest';
-import type { ChangedFile } from '../diff/changed-file';
+import type { FileDiff } from '../diff/changed-file';
 import { useGitContext } from '../git-context/git-context-provider';
 import type { ChangeSource } from '../source/change-source';
 import type { FileChangeEntry } from './change-sets';
@@ -18,7 +18,7 @@ export const fileSelectionKey = ({ mode, oldPath = '', path }: FileChangeEntry):
 interface ShownDiff {
   /** Of the row that it belongs to. */
   selectionKey: string;
-  file: ChangedFile | null;
+  file: FileDiff | null;
   error: string | null;
 }
 
@@ -45,11 +45,11 @@ export function useFileDiff(
     const known = fileDiffs.find(diffKey);
     const scenario = known ? 'repeat-open' : reading === 1 ? 'cold-open' : 'file-switch';
     const start = performance.now();
-    const settle = (file: ChangedFile | null, error: string | null) => {
+    const settle = (file: FileDiff | null, error: string | null) => {
       readings.current.shown = reading;
       setShown({ selectionKey, file, error });
     };
-    const show = (file: ChangedFile) => {
+    const show = (file: FileDiff) => {
       settle(file, null);
       requestAnimationFrame(() => {
         const durationMs = performance.now() - start;

@@ -1,26 +1,23 @@
 import { useMemo, useState } from 'react';
 import { ErrorBanner, PanelSkeleton } from '../../kit';
 import { FilePath } from '../../transcript/files/file-path';
-import { readHunks } from '../../transcript/files/read-hunks';
-import type { ChangedFile } from '../diff/changed-file';
+import type { FileDiff } from '../diff/changed-file';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey, useFileDiff } from '../lists/use-file-diff';
 import type { ChangeSource } from '../source/change-source';
 import { DiffFileList } from '../working-tree/diff-file-list';
 import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
 
-const asDiffFile = ({ patch, oldPath, ...file }: ChangedFile): WorkingTreeDiffFile => ({
+const asDiffFile = ({ patch, oldPath, ...file }: FileDiff): WorkingTreeDiffFile => ({
   ...file,
   key: file.path,
   oldPath: oldPath ?? file.path,
   newPath: file.path,
   displayPath: file.path,
-  isBinary: false,
-  hunks: readHunks(patch),
   rawDiff: patch,
 });
 
-function FileDiffBody({ file }: { file: ChangedFile }) {
+function FileDiffBody({ file }: { file: FileDiff }) {
   const files = useMemo(() => [asDiffFile(file)], [file]);
   const [collapsedFiles, setCollapsedFiles] = useState<ReadonlySet<string>>(new Set());
   const [actions] = useState(() => ({

@@ -1,3 +1,4 @@
+import type { DiffHunk } from '../../transcript/files/read-hunks';
 import { columnsOf, type DiffColumns, type DiffViewMode, followRow } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
@@ -32,7 +33,7 @@ export function layoutCards(
   const cards = files.map((file): DiffCard => {
     const isCollapsed = collapsedFiles.has(file.displayPath);
     const hasLines = !isCollapsed && !file.isBinary && file.hunks.length > 0;
-    const columns = hasLines ? columnsOf(file, viewMode) : null;
+    const columns = hasLines ? columnsOf(file.hunks, viewMode) : null;
     const body = columns ? (columns[0]?.length ?? 0) * ROW_HEIGHT + FOOT_HEIGHT : NOTE_HEIGHT;
     const card = {
       ...{ file, columns, isCollapsed, top },
@@ -104,4 +105,15 @@ export function keepPlace(before: CardLayout, after: CardLayout, top: number): n
   const row = Math.floor(inRows / ROW_HEIGHT);
   const moved = followRow(card.columns, stayed.columns, row) - row;
   return stayed.top + inRows + moved * ROW_HEIGHT;
+}
+
+const LAST_LINES = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))?/;
+
+/** How wide the numbers get, before and after the change. */
+export function digitsOf(hunks: readonly DiffHunk[]): number {
+  const [, ...numbers] = LAST_LINES.exec(hunks.at(-1)?.header ?? '') ?? [];
+  const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
+    Number(number),
+  );
+  return String(Math.max(oldStart + oldCount, newStart + newCount) - 1).length;
 }

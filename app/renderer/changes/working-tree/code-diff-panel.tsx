@@ -1,9 +1,17 @@
-import { type Ref, useDeferredValue, useImperativeHandle, useMemo, useState } from 'react';
+import {
+  type Ref,
+  useCallback,
+  useDeferredValue,
+  useImperativeHandle,
+  useMemo,
+  useState,
+} from 'react';
 import { DotMatrixSpinner, EmptyState, ErrorBanner } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
-import { countMatches, searchedText } from './search-matches';
+import { matchCountInPieces, searchedText } from './search-matches';
+import { useInPieces } from './use-in-pieces';
 import {
   useWorkingTreeDiff,
   type WorkingTreeDiffState,
@@ -76,7 +84,11 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   const files = diff?.files ?? [];
   const [query, setQuery] = useState('');
   const searched = searchedText(useDeferredValue(query));
-  const matchCount = useMemo(() => countMatches(diff?.files ?? [], searched), [diff, searched]);
+  const count = useCallback(
+    () => matchCountInPieces(diff?.files ?? [], searched),
+    [diff, searched],
+  );
+  const { result: matchCount = 0 } = useInPieces(count);
 
   const latest = useLatest(tree);
   const actions = useMemo(

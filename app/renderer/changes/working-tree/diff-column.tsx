@@ -121,13 +121,15 @@ interface DiffColumnProps {
   /** After a leap the lines are first one plain text. */
   isPlain: boolean;
   colours: FileColours;
+  /** Of the longest line, in characters. */
+  width: number;
   searched: string;
   digits: number;
 }
 
 /** Lines of a diff with their numbers. Only those near the reader are on the page. */
 export function DiffColumn(props: DiffColumnProps) {
-  const { label, rows, side, from, to, isPlain, colours, searched, digits } = props;
+  const { label, rows, side, from, to, isPlain, colours, width, searched, digits } = props;
   const lines = useRef<HTMLDivElement>(null);
   const heldRows = useSyncExternalStore(selectionStore.subscribe, () => {
     const ends = selectionStore.getSnapshot();
@@ -144,7 +146,7 @@ export function DiffColumn(props: DiffColumnProps) {
         <div
           ref={lines}
           className="diff-column__lines"
-          style={{ '--characters': colours.width } as CSSProperties}
+          style={{ '--characters': width } as CSSProperties}
           onCopy={(event) => {
             const ends = selectionStore.getSnapshot();
             if (ends?.[0].column !== event.currentTarget) return;

@@ -1,5 +1,5 @@
+import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
-import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 export type DiffViewMode = 'unified' | 'split';
 
@@ -11,58 +11,72 @@ export type DiffColumns = readonly (readonly DiffRow[])[];
 
 export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines' in row;
 
+/** So many lines are laid out at a stretch. */
+const PIECE_LINES = 10_000;
+
 /** Lines that were taken away stand beside those that came for them. */
-export function pairSplitLines(lines: readonly HunkLine[]): [HunkLine | null, HunkLine | null][] {
-  const pairs: [HunkLine | null, HunkLine | null][] = [];
-  let removed: HunkLine[] = [];
-  let added = 0;
-  for (const line of lines) {
-    if (line.kind === 'remove') {
-      if (added > 0) removed = [];
-      added = 0;
-      removed.push(line);
-      pairs.push([line, null]);
-    } else if (line.kind === 'add') {
-      const beside = pairs[pairs.length - removed.length + added];
-      if (added < removed.length && beside) beside[1] = line;
-      else pairs.push([null, line]);
-      added++;
+function* pairSplitLines(
+  lines: readonly HunkLine[],
+  before: DiffRow[],
+  after: DiffRow[],
+): Pieces<void> {
+  /** The first old line of the last change that stands alone. */
+  let alone = before.length;
+  let last: HunkLine['kind'] | undefined;
+  for (const [index, line] of lines.entries()) {
+    if (index % PIECE_LINES === PIECE_LINES - 1) yield;
+    const { kind } = line;
+    if (kind === 'add' && alone < before.length) {
+      after[alone++] = line;
     } else {
-      removed = [];
-      added = 0;
-      pairs.push([line, line]);
+      if (last === 'add') alone = before.length;
+      before.push(kind === 'add' ? null : line);
+      after.push(kind === 'remove' ? null : line);
+      if (kind !== 'remove') alone = before.length;
     }
+    last = kind;
   }
-  return pairs;
 }
 
-export function buildDiffColumns(hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns {
-  if (viewMode === 'unified') return [hunks.flatMap((hunk) => [hunk, ...hunk.lines])];
+function* columnsInPieces(hunks: readonly DiffHunk[], viewMode: DiffViewMode): Pieces<DiffColumns> {
   const before: DiffRow[] = [];
   const after: DiffRow[] = [];
   for (const hunk of hunks) {
     before.push(hunk);
-    after.push({ ...hunk, header: '' });
-    for (const [left, right] of pairSplitLines(hunk.lines)) {
-      before.push(left);
-      after.push(right);
+    if (viewMode === 'split') {
+      after.push({ ...hunk, header: '' });
+      yield* pairSplitLines(hunk.lines, before, after);
+      continue;
+    }
+    for (let start = 0; start < hunk.lines.length; start += PIECE_LINES) {
+      before.push(...hunk.lines.slice(start, start + PIECE_LINES));
     }
   }
-  return [before, after];
+  return viewMode === 'split' ? [before, after] : [before];
 }
 
-const known = new WeakMap<WorkingTreeDiffFile, Partial<Record<DiffViewMode, DiffColumns>>>();
+export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns =>
+  atOnce(columnsInPieces(hunks, viewMode));
+
+const known = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
 
 /** The same columns as long as the file says the same. */
-export function columnsOf(file: WorkingTreeDiffFile, viewMode: DiffViewMode): DiffColumns {
-  const columns = known.get(file) ?? {};
-  known.set(file, columns);
-  columns[viewMode] ??= buildDiffColumns(file.hunks, viewMode);
+export function columnsOf(hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns {
+  const columns = known.get(hunks) ?? {};
+  known.set(hunks, columns);
+  columns[viewMode] ??= buildDiffColumns(hunks, viewMode);
   return columns[viewMode];
 }
 
-const rowAt = (columns: DiffColumns, row: number): DiffRow =>
-  columns.map((column) => column[row] ?? null).find((entry) => entry !== null) ?? null;
+/** Lays a long file out before it is shown: to do it then would hold up the page. */
+export function* layOutLongFile(hunks: readonly DiffHunk[]): Pieces<void> {
+  if (hunks.every(({ lines }) => lines.length < PIECE_LINES)) return;
+  const unified = yield* columnsInPieces(hunks, 'unified');
+  known.set(hunks, { unified, split: yield* columnsInPieces(hunks, 'split') });
+}
+
+const rowAt = ([first, second]: DiffColumns, row: number): DiffRow =>
+  first?.[row] ?? second?.[row] ?? null;
 
 /** The numbers in a hunk's header change with every line above it. */
 const isAlike = (a: DiffRow, b: DiffRow): boolean =>
@@ -81,11 +95,13 @@ export function followRow(before: DiffColumns, after: DiffColumns, row: number):
   const [oldCount, newCount] = [before[0]?.length ?? 0, after[0]?.length ?? 0];
   const most = Math.min(oldCount, newCount);
   let start = 0;
-  while (start < most && isAlike(rowAt(before, start), rowAt(after, start))) start++;
+  while (start < most && start <= row && isAlike(rowAt(before, start), rowAt(after, start)))
+    start++;
   if (row < start) return row;
   let end = 0;
   while (
     end < most - start &&
+    end < oldCount - row &&
     isAlike(rowAt(before, oldCount - 1 - end), rowAt(after, newCount - 1 - end))
   ) {
     end++;

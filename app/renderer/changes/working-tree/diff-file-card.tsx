@@ -4,9 +4,15 @@ import { DiffStat, Icon, IconButton } from '../../kit';
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { FilePath } from '../../transcript/files/file-path';
 import { diffStatusLetter } from '../diff/parse-unified-diff';
-import { type DiffCard, HEADER_HEIGHT, rowsInSight, type ScrollWindow } from './card-layout';
+import {
+  type DiffCard,
+  digitsOf,
+  HEADER_HEIGHT,
+  rowsInSight,
+  type ScrollWindow,
+} from './card-layout';
 import { DiffColumn } from './diff-column';
-import { type DiffColumns, isHunk } from './diff-columns';
+import type { DiffColumns } from './diff-columns';
 import { useDrawingSteps } from './use-drawing-steps';
 import { useFileColours } from './use-file-colours';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
@@ -20,11 +26,6 @@ export interface DiffFileActions {
   /** Absent where the files can only be read. */
   runFileAction?(file: WorkingTreeDiffFile, action: 'stage' | 'revert'): void;
 }
-
-const highestNumber = (columns: DiffColumns): number => {
-  const last = columns[0]?.findLast((row) => row !== null && !isHunk(row) && row.kind !== 'meta');
-  return last && !isHunk(last) ? Math.max(last.oldNum ?? 0, last.newNum ?? 0) : 0;
-};
 
 interface DiffFileBodyProps {
   file: WorkingTreeDiffFile;
@@ -48,7 +49,8 @@ function DiffFileBody({ file, columns, top, scroll, searched }: DiffFileBodyProp
   const from = Math.max(0, first - margin);
   const to = Math.min(rowCount, end + margin);
   const isSplit = columns.length > 1;
-  const digits = String(highestNumber(columns)).length;
+  const digits = digitsOf(file.hunks);
+  const { before, after } = colours.widths;
   return (
     <div className="diff-columns">
       {columns.map((rows, index) => (
@@ -58,6 +60,7 @@ function DiffFileBody({ file, columns, top, scroll, searched }: DiffFileBodyProp
           label={`${isSplit ? (index === 0 ? 'Before' : 'After') : 'Changes'}: ${file.displayPath}`}
           rows={rows}
           side={isSplit && index === 0 ? 'before' : 'after'}
+          width={isSplit ? (index === 0 ? before : after) : Math.max(before, after)}
           isPlain={step <= index}
           {...{ from, to, colours, searched, digits }}
         />

@@ -1,10 +1,11 @@
 import { describe, expect, it } from 'vitest';
+import { atOnce } from '../../../../base/common/in-pieces';
 import { readHunks } from '../../transcript/files/read-hunks';
-import { cardsInSight, keepPlace, layoutCards, rowsInSight } from './card-layout';
+import { cardsInSight, digitsOf, keepPlace, layoutCards, rowsInSight } from './card-layout';
 import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
 import { selectedText } from './diff-selection';
-import { countMatches, findMatches } from './search-matches';
-import { readTexts } from './use-file-colours';
+import { findMatches, matchCountInPieces } from './search-matches';
+import { textsInPieces } from './use-file-colours';
 import { parseWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
 
 const shown = (row: DiffRow) => (row ? (isHunk(row) ? '@' : `${row.kind[0]}${row.text}`) : '.');
@@ -22,6 +23,14 @@ it.each([
   expect(columnsOf(patch, 'unified')).toEqual([all.map(shown).join(' ')]);
 });
 
+it.each([
+  ['@@ -1,1000 +1 @@', 4],
+  ['@@ -0,0 +1,99 @@', 2],
+  ['@@ -8 +8 @@\n@@ -90,5 +90,11 @@ case 2026', 3],
+])('leaves room for all numbers of %j', (patch, digits) => {
+  expect(digitsOf(readHunks(patch))).toBe(digits);
+});
+
 /** A file whose lines are all new. */
 const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => {
   const patch = lines.map((line) => `+${line}\n`).join('');
@@ -34,16 +43,16 @@ const numbered = (count: number) => Array.from({ length: count }, (_, line) => `
 const none = new Set<string>();
 
 it('finds each line of a long file in its text, which is read in steps', () => {
-  const { hunks } = fileOf('long.ts', numbered(4500));
+  const { hunks } = fileOf('long.ts', numbered(12_000));
   const steps = [...hunks.flatMap(({ lines }) => lines)].filter((_, index) => index % 499 === 0);
-  const reading = readTexts(hunks);
+  const reading = textsInPieces(hunks, true);
   let read = reading.next();
   expect(read.done).toBe(false);
   while (!read.done) read = reading.next();
-  const { after, places, width } = read.value;
+  const { after, places, widths } = read.value;
   const found = steps.map((line) => after.slice(places.get(line)?.from, places.get(line)?.to));
   expect(found).toEqual(steps.map(({ text }) => text));
-  expect(width).toBe('line 4499'.length);
+  expect(widths).toEqual({ before: 0, after: 'line 11999'.length });
 });
 
 describe('of a long diff', () => {
@@ -108,5 +117,5 @@ it('takes what is selected from the data', () => {
 it('counts matches in all lines, never one over the other', () => {
   expect(findMatches('AAaa', 'aa')).toEqual([0, 2]);
   expect(findMatches('abc', '')).toEqual([]);
-  expect(countMatches([fileOf('a', ['Line', 'two lines'])], 'line')).toBe(2);
+  expect(atOnce(matchCountInPieces([fileOf('a', ['Line', 'two lines'])], 'line'))).toBe(2);
 });

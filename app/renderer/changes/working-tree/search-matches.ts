@@ -1,3 +1,4 @@
+import type { Pieces } from '../../../../base/common/in-pieces';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 /** As it is looked for, without regard to case. */
@@ -15,13 +16,23 @@ export function findMatches(line: string, searched: string): number[] {
   return places;
 }
 
+/** So many lines are searched at a stretch. */
+const PIECE_LINES = 2000;
+
 /** In all lines, also those of closed files. */
-export function countMatches(files: readonly WorkingTreeDiffFile[], searched: string): number {
+export function* matchCountInPieces(
+  files: readonly WorkingTreeDiffFile[],
+  searched: string,
+): Pieces<number> {
   let count = 0;
+  let lineCount = 0;
   if (!searched) return count;
   for (const { hunks } of files) {
     for (const { lines } of hunks) {
-      for (const { text } of lines) count += findMatches(text, searched).length;
+      for (const { text } of lines) {
+        count += findMatches(text, searched).length;
+        if (++lineCount % PIECE_LINES === 0) yield;
+      }
     }
   }
   return count;

@@ -1,87 +1,88 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useMemo } from 'react';
+import type { Pieces } from '../../../../base/common/in-pieces';
 import type { CodeWords } from '../../kit/code-words';
 import { useCodeWords } from '../../kit/use-code-words';
-import { wait } from '../../services/cloud/wait';
 import { diffSides, type PlaceInSide } from '../../transcript/files/diff-sides';
 import { languageFromPath } from '../../transcript/files/language-from-path';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 import { widestLine } from '../../transcript/files/widest-line';
+import { useInPieces } from './use-in-pieces';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
+
+type Side = PlaceInSide['side'];
 
 /** The texts of a file before and after its change, with their colours once they are known. */
 export interface FileColours {
-  texts: Record<PlaceInSide['side'], { code: string; words: CodeWords | null }>;
+  texts: Record<Side, { code: string; words: CodeWords | null }>;
   placeOf(line: HunkLine): PlaceInSide | undefined;
-  /** In characters. */
-  width: number;
+  /** Of the longest lines, in characters. */
+  widths: Record<Side, number>;
 }
 
-interface FileTexts {
-  before: string;
-  after: string;
+interface FileTexts extends Record<Side, string> {
   places: ReadonlyMap<HunkLine, PlaceInSide>;
-  width: number;
+  widths: Record<Side, number>;
 }
 
 /** So many lines are read at a stretch: a longer file would hold up the page. */
-const STEP_LINES = 2000;
+const PIECE_LINES = 2000;
+/** In characters. A longer diff would keep all other code waiting for its colours. */
+const LONGEST_COLOURED = 2_000_000;
 
-export function* readTexts(hunks: readonly DiffHunk[]): Generator<undefined, FileTexts> {
-  const lines = hunks.flatMap((hunk) => hunk.lines);
+function* piecesOfLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
+  let piece: HunkLine[] = [];
+  for (const { lines } of hunks) {
+    for (let start = 0; start < lines.length; ) {
+      const part = lines.slice(start, start + PIECE_LINES - piece.length);
+      piece.push(...part);
+      start += part.length;
+      if (piece.length < PIECE_LINES) continue;
+      yield piece;
+      piece = [];
+    }
+  }
+  yield piece;
+}
+
+export function* textsInPieces(hunks: readonly DiffHunk[], isColoured: boolean): Pieces<FileTexts> {
   const texts = { before: '', after: '' };
   const places = new Map<HunkLine, PlaceInSide>();
-  let width = 0;
-  for (let start = 0; start < lines.length; start += STEP_LINES) {
-    if (start > 0) yield;
-    const step = lines.slice(start, start + STEP_LINES);
-    const sides = diffSides(step);
-    for (const [index, line] of step.entries()) {
-      const place = sides.places[index];
-      if (!place) continue;
-      const { side, from, to } = place;
-      const ahead = texts[side].length;
-      places.set(line, { side, from: ahead + from, to: ahead + to });
+  const widths = { before: 0, after: 0 };
+  for (const lines of piecesOfLines(hunks)) {
+    const sides = diffSides(lines);
+    for (const side of ['before', 'after'] as const) {
+      widths[side] = Math.max(widths[side], widestLine(sides[side]));
     }
-    texts.before += sides.before;
-    texts.after += sides.after;
-    width = Math.max(width, widestLine(sides.before), widestLine(sides.after));
+    if (isColoured) {
+      for (const [index, line] of lines.entries()) {
+        const place = sides.places[index];
+        if (!place) continue;
+        const { side, from, to } = place;
+        const ahead = texts[side].length;
+        places.set(line, { side, from: ahead + from, to: ahead + to });
+      }
+      texts.before += sides.before;
+      texts.after += sides.after;
+    }
+    if (lines.length === PIECE_LINES) yield;
   }
-  return { ...texts, places, width };
+  return { ...texts, places, widths };
 }
 
-const UNREAD: FileTexts = { before: '', after: '', places: new Map(), width: 0 };
+const UNREAD: FileTexts = {
+  ...{ before: '', after: '' },
+  places: new Map(),
+  widths: { before: 0, after: 0 },
+};
 
-/** Those of a long file come later. */
-function useFileTexts(hunks: readonly DiffHunk[]): FileTexts {
-  const reading = useMemo(() => {
-    const steps = readTexts(hunks);
-    const first = steps.next();
-    return { steps, texts: first.done ? first.value : null };
-  }, [hunks]);
-  const [late, setLate] = useState<{ reading: typeof reading; texts: FileTexts }>();
-  const isRead = reading.texts !== null || late?.reading === reading;
-  useEffect(() => {
-    if (isRead) return;
-    let isWanted = true;
-    const goOn = async () => {
-      await wait(0);
-      if (!isWanted) return;
-      const next = reading.steps.next();
-      if (next.done) setLate({ reading, texts: next.value });
-      else void goOn();
-    };
-    void goOn();
-    return () => {
-      isWanted = false;
-    };
-  }, [reading, isRead]);
-  if (reading.texts) return reading.texts;
-  // Until then the lines are as wide as before, so that the reader's place stays.
-  return late?.reading === reading ? late.texts : { ...UNREAD, width: late?.texts.width ?? 0 };
-}
-
-export function useFileColours({ hunks, newPath, oldPath }: WorkingTreeDiffFile): FileColours {
-  const { before, after, places, width } = useFileTexts(hunks);
+export function useFileColours(file: WorkingTreeDiffFile): FileColours {
+  const { hunks, newPath, oldPath, rawDiff } = file;
+  const isColoured = rawDiff.length <= LONGEST_COLOURED;
+  const begin = useCallback(() => textsInPieces(hunks, isColoured), [hunks, isColoured]);
+  const { result: texts = UNREAD, isCurrent } = useInPieces(begin);
+  // Until they are read the lines are as wide as before, so that the reader's place stays.
+  const { widths } = texts;
+  const { before, after, places } = isCurrent ? texts : UNREAD;
   const language = languageFromPath(newPath || oldPath);
   const wordsBefore = useCodeWords(before, language);
   const wordsAfter = useCodeWords(after, language);
@@ -92,8 +93,8 @@ export function useFileColours({ hunks, newPath, oldPath }: WorkingTreeDiffFile)
         after: { code: after, words: wordsAfter },
       },
       placeOf: (line) => places.get(line),
-      width,
+      widths,
     }),
-    [before, after, places, width, wordsBefore, wordsAfter],
+    [before, after, places, widths, wordsBefore, wordsAfter],
   );
 }

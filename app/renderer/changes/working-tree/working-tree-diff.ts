@@ -1,5 +1,6 @@
-import { wait } from '../../services/cloud/wait';
-import { type DiffFile, parseDiffSection, splitDiffSections } from '../diff/parse-unified-diff';
+import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import { type DiffFile, fileInPieces, splitDiffSections } from '../diff/parse-unified-diff';
+import { layOutLongFile } from './diff-columns';
 
 export interface WorkingTreeDiffFile extends DiffFile {
   /** Its path, by which it is known as long as it is changed. */
@@ -21,60 +22,39 @@ export interface WorkingTreeDiffUpdate {
   entry: WorkingTreeDiffFile | null;
 }
 
-type ReadSection = (section: string) => WorkingTreeDiffFile | [];
-
-/** A file that says the same as before stays the same record: nothing of it is drawn anew. */
-function createReader(
+/**
+ * The files of a diff, in its order. One that says the same as before stays the same record:
+ * nothing of it is drawn anew.
+ */
+export function* workingTreeDiffInPieces(
+  diff: string,
   untrackedPaths: readonly string[],
   before: WorkingTreeDiff | null,
-): ReadSection {
+): Pieces<WorkingTreeDiff> {
   const known = new Map(before?.files.map((file) => [file.rawDiff, file]));
   const untracked = new Set(untrackedPaths);
-  return (section) => {
+  const files: WorkingTreeDiffFile[] = [];
+  for (const section of splitDiffSections(diff)) {
     const rawDiff = section.endsWith('\n') ? section.slice(0, -1) : section;
     const same = known.get(rawDiff);
-    if (same && (same.status === 'untracked') === untracked.has(same.key)) return same;
-    const file = parseDiffSection(rawDiff);
-    if (!file) return [];
+    if (same && (same.status === 'untracked') === untracked.has(same.key)) {
+      files.push(same);
+      continue;
+    }
+    const file = yield* fileInPieces(rawDiff);
+    if (!file) continue;
+    yield* layOutLongFile(file.hunks);
     const key = file.newPath || file.oldPath;
-    const status = untracked.has(key) ? ('untracked' as const) : file.status;
-    return { ...file, status, key, rawDiff };
-  };
+    files.push({ ...file, status: untracked.has(key) ? 'untracked' : file.status, key, rawDiff });
+  }
+  return { files, rawFallback: files.length > 0 ? null : diff };
 }
-
-const diffOf = (files: readonly WorkingTreeDiffFile[], diff: string): WorkingTreeDiff => ({
-  files,
-  rawFallback: files.length > 0 ? null : diff,
-});
 
 export const parseWorkingTreeDiff = (
   diff: string,
   untrackedPaths: readonly string[],
   before: WorkingTreeDiff | null = null,
-): WorkingTreeDiff =>
-  diffOf(splitDiffSections(diff).flatMap(createReader(untrackedPaths, before)), diff);
-
-const STEP_MS = 8;
-
-/** The same, but lets the page go on between the files. */
-export async function parseInSteps(
-  diff: string,
-  untrackedPaths: readonly string[],
-  before: WorkingTreeDiff | null,
-): Promise<WorkingTreeDiff> {
-  const read = createReader(untrackedPaths, before);
-  const files: WorkingTreeDiffFile[] = [];
-  let stepEnd = performance.now() + STEP_MS;
-  for (const section of splitDiffSections(diff)) {
-    files.push(...[read(section)].flat());
-    // Also after the last one: whoever asked has work of their own to do with a long file.
-    if (performance.now() > stepEnd) {
-      await wait(0);
-      stepEnd = performance.now() + STEP_MS;
-    }
-  }
-  return diffOf(files, diff);
-}
+): WorkingTreeDiff => atOnce(workingTreeDiffInPieces(diff, untrackedPaths, before));
 
 /** The diff as one text, for whoever wants to keep it. */
 export const joinWorkingTreeDiff = ({ files, rawFallback }: WorkingTreeDiff): string =>

@@ -1,3 +1,4 @@
+import { inPieces } from '../../../../base/common/in-pieces';
 import { messageOf } from '../../../../base/common/message-of';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -5,9 +6,9 @@ import type { ChangeSource } from '../source/change-source';
 import { type ChangeNews, gatherChangeNews } from '../source/gather-change-news';
 import {
   mergeWorkingTreeDiff,
-  parseInSteps,
   type WorkingTreeDiff,
   type WorkingTreeDiffUpdate,
+  workingTreeDiffInPieces,
 } from './working-tree-diff';
 
 export type DiffSourceMode = 'unstaged' | 'staged';
@@ -55,7 +56,9 @@ async function readFileUpdate(
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = answer.untracked || status.status === 'untracked';
-  const { files } = await parseInSteps(answer.diff, isUntracked ? [key] : [], null);
+  const { files } = await inPieces(
+    workingTreeDiffInPieces(answer.diff, isUntracked ? [key] : [], null),
+  );
   const [entry, ...others] = files;
   return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
 }
@@ -87,7 +90,9 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     if (own !== newestWhole) return;
     if (answer.success) {
       const { diff: held } = store.getSnapshot();
-      const diff = await parseInSteps(answer.diff, answer.untrackedPaths, held);
+      const diff = await inPieces(
+        workingTreeDiffInPieces(answer.diff, answer.untrackedPaths, held),
+      );
       if (own !== newestWhole) return;
       hold({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
       return;

@@ -1,3 +1,5 @@
+import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+
 export interface HunkLine {
   /** "meta" is what git says about the lines, and every line of a merge conflict. */
   kind: 'add' | 'remove' | 'context' | 'meta';
@@ -18,8 +20,20 @@ const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
 const FILE_HEADER = /^(?:diff |index |---|\+\+\+)/;
 
+/** In characters: of so much text the lines are read at a stretch. */
+const PIECE_LENGTH = 100_000;
+
+function* piecesOfLines(text: string): Generator<string[]> {
+  for (let start = 0; start <= text.length; ) {
+    const end = text.indexOf('\n', start + PIECE_LENGTH);
+    const piece = text.slice(start, end < 0 ? undefined : end);
+    yield piece.split('\n');
+    start += piece.length + 1;
+  }
+}
+
 /** The hunks of one file's patch, with the numbers of their lines before and after the change. */
-export function readHunks(patch: string): DiffHunk[] {
+export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
   const hunks: DiffHunk[] = [];
   let lines: HunkLine[] | undefined;
   let isCombined = false;
@@ -29,43 +43,48 @@ export function readHunks(patch: string): DiffHunk[] {
   let oldLeft = 0;
   let newLeft = 0;
 
-  for (const line of patch.split('\n')) {
-    const mark = line.charAt(0);
-    // There a line that begins with "--" is a removed one that begins with "-".
-    const isPromised = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
-    if (!isPromised && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
-    if (line.startsWith('@@')) {
-      const [, oldStart, oldCount = '1', newStart, newCount = '1', rest] = HUNK.exec(line) ?? [];
-      if (oldStart && newStart) {
-        oldNum = Number(oldStart);
-        newNum = Number(newStart);
-        oldLeft = Number(oldCount);
-        newLeft = Number(newCount);
+  for (const piece of piecesOfLines(patch)) {
+    for (const line of piece) {
+      const mark = line.charAt(0);
+      // There a line that begins with "--" is a removed one that begins with "-".
+      const isPromised = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
+      if (!isPromised && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
+      if (line.startsWith('@@')) {
+        const [, oldStart, oldCount = '1', newStart, newCount = '1', rest] = HUNK.exec(line) ?? [];
+        if (oldStart && newStart) {
+          oldNum = Number(oldStart);
+          newNum = Number(newStart);
+          oldLeft = Number(oldCount);
+          newLeft = Number(newCount);
+        }
+        isCombined = line.startsWith('@@@');
+        const context = rest ?? COMBINED_HUNK.exec(line)?.[1] ?? '';
+        lines = [];
+        hunks.push({ header: line, context: context.trim(), lines });
+        continue;
       }
-      isCombined = line.startsWith('@@@');
-      const context = rest ?? COMBINED_HUNK.exec(line)?.[1] ?? '';
-      lines = [];
-      hunks.push({ header: line, context: context.trim(), lines });
-      continue;
+      if (!lines) {
+        lines = [];
+        hunks.push({ header: '', context: '', lines });
+      }
+      if (isCombined || mark === '\\') {
+        lines.push({ kind: 'meta', text: line });
+      } else if (mark === '+') {
+        lines.push({ kind: 'add', text: line.slice(1), newNum: newNum++ });
+        newLeft--;
+      } else if (mark === '-') {
+        lines.push({ kind: 'remove', text: line.slice(1), oldNum: oldNum++ });
+        oldLeft--;
+      } else {
+        const text = mark === ' ' ? line.slice(1) : line;
+        lines.push({ kind: 'context', text, oldNum: oldNum++, newNum: newNum++ });
+        oldLeft--;
+        newLeft--;
+      }
     }
-    if (!lines) {
-      lines = [];
-      hunks.push({ header: '', context: '', lines });
-    }
-    if (isCombined || mark === '\\') {
-      lines.push({ kind: 'meta', text: line });
-    } else if (mark === '+') {
-      lines.push({ kind: 'add', text: line.slice(1), newNum: newNum++ });
-      newLeft--;
-    } else if (mark === '-') {
-      lines.push({ kind: 'remove', text: line.slice(1), oldNum: oldNum++ });
-      oldLeft--;
-    } else {
-      const text = mark === ' ' ? line.slice(1) : line;
-      lines.push({ kind: 'context', text, oldNum: oldNum++, newNum: newNum++ });
-      oldLeft--;
-      newLeft--;
-    }
+    yield;
   }
   return hunks;
 }
+
+export const readHunks = (patch: string): DiffHunk[] => atOnce(hunksInPieces(patch));

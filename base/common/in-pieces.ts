@@ -1,0 +1,22 @@
+/** Long work that pauses now and then: whoever does it may let others go on before the next piece. */
+export type Pieces<Result> = Generator<undefined, Result>;
+
+export function atOnce<Result>(work: Pieces<Result>): Result {
+  let next = work.next();
+  while (!next.done) next = work.next();
+  return next.value;
+}
+
+const STRETCH_MS = 8;
+
+/** Lets the page answer between the pieces, however many there are. */
+export async function inPieces<Result>(work: Pieces<Result>, signal?: AbortSignal) {
+  for (;;) {
+    const end = performance.now() + STRETCH_MS;
+    let next = work.next();
+    while (!next.done && performance.now() < end) next = work.next();
+    if (next.done) return next.value;
+    await new Promise((resolve) => setTimeout(resolve));
+    signal?.throwIfAborted();
+  }
+}
