@@ -94,7 +94,8 @@ it('looks at the checkout again when it could not be read', async () => {
 
 it('says that there is no project, and looks for it again', async () => {
   const onProjectRetry = vi.fn();
-  const { result } = open({ projectPath: null, onProjectRetry });
+  const noProject = { projectPath: null, areGitActionsDisabled: true };
+  const { result } = open({ ...noProject, onProjectRetry });
   render(result.current.bar);
   screen.getByText('Project unavailable');
   screen.getByRole('button', { name: 'Retry' }).click();

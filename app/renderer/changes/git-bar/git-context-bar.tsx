@@ -14,8 +14,9 @@ interface GitContextBarProps {
   locationPending: boolean;
   /** Absent where looking again can't help. */
   onProjectRetry?(): void;
+  isProjectRetryDisabled: boolean;
   onGitRetry?(): void;
-  isRetryDisabled: boolean;
+  isGitRetryDisabled: boolean;
   /** After the bar's own. */
   trailingControls?: ReactNode;
 }
@@ -31,7 +32,7 @@ function RetryButton({ onClick, disabled }: { onClick(): void; disabled: boolean
 /** Tells under the prompt where the chat works. */
 export const GitContextBar = memo(function GitContextBar(props: GitContextBarProps) {
   const { conversation, hasPlace, isRemoteProject, locationPending } = props;
-  const { onProjectRetry, onGitRetry, isRetryDisabled } = props;
+  const { onProjectRetry, onGitRetry } = props;
   const isCloudActive = conversation?.host_runtime?.location === 'cloud';
   const { label, isChecking } = useRuntimeLocationLabel({
     ...{ conversation, locationPending, isCloudActive, isRemoteProject },
@@ -50,8 +51,12 @@ export const GitContextBar = memo(function GitContextBar(props: GitContextBarPro
         )}
         {hasPlace ? label : 'Project unavailable'}
       </span>
-      {onProjectRetry && <RetryButton onClick={onProjectRetry} disabled={isRetryDisabled} />}
-      {hasPlace && onGitRetry && <RetryButton onClick={onGitRetry} disabled={isRetryDisabled} />}
+      {onProjectRetry && (
+        <RetryButton onClick={onProjectRetry} disabled={props.isProjectRetryDisabled} />
+      )}
+      {hasPlace && onGitRetry && (
+        <RetryButton onClick={onGitRetry} disabled={props.isGitRetryDisabled} />
+      )}
       {hasPlace && props.trailingControls}
     </div>
   );

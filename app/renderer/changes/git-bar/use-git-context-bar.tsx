@@ -96,12 +96,17 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const worktreeRepair: WorktreeRepairAction | null = isRepairable
     ? {
         disabled:
-          isBlocked || inputs.isAgentBusy || runtimeHandoff.isBusy || !projectPath || !git.branch,
+          isBlocked ||
+          inputs.isAgentBusy ||
+          runtimeHandoff.isBusy ||
+          conversation?.host_runtime?.location === 'cloud' ||
+          !projectPath ||
+          !git.branch,
         onClick: () => void repair(),
       }
     : null;
   const { onProjectRetry } = inputs;
-  const { locationPending } = runtimeHandoff;
+  const { locationPending, isWaking } = runtimeHandoff;
   const hasPlace = Boolean(projectPath ?? remoteId);
   const isRemoteProject = remoteId !== null;
   const isGitRetryOffered = mayRetry && !isBusy;
@@ -111,7 +116,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       <GitContextBar
         {...{ conversation, hasPlace, isRemoteProject, locationPending, onProjectRetry }}
         onGitRetry={isGitRetryOffered ? onGitRetry : undefined}
-        isRetryDisabled={isBlocked}
+        isProjectRetryDisabled={isWaking}
+        isGitRetryDisabled={isBlocked}
       />
     ),
     [
@@ -120,6 +126,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       isRemoteProject,
       locationPending,
       onProjectRetry,
+      isWaking,
       isGitRetryOffered,
       onGitRetry,
       isBlocked,
