@@ -74,26 +74,54 @@ function DrawnFile(props: DrawnFileProps) {
   return <Text {...props} />;
 }
 
+interface UnreadFileProps {
+  name: string;
+  failure: PreviewFailure;
+  onRetry(): void;
+}
+
+function UnreadFile({ name, failure, onRetry }: UnreadFileProps) {
+  return (
+    <DocumentPanelError>
+      {failure.retryable
+        ? `${name} is not ready to preview yet because the file read temporarily failed. It may still be downloading from cloud storage.`
+        : `Could not preview ${name}: ${failure.message}`}
+      {failure.retryable && (
+        <Button
+          variant="outline"
+          size="sm"
+          aria-label={`Retry preview of ${name}`}
+          onClick={onRetry}
+        >
+          Retry preview
+        </Button>
+      )}
+    </DocumentPanelError>
+  );
+}
+
 /** Only its size is read. */
 function UnknownFile({ file, ref }: Omit<FilePreviewProps, 'tab'>) {
   const [size, setSize] = useState<number | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [failure, setFailure] = useState<PreviewFailure | null>(null);
   const { actionError, openElsewhere } = useFileActions(file, null, ref);
+  const isFailed = failure !== null;
   useEffect(() => {
+    if (isFailed) return;
     let isWanted = true;
     file.size().then(
       (bytes) => isWanted && setSize(bytes),
-      (failure) => isWanted && setError(classifyPreviewError(failure).message),
+      (error) => isWanted && setFailure(classifyPreviewError(error)),
     );
     return () => {
       isWanted = false;
     };
-  }, [file]);
+  }, [file, isFailed]);
   return (
     <>
       {actionError && <DocumentPanelError>{actionError}</DocumentPanelError>}
-      {error ? (
-        <DocumentPanelError>{`Could not preview ${file.name}: ${error}`}</DocumentPanelError>
+      {failure ? (
+        <UnreadFile name={file.name} failure={failure} onRetry={() => setFailure(null)} />
       ) : (
         <UnrenderedFile name={file.name} size={size} onOpenElsewhere={openElsewhere} />
       )}
@@ -112,25 +140,7 @@ function ReadFile({ tab, file, ref }: FilePreviewProps) {
     retry();
   };
 
-  if (failure) {
-    return (
-      <DocumentPanelError>
-        {failure.retryable
-          ? `${name} is not ready to preview yet because the file read temporarily failed. It may still be downloading from cloud storage.`
-          : `Could not preview ${name}: ${failure.message}`}
-        {failure.retryable && (
-          <Button
-            variant="outline"
-            size="sm"
-            aria-label={`Retry preview of ${name}`}
-            onClick={retryNow}
-          >
-            Retry preview
-          </Button>
-        )}
-      </DocumentPanelError>
-    );
-  }
+  if (failure) return <UnreadFile {...{ name, failure }} onRetry={retryNow} />;
   if (!bytes) {
     return (
       <p className="file-preview__loading" role="status">
