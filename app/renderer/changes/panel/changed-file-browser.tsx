@@ -44,6 +44,9 @@ interface ChangedFileBrowserProps {
 export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = files.find((file) => fileSelectionKey(file) === selectedKey) ?? files[0];
+  // Who reads a file goes on reading it, also when another one comes before it.
+  const shownKey = selected ? fileSelectionKey(selected) : null;
+  if (shownKey !== selectedKey) setSelectedKey(shownKey);
   const { file, error, retry } = useFileDiff(source, files, selected);
   if (!selected) return <p className="changes__note">No file changes.</p>;
   return (

@@ -115,4 +115,7 @@ it('says why git could not commit, and follows a file that changes again', async
   await screen.findByText('index.lock exists');
   await write('new.txt', 'second\n');
   await screen.findByText('second');
+  await write('also.txt', 'other\n');
+  await screen.findByRole('button', { name: /^also.txt/ });
+  screen.getByRole('button', { name: /^new.txt/, current: true });
 });
