@@ -31,7 +31,7 @@ describe('the changes of a checkout', () => {
     await write('new file.txt', 'new\n');
     const lists = createChangeLists();
     await Promise.all([lists.refreshUncommitted(listed), lists.refreshCommitted(listed)]);
-    const { uncommitted, committed } = lists.find(`${source.key}:main`);
+    const { uncommitted, committed } = lists.find(listed);
     if (!uncommitted.changes || !committed.changes) throw new Error('Nothing was listed.');
     expect(countChangedPaths(uncommitted.changes)).toBe(2);
     expect(committed.changes.commitCount).toBe(1);
@@ -59,16 +59,16 @@ describe('the changes of a checkout', () => {
   it('stay when they cannot be read again, with the reason beside them', async () => {
     const { write, source, listed } = await openCheckout();
     const lists = createChangeLists();
-    const key = `${source.key}:main`;
     await write('a.txt', 'a\n');
     await lists.refreshUncommitted(listed);
+    expect(lists.find({ source, branch: 'other' }).uncommitted.changes?.untracked).toHaveLength(1);
     vi.spyOn(source, 'readList').mockResolvedValue({ success: false, error: 'Locked' });
     await lists.refreshUncommitted(listed);
     await lists.refreshCommitted(listed);
-    expect(lists.find(key).uncommitted).toMatchObject({
+    expect(lists.find(listed).uncommitted).toMatchObject({
       ...{ error: 'Locked', changes: { untracked: [{ path: 'a.txt' }] } },
     });
-    expect(lists.find(key).committed).toEqual({ error: 'Locked' });
+    expect(lists.find(listed).committed).toEqual({ error: 'Locked' });
   });
 });
 

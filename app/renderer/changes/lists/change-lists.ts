@@ -30,7 +30,15 @@ export interface ListedCheckout {
 export const checkoutKey = ({ source, branch }: ListedCheckout): string =>
   `${source.key}:${branch ?? ''}`;
 
-const NOTHING_READ: CheckoutChanges = { uncommitted: {}, committed: {} };
+/** What is not committed stays the same when a branch is chosen. */
+const keysOfParts = {
+  uncommitted: ({ source }: ListedCheckout) => source.key,
+  committed: checkoutKey,
+};
+
+type AllChanges = {
+  readonly [Part in keyof CheckoutChanges]: ReadonlyMap<string, CheckoutChanges[Part]>;
+};
 
 async function readList({ source }: ListedCheckout, mode: GitDiffMode, isKnown: boolean) {
   const answer = await timeChangesLoad(
@@ -58,11 +66,17 @@ const readCommitted = async (checkout: ListedCheckout, isKnown: boolean) =>
 
 /** Lists what has changed in checkouts, and remembers it for the next time that one looks. */
 export function createChangeLists() {
-  const store = createSnapshotStore<ReadonlyMap<string, CheckoutChanges>>(new Map());
+  const store = createSnapshotStore<AllChanges>({ uncommitted: new Map(), committed: new Map() });
   let lastReading = 0;
   const shownReadings = new Map<string, number>();
 
-  const find = (key: string): CheckoutChanges => store.getSnapshot().get(key) ?? NOTHING_READ;
+  function find(checkout: ListedCheckout): CheckoutChanges {
+    const { uncommitted, committed } = store.getSnapshot();
+    return {
+      uncommitted: uncommitted.get(keysOfParts.uncommitted(checkout)) ?? {},
+      committed: committed.get(keysOfParts.committed(checkout)) ?? {},
+    };
+  }
 
   async function refresh<Part extends keyof CheckoutChanges>(
     checkout: ListedCheckout,
@@ -73,21 +87,24 @@ export function createChangeLists() {
     ) => Promise<NonNullable<CheckoutChanges[Part]['changes']>>,
     failure: string,
   ): Promise<void> {
-    const key = checkoutKey(checkout);
+    const key = keysOfParts[part](checkout);
     const reading = ++lastReading;
-    const last = find(key)[part].changes;
+    const last = find(checkout)[part].changes;
     const next = await read(checkout, last !== undefined).then(
       (changes) => ({ changes }),
-      (error) => ({ error: messageOf(error) || failure, changes: find(key)[part].changes }),
+      (error) => ({ error: messageOf(error) || failure, changes: find(checkout)[part].changes }),
     );
     // What began earlier may end later.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > reading) return;
     shownReadings.set(readingKey, reading);
-    const held = find(key)[part];
+    const held = find(checkout)[part];
     // The same list stays the same record: then nothing is drawn anew.
     if (JSON.stringify(held) === JSON.stringify(next)) return;
-    store.publish((all) => new Map(all).set(key, { ...find(key), [part]: next }));
+    store.publish((all) => ({
+      ...all,
+      [part]: new Map(all[part]).set(key, next as CheckoutChanges[Part]),
+    }));
   }
 
   return {

@@ -69,5 +69,5 @@ export function useChangeLists(
     };
   }, [firstKey, isActive, hasState]);
 
-  return checkouts.map((checkout) => changeLists.find(checkoutKey(checkout)));
+  return checkouts.map((checkout) => changeLists.find(checkout));
 }
