@@ -127,6 +127,10 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     }
   }, [isPanelActive, firstFileKey]);
 
+  function go(key: string | null): void {
+    setOutcome(null);
+    setOpened(key);
+  }
   async function commit() {
     setOutcome(null);
     setOutcome(await runGitAction('commit'));
@@ -149,7 +153,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
       <section className="changes" aria-label={title}>
         {wanted !== automatic && (
           <nav className="changes__breadcrumb" aria-label="Changes breadcrumb">
-            <button type="button" onClick={() => setOpened(null)}>
+            <button type="button" onClick={() => go(null)}>
               <Icon icon={ArrowLeft} size={14} />
               All changes
             </button>
@@ -185,7 +189,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     );
   }
 
-  const isSingle = states.length <= 1;
+  const isSingle = states.every(({ label }) => label === null);
   const [only] = states;
   const isEmpty = isSingle && !first?.uncommitted && !first?.committed;
   const isOpen = Boolean(conversationId ?? conversation?.id);
@@ -199,9 +203,9 @@ function OpenChangesPanel(props: ChangesPanelProps) {
           {isSingle && only && <ReadingFailures state={only} />}
           {states.map((state) =>
             isSingle ? (
-              <LocalChangesSections key={state.id} state={state} onSelect={setOpened} />
+              <LocalChangesSections key={state.id} state={state} onSelect={go} />
             ) : (
-              <WorktreeChangesSection key={state.id} state={state} onSelect={setOpened} />
+              <WorktreeChangesSection key={state.id} state={state} onSelect={go} />
             ),
           )}
         </div>
