@@ -73,5 +73,5 @@ it('shows nothing of the former checkout', async () => {
   const { page, drawn } = await open();
   page.rerender(drawn(null));
   await waitFor(() => expect(screen.queryByText('3 files')).toBeNull());
-  screen.getByText('Open a project to view its git diff.');
+  screen.getByText('No active project. Diff requires a checked-out repository.');
 });

@@ -132,5 +132,12 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
 /** All changes of a chat's checkout that are not committed. Another checkout is another panel. */
 export function CodeDiffPanel(props: CodeDiffPanelProps) {
   const { projectPath, remoteConversationId } = props;
+  if (!projectPath && !remoteConversationId) {
+    return (
+      <p className="right-rail__empty">
+        No active project. Diff requires a checked-out repository.
+      </p>
+    );
+  }
   return <OpenDiffPanel key={JSON.stringify([projectPath, remoteConversationId])} {...props} />;
 }
