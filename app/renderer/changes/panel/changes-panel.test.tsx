@@ -5,7 +5,12 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { makeCheckout } from '../source/checkout-fixture';
 import { ChangesPanel } from './changes-panel';
-import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './checkout-states';
+import {
+  autoSelectedChangeKey,
+  type CheckoutState,
+  chatCheckouts,
+  checkoutState,
+} from './checkout-states';
 
 // Without a layout nothing would be in sight.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
@@ -58,6 +63,16 @@ it('opens the only thing that can be opened', () => {
     [[state('a', { uncommitted: dirty }), state('b', { uncommitted: loading })], null],
   ];
   for (const [states, key] of cases) expect(autoSelectedChangeKey(states)).toBe(key);
+});
+
+it('keeps changes that cannot be read again, but does not say that there are none', () => {
+  const [checkout] = chatCheckouts({ conversation: null, projectPath: '/p', branch: 'main' });
+  if (!checkout) throw new Error('No folder is listed.');
+  const lost = (commitCount: number) => ({ changes: { files: [], commitCount }, error: 'Gone' });
+  const statusOf = (commitCount: number, isActive = true) =>
+    checkoutState({ ...checkout, isActive }, { uncommitted: {}, committed: lost(commitCount) })
+      .committed.status;
+  expect([statusOf(1), statusOf(0), statusOf(1, false)]).toEqual(['ready', 'error', 'error']);
 });
 
 async function open() {
