@@ -6,6 +6,8 @@ it.each([
   ['nothing at all', undefined],
   ['missing arguments', ['first', undefined, 'third']],
   ['bytes alone', new Uint8Array([1, 2, 3])],
+  ['long texts', [{ diff: `\ufeff${'é\n'.repeat(200_000)}`, bytes: new Uint8Array([1]) }]],
+  ['a long text with half a character', '\ud800'.repeat(300_000)],
   ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
 ])('carries %s', (_name, value) => {
   expect(carryValue(value)).toEqual(value);

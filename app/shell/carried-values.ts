@@ -1,6 +1,7 @@
+/// <reference lib="es2024.string" />
 /**
- * How values cross between main process and page: as JSON, beside which byte arrays travel as bytes
- * and missing values as what they are. Both ends use this file.
+ * How values cross between main process and page: as JSON, beside which byte arrays and long texts
+ * travel as bytes and missing values as what they are. Both ends use this file.
  */
 export type Path = (string | number)[];
 
@@ -10,7 +11,12 @@ export interface PackedValue {
   missing?: Path[];
   /** Where the byte arrays stood, in the order in which they travel. */
   bytes?: Path[];
+  /** Which of them are texts. */
+  texts?: number[];
 }
+
+/** In characters. Longer ones would hold up both ends as a part of the message. */
+const LONGEST_INLINE_TEXT = 256 * 1024;
 
 /** Larger messages are refused on both ends. */
 export const LARGEST_MESSAGE = 128 * 1024 * 1024;
@@ -19,9 +25,19 @@ export function packValue(value: unknown): { packed: PackedValue; bytes: Uint8Ar
   const missing: Path[] = [];
   const bytes: Uint8Array[] = [];
   const places: Path[] = [];
+  const texts: number[] = [];
+
+  const isLongText = (current: unknown): current is string =>
+    typeof current === 'string' && current.length > LONGEST_INLINE_TEXT && current.isWellFormed();
 
   /** Answers the same object when nothing in it needs care, so that the usual case copies nothing. */
   const pick = (current: unknown, path: Path): unknown => {
+    if (isLongText(current)) {
+      texts.push(bytes.length);
+      bytes.push(new TextEncoder().encode(current));
+      places.push([...path]);
+      return null;
+    }
     if (typeof current !== 'object' || current === null) return current;
     if (current instanceof Uint8Array || current instanceof ArrayBuffer) {
       bytes.push(current instanceof ArrayBuffer ? new Uint8Array(current) : current);
@@ -57,6 +73,7 @@ export function packValue(value: unknown): { packed: PackedValue; bytes: Uint8Ar
       value: picked,
       ...(missing.length > 0 && { missing }),
       ...(places.length > 0 && { bytes: places }),
+      ...(texts.length > 0 && { texts }),
     },
     bytes,
   };
@@ -68,8 +85,10 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
   for (const path of packed.missing ?? []) put(root, path, undefined);
   const places = packed.bytes ?? [];
   if (places.length !== bytes.length) throw new TypeError('Byte arrays are missing.');
+  const texts = new Set(packed.texts);
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   places.forEach((path, index) => {
-    put(root, path, bytes[index]);
+    put(root, path, texts.has(index) ? decoder.decode(bytes[index]) : bytes[index]);
   });
   return root.value;
 }

@@ -7,6 +7,18 @@ export function atOnce<Result>(work: Pieces<Result>): Result {
   return next.value;
 }
 
+const PIECE_LENGTH = 5000;
+
+/** Long lists are worked through piece by piece. */
+export function* piecesOf<Item>(items: readonly Item[]): Generator<readonly Item[]> {
+  if (items.length <= PIECE_LENGTH) yield items;
+  else {
+    for (let start = 0; start < items.length; start += PIECE_LENGTH) {
+      yield items.slice(start, start + PIECE_LENGTH);
+    }
+  }
+}
+
 const STRETCH_MS = 8;
 
 /** Lets the page answer between the pieces, however many there are. */

@@ -1,5 +1,5 @@
-import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
-import { type DiffHunk, hunksInPieces } from '../../transcript/files/read-hunks';
+import { atOnce, type Pieces, piecesOf } from '../../../../base/common/in-pieces';
+import { type DiffHunk, type HunkLine, hunksInPieces } from '../../transcript/files/read-hunks';
 import { type DiffPaths, parseCombinedHeader, parseDiffGitHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
 
@@ -49,6 +49,12 @@ const STATUS_OF_LINE: [start: string, status: DiffFileStatus][] = [
 const afterwards = (lines: readonly string[], start: string): string | undefined =>
   lines.find((line) => line.startsWith(start))?.slice(start.length);
 
+function countOf(lines: readonly HunkLine[], wanted: HunkLine['kind']): number {
+  let count = 0;
+  for (const { kind } of lines) if (kind === wanted) count++;
+  return count;
+}
+
 /** What one section says; null when it says of no file. */
 export function* fileInPieces(section: string): Pieces<DiffFile | null> {
   const patch = patchOf(section);
@@ -68,12 +74,12 @@ export function* fileInPieces(section: string): Pieces<DiffFile | null> {
   let additions = 0;
   let deletions = 0;
   for (const { lines } of hunks) {
-    for (const { kind } of lines) {
-      if (kind === 'add') additions++;
-      else if (kind === 'remove') deletions++;
+    for (const piece of piecesOf(lines)) {
+      additions += countOf(piece, 'add');
+      deletions += countOf(piece, 'remove');
+      yield;
     }
   }
-  yield;
   return {
     oldPath,
     newPath,

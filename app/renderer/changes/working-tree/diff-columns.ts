@@ -1,4 +1,4 @@
-import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import { atOnce, type Pieces, piecesOf } from '../../../../base/common/in-pieces';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 
 export type DiffViewMode = 'unified' | 'split';
@@ -11,48 +11,43 @@ export type DiffColumns = readonly (readonly DiffRow[])[];
 
 export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines' in row;
 
-/** So many lines are laid out at a stretch. */
-const PIECE_LINES = 10_000;
-
-/** Lines that were taken away stand beside those that came for them. */
-function* pairSplitLines(
-  lines: readonly HunkLine[],
-  before: DiffRow[],
-  after: DiffRow[],
-): Pieces<void> {
+/** Puts the lines of a hunk side by side: those that came stand beside those that they stand for. */
+function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
   /** The first old line of the last change that stands alone. */
   let alone = before.length;
   let last: HunkLine['kind'] | undefined;
-  for (const [index, line] of lines.entries()) {
-    if (index % PIECE_LINES === PIECE_LINES - 1) yield;
-    const { kind } = line;
-    if (kind === 'add' && alone < before.length) {
-      after[alone++] = line;
-    } else {
-      if (last === 'add') alone = before.length;
-      before.push(kind === 'add' ? null : line);
-      after.push(kind === 'remove' ? null : line);
-      if (kind !== 'remove') alone = before.length;
+  return (lines: readonly HunkLine[]): void => {
+    for (const line of lines) {
+      const { kind } = line;
+      if (kind === 'add' && alone < before.length) {
+        after[alone++] = line;
+      } else {
+        if (last === 'add') alone = before.length;
+        before.push(kind === 'add' ? null : line);
+        after.push(kind === 'remove' ? null : line);
+        if (kind !== 'remove') alone = before.length;
+      }
+      last = kind;
     }
-    last = kind;
-  }
+  };
 }
 
 function* columnsInPieces(hunks: readonly DiffHunk[], viewMode: DiffViewMode): Pieces<DiffColumns> {
+  const isSplit = viewMode === 'split';
   const before: DiffRow[] = [];
   const after: DiffRow[] = [];
   for (const hunk of hunks) {
     before.push(hunk);
-    if (viewMode === 'split') {
-      after.push({ ...hunk, header: '' });
-      yield* pairSplitLines(hunk.lines, before, after);
-      continue;
-    }
-    for (let start = 0; start < hunk.lines.length; start += PIECE_LINES) {
-      before.push(...hunk.lines.slice(start, start + PIECE_LINES));
+    if (isSplit) after.push({ ...hunk, header: '' });
+    const add = isSplit
+      ? pairSplitLines(before, after)
+      : (lines: readonly HunkLine[]) => before.push(...lines);
+    for (const lines of piecesOf(hunk.lines)) {
+      add(lines);
+      yield;
     }
   }
-  return viewMode === 'split' ? [before, after] : [before];
+  return isSplit ? [before, after] : [before];
 }
 
 export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns =>
@@ -68,9 +63,11 @@ export function columnsOf(hunks: readonly DiffHunk[], viewMode: DiffViewMode): D
   return columns[viewMode];
 }
 
+const LONG_FILE = 10_000;
+
 /** Lays a long file out before it is shown: to do it then would hold up the page. */
 export function* layOutLongFile(hunks: readonly DiffHunk[]): Pieces<void> {
-  if (hunks.every(({ lines }) => lines.length < PIECE_LINES)) return;
+  if (hunks.reduce((sum, { lines }) => sum + lines.length, 0) < LONG_FILE) return;
   const unified = yield* columnsInPieces(hunks, 'unified');
   known.set(hunks, { unified, split: yield* columnsInPieces(hunks, 'split') });
 }

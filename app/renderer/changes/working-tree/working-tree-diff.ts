@@ -34,7 +34,9 @@ export function* workingTreeDiffInPieces(
   const known = new Map(before?.files.map((file) => [file.rawDiff, file]));
   const untracked = new Set(untrackedPaths);
   const files: WorkingTreeDiffFile[] = [];
-  for (const section of splitDiffSections(diff)) {
+  const sections = splitDiffSections(diff);
+  yield;
+  for (const section of sections) {
     const rawDiff = section.endsWith('\n') ? section.slice(0, -1) : section;
     const same = known.get(rawDiff);
     if (same && (same.status === 'untracked') === untracked.has(same.key)) {

@@ -32,8 +32,7 @@ function* piecesOfLines(text: string): Generator<string[]> {
   }
 }
 
-/** The hunks of one file's patch, with the numbers of their lines before and after the change. */
-export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
+function createHunkReader() {
   const hunks: DiffHunk[] = [];
   let lines: HunkLine[] | undefined;
   let isCombined = false;
@@ -43,7 +42,7 @@ export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
   let oldLeft = 0;
   let newLeft = 0;
 
-  for (const piece of piecesOfLines(patch)) {
+  function read(piece: readonly string[]): void {
     for (const line of piece) {
       const mark = line.charAt(0);
       // There a line that begins with "--" is a removed one that begins with "-".
@@ -82,6 +81,15 @@ export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
         newLeft--;
       }
     }
+  }
+  return { hunks, read };
+}
+
+/** The hunks of one file's patch, with the numbers of their lines before and after the change. */
+export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
+  const { hunks, read } = createHunkReader();
+  for (const piece of piecesOfLines(patch)) {
+    read(piece);
     yield;
   }
   return hunks;
