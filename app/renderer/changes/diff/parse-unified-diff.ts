@@ -18,13 +18,14 @@ const SECTION = /^(?:diff --(?:git|cc|combined) |\* Unmerged path )/;
 
 /** The parts of a diff, each about one file. Joined with line feeds they are the diff again. */
 export function splitDiffSections(diff: string): string[] {
-  const starts = SECTION.test(diff) ? [0] : [];
+  const starts: number[] = [];
   // No pattern over the whole text: a long one would take it too long.
-  for (const beginning of ['\ndiff --', '\n* Unmerged path ']) {
-    for (let place = diff.indexOf(beginning); place >= 0; ) {
-      const start = place + 1;
-      if (SECTION.test(diff.slice(start, start + 20))) starts.push(start);
-      place = diff.indexOf(beginning, start);
+  for (const beginning of ['diff --', '* Unmerged path ']) {
+    let start = diff.indexOf(beginning);
+    while (start >= 0) {
+      const isLineStart = start === 0 || diff[start - 1] === '\n';
+      if (isLineStart && SECTION.test(diff.slice(start, start + 20))) starts.push(start);
+      start = diff.indexOf(beginning, start + 1);
     }
   }
   starts.sort((a, b) => a - b);
