@@ -17,7 +17,10 @@ async function open(hash = ''): Promise<Page> {
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);
   // A busy machine may leave a long file without colours.
-  await page.locator(hash === 'long' ? '.diff-row' : '.code-word').first().waitFor();
+  await page
+    .locator(hash === 'long' ? '.diff-row' : '.code-word')
+    .first()
+    .waitFor();
   return page;
 }
 
