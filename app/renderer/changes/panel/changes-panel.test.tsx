@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -5,12 +6,7 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { makeCheckout } from '../source/checkout-fixture';
 import { ChangesPanel } from './changes-panel';
-import {
-  autoSelectedChangeKey,
-  type CheckoutState,
-  chatCheckouts,
-  checkoutState,
-} from './checkout-states';
+import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './checkout-states';
 
 // Without a layout nothing would be in sight.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
@@ -65,16 +61,6 @@ it('opens the only thing that can be opened', () => {
   for (const [states, key] of cases) expect(autoSelectedChangeKey(states)).toBe(key);
 });
 
-it('keeps changes that cannot be read again, but does not say that there are none', () => {
-  const [checkout] = chatCheckouts({ conversation: null, projectPath: '/p', branch: 'main' });
-  if (!checkout) throw new Error('No folder is listed.');
-  const lost = (commitCount: number) => ({ changes: { files: [], commitCount }, error: 'Gone' });
-  const statusOf = (commitCount: number, isActive = true) =>
-    checkoutState({ ...checkout, isActive }, { uncommitted: {}, committed: lost(commitCount) })
-      .committed.status;
-  expect([statusOf(1), statusOf(0), statusOf(1, false)]).toEqual(['ready', 'error', 'error']);
-});
-
 async function open() {
   const { platform, git, write, folder } = await makeCheckout();
   const runGitAction = vi.fn(async () => ({ success: false, error: 'fatal: index.lock exists' }));
@@ -97,7 +83,8 @@ async function open() {
         </GitContextRefreshProvider>
       </PlatformProvider>,
     );
-  return { git, write, show, runGitAction };
+  const lose = () => rm(folder, { recursive: true });
+  return { git, write, lose, show, runGitAction };
 }
 
 it('shows a conflict, and does not commit it', async () => {
@@ -133,4 +120,14 @@ it('says why git could not commit, and follows a file that changes again', async
   await write('also.txt', 'other\n');
   await screen.findByRole('button', { name: /^also.txt/ });
   screen.getByRole('button', { name: /^new.txt/, current: true });
+});
+
+it('does not say of a lost folder that nothing has changed in it', async () => {
+  const { lose, show } = await open();
+  show();
+  await screen.findByText('No changes yet');
+  cleanup();
+  await lose();
+  show();
+  await screen.findByText("Couldn't load local changes");
 });

@@ -56,8 +56,9 @@ function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen: boole
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  const failed = uncommitted?.status === 'error' ? uncommitted : committed;
-  if (failed?.status === 'error') {
+  // That there was nothing when it could be read last says nothing.
+  const failed = uncommitted?.error === undefined ? committed : uncommitted;
+  if (failed?.error !== undefined) {
     return (
       <EmptyState
         kind="generic-error"

@@ -53,7 +53,8 @@ export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace):
 
 export type LoadState<Changes> =
   | { status: 'loading' }
-  | { status: 'ready'; changes: Changes }
+  /** With an error these are the last ones that could be read. */
+  | { status: 'ready'; changes: Changes; error?: string }
   | { status: 'error'; error: string };
 
 export interface CheckoutState extends ChatCheckout {
@@ -61,30 +62,24 @@ export interface CheckoutState extends ChatCheckout {
   committed: LoadState<CommittedChangeSet>;
 }
 
+/** Where the chat works, what was seen last says more than why it can't be read just now. */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,
-  isWorthMore: (changes: Changes) => boolean,
+  isActive: boolean,
 ): LoadState<Changes> {
-  if (changes !== undefined && (error === undefined || isWorthMore(changes))) {
-    return { status: 'ready', changes };
+  if (changes !== undefined && (isActive || error === undefined)) {
+    return { status: 'ready', changes, error };
   }
   return error === undefined ? { status: 'loading' } : { status: 'error', error };
 }
 
-const hasFiles = (changes: LocalChangeSet) => countChangedPaths(changes) > 0;
-const hasCommits = ({ commitCount }: CommittedChangeSet) => commitCount > 0;
-
-/**
- * Where the chat works, changes that were seen last say more than why they can't be read just now.
- * That there were none says nothing.
- */
 export const checkoutState = (
   checkout: ChatCheckout,
   { uncommitted, committed }: CheckoutChanges,
 ): CheckoutState => ({
   ...checkout,
-  uncommitted: loadState(uncommitted, (changes) => checkout.isActive && hasFiles(changes)),
-  committed: loadState(committed, (changes) => checkout.isActive && hasCommits(changes)),
+  uncommitted: loadState(uncommitted, checkout.isActive),
+  committed: loadState(committed, checkout.isActive),
 });
 
 /** What can be opened of a checkout. */
@@ -94,8 +89,8 @@ export interface ChangeDetails {
 }
 
 export function detailsOf({ id, uncommitted, committed }: CheckoutState): ChangeDetails {
-  const isDirty = uncommitted.status === 'ready' && hasFiles(uncommitted.changes);
-  const isAhead = committed.status === 'ready' && hasCommits(committed.changes);
+  const isDirty = uncommitted.status === 'ready' && countChangedPaths(uncommitted.changes) > 0;
+  const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
   return {
     uncommitted: isDirty ? { key: `${id}:uncommitted`, changes: uncommitted.changes } : null,
     committed: isAhead ? { key: `${id}:committed`, changes: committed.changes } : null,
