@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
 import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
@@ -24,11 +25,7 @@ afterEach(() => working.stop());
 it('a user reads, stages, reverts and commits what the agent has changed', async () => {
   const { page, project } = working;
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
-  const say = async (text: string) => {
-    const field = page.getByRole('textbox', { name: 'Message' });
-    await field.fill(text, WAIT);
-    await field.press('Enter');
-  };
+  const say = (text: string) => sendPrompt(page, text);
   const before = await runGit(['rev-parse', 'HEAD'], project);
   await say('write one.txt: first');
   await page.getByText('1 file changed').waitFor(WAIT);

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
@@ -67,11 +68,9 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   const chat = await working.newChat();
   const other = await working.newChat();
   await openChat(chat);
-  const field = page.getByRole('textbox', { name: 'Message' });
   const files = ['app.ts', 'logo.svg', 'plan.pdf', 'guide.md'];
   const wireframe = `wireframe Home: ${documents.wireframe}`;
-  await field.fill([...files.map((name) => `read ${name}`), wireframe].join(' then '), WAIT);
-  await field.press('Enter');
+  await sendPrompt(page, [...files.map((name) => `read ${name}`), wireframe].join(' then '));
   const card = page.getByRole('button', { name: /Open preview/ });
   await card.waitFor(WAIT);
   // Until then the answer grows, and its links are drawn anew.
@@ -150,8 +149,6 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await eventually(async () => expect(await panel().isVisible()).toBe(false));
 
   // The document with which a run ends opens by itself.
-  const field = page.getByRole('textbox', { name: 'Message' });
-  await field.fill('use hand_over_document {"file_path": "guide.md"}', WAIT);
-  await field.press('Enter');
+  await sendPrompt(page, 'use hand_over_document {"file_path": "guide.md"}');
   await panel().getByRole('heading', { name: 'Guide' }).waitFor(WAIT);
 }, 120_000);
