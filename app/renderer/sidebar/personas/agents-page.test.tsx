@@ -70,3 +70,22 @@ it('sends no new persona without a name, and keeps what was written when it is r
   expect(await screen.findByText('Too many.')).toBeTruthy();
   expect(screen.getByLabelText<HTMLInputElement>('Name *').value).toBe('Ada');
 });
+
+it('leaves whoever has gone on to another persona while one is saved', async () => {
+  const own = persona('b', { source: 'custom', is_mutable: true });
+  vi.spyOn(personasClient, 'listPersonas').mockResolvedValue([persona('a'), own]);
+  let answer = (_saved: ReviewerPersona) => {};
+  vi.spyOn(personasClient, 'updatePersona').mockReturnValue(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  render(<AgentsPage />);
+  fireEvent.click(await screen.findByText('Persona b'));
+  press('Edit');
+  press('Save');
+  fireEvent.click(screen.getByText('Persona a'));
+  answer({ ...own, name: 'Saved' });
+  await screen.findByText('Saved');
+  screen.getByRole('article', { name: 'Persona a' });
+});

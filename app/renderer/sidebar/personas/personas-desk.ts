@@ -58,7 +58,8 @@ export class PersonasDesk {
   write = (changes: Partial<PersonaForm>) =>
     this.state.publish((state) => ({
       ...state,
-      form: state.form && { ...state.form, ...changes },
+      // What is being saved stays as it is sent.
+      form: state.form && !state.isSaving ? { ...state.form, ...changes } : state.form,
     }));
   cancel = () => this.change({ form: null });
   dismissError = () => this.change({ error: null });
@@ -74,7 +75,8 @@ export class PersonasDesk {
         ? personasClient.updatePersona(selectedId, form)
         : personasClient.createPersona(form));
       this.put(persona);
-      this.select(persona.id);
+      // Whoever has gone on to another one stays there.
+      if (this.state.getSnapshot().form === form) this.select(persona.id);
     } catch (error) {
       this.change({ error: failureText(error, 'Failed to save') });
     }
