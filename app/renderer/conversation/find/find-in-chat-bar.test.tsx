@@ -46,3 +46,13 @@ it('finds what was typed after a pause, and says when there is nothing', async (
   await user.clear(input);
   await vi.waitFor(() => expect(count()).toBe(''));
 });
+
+it('leaves the cursor where it was before', async () => {
+  cleanup();
+  const before = document.body.appendChild(document.createElement('textarea'));
+  before.focus();
+  const bar = render(<FindInChatBar isOpen onClose={onClose} viewport={viewport} />);
+  await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('INPUT'));
+  bar.rerender(<FindInChatBar isOpen={false} onClose={onClose} viewport={viewport} />);
+  expect(document.activeElement).toBe(before);
+});

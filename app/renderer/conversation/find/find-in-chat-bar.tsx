@@ -47,6 +47,7 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   const isNew = text !== found.text;
 
   useEffect(() => {
+    const before = document.activeElement;
     const frame = requestAnimationFrame(() => {
       input.current?.focus();
       input.current?.select();
@@ -54,6 +55,8 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
     return () => {
       cancelAnimationFrame(frame);
       clearHighlights();
+      const isLost = document.activeElement === document.body;
+      if (isLost && before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
   }, []);
 
