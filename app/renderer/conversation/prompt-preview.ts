@@ -1,6 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { readStored, windowStorage, writeStored } from '../services/navigation/window-storage';
 import { createSnapshotStore } from '../services/snapshot-store';
+import { cutText } from './pills/cut-text';
 
 /** The first line of a new chat's first prompt is its name until it has a title. */
 
@@ -22,7 +23,7 @@ function writePreview(conversationId: string, preview: string | null): void {
 export function rememberPromptPreview(conversationId: string, prompt: string): void {
   const line = prompt.trim().split(/\r|\n/, 1)[0]?.trim();
   if (!line || readPreview(conversationId) !== null) return;
-  writePreview(conversationId, line.length > MAX_CHARS ? `${line.slice(0, MAX_CHARS)}…` : line);
+  writePreview(conversationId, line.length > MAX_CHARS ? `${cutText(line, MAX_CHARS)}…` : line);
 }
 
 export function usePromptPreview(
