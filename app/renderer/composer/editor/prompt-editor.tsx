@@ -1,4 +1,5 @@
 import { type ComponentType, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { PlainPromptField } from './plain-prompt-field';
 import type { PromptField, PromptFieldProps } from './prompt-field';
 import './prompt-editor.css';
@@ -41,8 +42,11 @@ export function PromptEditor({ ref, defaultText, ...props }: PromptFieldProps) {
       takeOver.current = () => {
         takeOver.current = null;
         const hasFocus = wrapper.current?.contains(document.activeElement) ?? false;
-        setStart(({ text }) => ({ text: field.current?.read() ?? text, hasFocus }));
-        setLoaded(() => Editor);
+        // At once: what is typed between the reading and the drawing would be lost.
+        flushSync(() => {
+          setStart(({ text }) => ({ text: field.current?.read() ?? text, hasFocus }));
+          setLoaded(() => Editor);
+        });
       };
       // An input method would lose the word that it is at.
       if (isMounted && !isComposing.current) takeOver.current();
