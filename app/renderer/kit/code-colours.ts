@@ -17,43 +17,70 @@ export function hasLongLine(code: string): boolean {
   return false;
 }
 
+interface AskedCode {
+  request: HighlightRequest;
+  settle(words: CodeWords | null): void;
+}
+
 let worker: Worker | null = null;
 let lastId = 0;
-const asked = new Map<number, (words: CodeWords | null) => void>();
+let patience: ReturnType<typeof setTimeout> | undefined;
+/** The worker reads them in this order, one at a time. */
+const asked = new Map<number, AskedCode>();
 
-/** Whoever waits gets the code without colours; it can be read without them, too. */
-function giveUp(reason: string): void {
+function settle(id: number, words: CodeWords | null): void {
+  asked.get(id)?.settle(words);
+  asked.delete(id);
+  waitForFirst();
+}
+
+function waitForFirst(): void {
+  clearTimeout(patience);
+  const [first] = asked.values();
+  if (first) patience = setTimeout(() => skip(first.request), PATIENCE_MS);
+}
+
+function endWorker(reason: string): void {
   console.warn('Code stays without colours:', reason);
   worker?.terminate();
   worker = null;
-  for (const settle of asked.values()) settle(null);
-  asked.clear();
+}
+
+/** What waits behind it is read by another worker. */
+function skip({ id, language }: HighlightRequest): void {
+  endWorker(`${language} took too long.`);
+  settle(id, null);
+  for (const { request } of asked.values()) post(request);
+}
+
+/** Whoever waits gets the code without colours; it can be read without them, too. */
+function giveUp(reason: string): void {
+  endWorker(reason);
+  for (const id of [...asked.keys()]) settle(id, null);
 }
 
 function startWorker(): Worker {
   const started = new Worker(new URL('./highlight-worker.ts', import.meta.url), { type: 'module' });
-  started.onmessage = ({ data }: MessageEvent<HighlightAnswer>) => {
-    asked.get(data.id)?.(data.words);
-    asked.delete(data.id);
-  };
+  started.onmessage = ({ data }: MessageEvent<HighlightAnswer>) => settle(data.id, data.words);
   started.onerror = ({ message }) => giveUp(message || 'The highlighter could not be loaded.');
   return started;
 }
 
+function post(request: HighlightRequest): void {
+  try {
+    worker ??= startWorker();
+    worker.postMessage(request);
+  } catch (error) {
+    giveUp(String(error));
+  }
+}
+
 function findWordsInWorker(code: string, language: string): Promise<CodeWords | null> {
-  const id = ++lastId;
+  const request = { id: ++lastId, code, language };
   return new Promise((resolve) => {
-    const timeout = setTimeout(() => giveUp(`${language} took too long.`), PATIENCE_MS);
-    asked.set(id, (words) => {
-      clearTimeout(timeout);
-      resolve(words);
-    });
-    try {
-      worker ??= startWorker();
-      worker.postMessage({ id, code, language } satisfies HighlightRequest);
-    } catch (error) {
-      giveUp(String(error));
-    }
+    asked.set(request.id, { request, settle: resolve });
+    if (asked.size === 1) waitForFirst();
+    post(request);
   });
 }
 

@@ -1,4 +1,4 @@
-import { render, waitFor } from '@testing-library/react';
+import { act, render, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 import { HighlightedCode } from './highlighted-code';
@@ -8,9 +8,13 @@ vi.stubGlobal(
   'Worker',
   class {
     onmessage?: (event: { data: HighlightAnswer }) => void;
+    isHanging = false;
     postMessage({ id, code, language }: HighlightRequest) {
+      this.isHanging ||= code === 'hang';
+      if (this.isHanging) return;
       queueMicrotask(() => this.onmessage?.({ data: { id, words: findWords(code, language) } }));
     }
+    terminate() {}
   },
 );
 
@@ -43,4 +47,18 @@ it('leaves code plain that is very long, or in a language that nobody knows', as
   );
   await waitFor(() => expect(wordsOf(container, 'keyword')).toEqual(['let']));
   expect(container.textContent).toBe(`${long}let blet clet d`);
+});
+
+it('goes on with the next code when one can not be read in time', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { container } = render(
+    <>
+      <HighlightedCode code="hang" language="ts" />
+      <HighlightedCode code="let e" language="ts" />
+    </>,
+  );
+  await act(() => vi.advanceTimersByTimeAsync(11_000));
+  expect(wordsOf(container, 'keyword')).toEqual(['let']);
+  vi.useRealTimers();
 });
