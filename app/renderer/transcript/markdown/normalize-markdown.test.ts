@@ -35,6 +35,11 @@ describe('loose markdown', () => {
       lines('flowchart LR', 'a --> b', '', 'Done'),
       lines('```mermaid', 'flowchart LR', 'a --> b', '```', '', 'Done'),
     ],
+    [
+      'words that also begin a diagram',
+      lines('graph the sales', 'pie charts', 'graph.add(a)'),
+      null,
+    ],
     ['headings', lines('a', '# b', 'c'), lines('a', '', '# b', 'c')],
     ['code as it is', lines('a', '```', '• b', '# c', '````', '- d', '- e'), null],
     [

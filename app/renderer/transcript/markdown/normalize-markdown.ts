@@ -14,8 +14,9 @@ const STRUCTURE = /^\s{0,3}(?:#{1,6}\s|```|[-*+]\s|\d+[.)]\s|>\s|\|.*\|)/;
 
 const LONGEST_WORD = 10_000;
 
+/** Some diagrams begin with an everyday word: "graph the sales" and "graph.add(node)" are none. */
 const DIAGRAM =
-  /^(?:graph|flowchart|sequenceDiagram|gantt|classDiagram|stateDiagram|erDiagram|journey|pie|quadrantChart|requirementDiagram|gitGraph|C4Context)\b/;
+  /^(?:(?:graph|flowchart)\s+(?:TB|TD|BT|LR|RL)\b|pie\s+(?:title|showData)\b|(?:graph|flowchart|gantt|journey|pie)[ \t;]*(?:[\r\n]|$)|(?:sequenceDiagram|classDiagram|stateDiagram|erDiagram|quadrantChart|requirementDiagram|gitGraph|C4Context)\b)/;
 const COPIED_DIAGRAM_ERROR = /Syntax error in text\r?\nmermaid version [\d.]+/g;
 
 export const looksLikeDiagram = (text: string): boolean => DIAGRAM.test(text.trim());
