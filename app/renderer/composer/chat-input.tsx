@@ -3,11 +3,11 @@ import { classNames, DisabledControlHint } from '../kit';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerChips } from './composer-chips';
 import { AttachButton, SendButton, StopButton, VoiceButton } from './composer-foot';
+import { ComposerFooter } from './composer-footer';
 import { ComposerModel, ComposerPermissions } from './composer-settings';
 import { composerPlaceholder } from './composer-words';
 import { VoiceRecordingBar } from './dictation/voice-recording-bar';
 import { PromptEditor } from './editor/prompt-editor';
-import { ContextMeter } from './models/context-meter';
 import { useComposer } from './use-composer';
 import './chat-input.css';
 
@@ -114,10 +114,9 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           )}
         </div>
         {!compact && (
-          <div className="u-prompt__footer">
-            {props.footer ?? <span />}
-            <ContextMeter contextUsage={props.contextUsage} draft={draft.text} />
-          </div>
+          <ComposerFooter contextUsage={props.contextUsage} draft={draft.text}>
+            {props.footer}
+          </ComposerFooter>
         )}
         <input ref={chooser} type="file" multiple hidden onChange={files.onChosen} />
       </div>

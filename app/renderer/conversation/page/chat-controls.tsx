@@ -4,6 +4,7 @@ import { attachmentProcessingNotice } from '../../composer/attachments/attachmen
 import type { ComposerAttachment } from '../../composer/attachments/composer-attachment';
 import { isUnsupportedFileType } from '../../composer/attachments/unsupported-file-type';
 import { ChatInput } from '../../composer/chat-input';
+import { ComposerFooter } from '../../composer/composer-footer';
 import { SuggestedPrompts } from '../../composer/landing/suggested-prompts';
 import { NextActionPills } from '../../composer/models/next-action-pills';
 import { ComposerTray } from '../../composer/trays/composer-tray';
@@ -143,12 +144,22 @@ export function ChatControls(props: ChatControlsProps) {
         onDeleteQueuedMessage={(message) => void chat.handleQueuedDelete(message)}
       />
       {question ? (
-        <PermissionPromptCard
-          prompt={question}
-          selectedChoiceId={chat.selectedPermissionChoiceId}
-          onSelect={(choice) => void chat.handlePermissionChoice(choice)}
-          onDeny={() => void chat.handlePermissionDeny()}
-        />
+        <>
+          <PermissionPromptCard
+            prompt={question}
+            selectedChoiceId={chat.selectedPermissionChoiceId}
+            onSelect={(choice) => void chat.handlePermissionChoice(choice)}
+            onDeny={() => void chat.handlePermissionDeny()}
+          />
+          {!isReadOnly && (
+            <ComposerFooter
+              contextUsage={composing.input.contextUsage}
+              draft={composing.input.initialDraft ?? ''}
+            >
+              {gitBar.bar}
+            </ComposerFooter>
+          )}
+        </>
       ) : (
         !isReadOnly && <ChatInput {...composing.input} footer={gitBar.bar} />
       )}
