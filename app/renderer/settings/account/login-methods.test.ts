@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { authChannels, loginErrorChannels } from '../../../shared/channels/auth';
 import { reply, stubService } from '../../services/cloud/service-fixture';
+import { authSession } from '../../services/session/auth-session';
 import { snapshotOf } from '../../services/session/session-fixture';
 import { createLoginMethods } from './login-methods';
 
@@ -43,8 +44,26 @@ it('shows a link as under way until the service tells of it', async () => {
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(methods.getSnapshot().connecting).toBe('google');
   service.linked.google = true;
-  bridge.emit(authChannels.onSessionChanged, snapshotOf());
+  bridge.emit(authChannels.onSessionChanged, snapshotOf({ generation: 2 }));
   await shows({ known: { linked: { google: true } }, connecting: null, error: null });
+});
+
+it('comes to rest while the token is old and can not be renewed', async () => {
+  const { bridge, sent, shows } = follow();
+  await shows({ known: { offered: OFFERED } });
+  const waiting = snapshotOf({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
+  let questions = 0;
+  bridge.answer(authChannels.acquireAccessToken, () => {
+    // Whoever asks for a token makes the main process tell the session to everybody.
+    if (++questions < 20) bridge.emit(authChannels.onSessionChanged, waiting);
+    return waiting;
+  });
+  authSession.applyDesktopSessionSnapshot(waiting);
+  sent.length = 0;
+  window.dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(sent.length).toBeGreaterThanOrEqual(4));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(questions).toBe(2);
 });
 
 it('says why a link did not begin or did not succeed, beside the methods', async () => {

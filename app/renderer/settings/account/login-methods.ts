@@ -6,6 +6,7 @@ import {
 } from '../../../shared/auth-error';
 import { linkLoginMethodErrorMessage } from '../../../shared/auth-login-error-message';
 import { authApi, type LoginProviders } from '../../services/session/auth-api';
+import { onSessionChanged } from '../../services/session/on-session-changed';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 export const loginMethodNames: Record<AuthErrorProvider, string> = {
@@ -98,12 +99,11 @@ export function createLoginMethods(email: string) {
       };
       reload();
       window.addEventListener('focus', reload);
-      const auth = window.DesktopBridge?.auth;
-      const unsubscribeSession = auth?.onSessionChanged(reload);
-      const unsubscribeErrors = auth?.onLoginError(showLinkError);
+      const unsubscribeSession = onSessionChanged(reload);
+      const unsubscribeErrors = window.DesktopBridge?.auth?.onLoginError(showLinkError);
       return () => {
         window.removeEventListener('focus', reload);
-        unsubscribeSession?.();
+        unsubscribeSession();
         unsubscribeErrors?.();
       };
     },

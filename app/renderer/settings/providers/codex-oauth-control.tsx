@@ -4,6 +4,7 @@ import type { CodexOAuthStatus } from '../../../shared/channels/credentials';
 import { OpenAILogo } from '../../kit';
 import type { ReconnectRequest } from '../../regions';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { onSessionChanged } from '../../services/session/on-session-changed';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ProviderSignInOptions, SignInFamily } from './provider-sign-in';
 import { SignInRow } from './sign-in-row';
@@ -26,11 +27,7 @@ const CHATGPT: ProviderSignInOptions = {
     const cleanUps = new CleanUps();
     const bridge = window.DesktopBridge;
     if (bridge) {
-      cleanUps.add(
-        bridge.auth.onSessionChanged(read),
-        bridge.onReady(read),
-        bridge.onReconnected(read),
-      );
+      cleanUps.add(onSessionChanged(read), bridge.onReady(read), bridge.onReconnected(read));
     }
     return cleanUps.run;
   },
