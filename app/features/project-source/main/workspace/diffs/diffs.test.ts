@@ -216,6 +216,13 @@ describe('the channels', () => {
     await write('readme.md', 'changed');
     await shell.call(revertFile, project, 'readme.md');
     expect(await readFile(join(project, 'readme.md'), 'utf8')).toBe('A project');
+    for (const name of ['readme.md', 'd.txt']) {
+      await write(name, 'staged');
+      await shell.call(stageFile, project, name);
+      await write(name, 'changed later');
+      expect(await shell.call(revertFile, project, name)).toMatchObject({ success: true });
+      expect(await readFile(join(project, name), 'utf8')).toBe('staged');
+    }
     await writeFile(join(project, '.git/index.lock'), '');
     expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({
       success: false,

@@ -5,12 +5,6 @@ import { normaliseRelativeGitPath } from './relative-git-path';
 
 const GIT_ACTION_TIMEOUT_MS = 60_000;
 
-const REVERT: Record<string, readonly string[]> = {
-  staged: ['restore', '--staged'],
-  untracked: ['clean', '-f'],
-  unstaged: ['restore', '--worktree', '--source=HEAD'],
-};
-
 /** For a folder that the caller has authorised. A name with wildcards stands only for itself. */
 async function runOnFile(
   root: string,
@@ -32,5 +26,17 @@ async function runOnFile(
 export const stageProjectFile = async (root: string, filePath: string) =>
   runOnFile(root, ['add'], normaliseRelativeGitPath(filePath));
 
-export const revertProjectFile = async (root: string, filePath: string, mode?: GitRevertMode) =>
-  runOnFile(root, REVERT[mode ?? ''] ?? REVERT.unstaged ?? [], normaliseRelativeGitPath(filePath));
+/** What has been staged of a file is kept, also where it is the only place that has it. */
+async function hasStagedContent(root: string, path: string): Promise<boolean> {
+  const staged = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=AMT'];
+  const result = await runGitCommand(['--literal-pathspecs', ...staged, '--', path], root);
+  return result.code !== 0 || result.stdout !== '';
+}
+
+export async function revertProjectFile(root: string, filePath: string, mode?: GitRevertMode) {
+  const path = normaliseRelativeGitPath(filePath);
+  if (mode === 'staged') return runOnFile(root, ['restore', '--staged'], path);
+  if (mode === 'untracked') return runOnFile(root, ['clean', '-f'], path);
+  const source = (await hasStagedContent(root, path)) ? [] : ['--source=HEAD'];
+  return runOnFile(root, ['restore', '--worktree', ...source], path);
+}
