@@ -150,6 +150,7 @@ describe('a push', () => {
       error: expect.stringContaining('origin'),
     });
     await git('remote', 'add', 'origin', remote);
+    await git('tag', 'main');
     expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: true });
     await commitFile(project, 'a', 'a');
     expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: false });

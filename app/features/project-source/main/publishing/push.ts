@@ -176,6 +176,7 @@ export async function pushGitBranch(
   if (!(await git(['remote'])).split('\n').includes('origin')) {
     return refuse('No remote named origin is configured for this repo.');
   }
-  await git(['push', '-u', 'origin', state.branch]);
+  // In full: a tag can have the same name.
+  await git(['push', '-u', 'origin', `refs/heads/${state.branch}`]);
   return { success: true, upstreamSet: true };
 }

@@ -103,17 +103,24 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   return null;
 }
 
+/** Git's own short names differ where a tag is called like the branch. */
+export const branchNameOf = (ref: string): string => ref.replace(/^refs\/heads\//, '');
+
+/** Null while no branch is checked out. */
+export async function checkedOutBranch(folder: string): Promise<string | null> {
+  const ref = await textOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder));
+  return ref && branchNameOf(ref);
+}
+
 /** The context of a repository's top level. */
 export async function buildLocalContext(projectPath: string): Promise<GitContext> {
-  const git = (...args: string[]) => run('git', args, projectPath);
-  const topLevel = canonicalFilesystemPath(await git('rev-parse', '--show-toplevel'));
-  const branch =
-    (await textOrNull(git('symbolic-ref', '--short', 'HEAD'))) ??
-    (await git('rev-parse', '--abbrev-ref', 'HEAD'));
+  const answer = await run('git', ['rev-parse', '--show-toplevel'], projectPath);
+  const topLevel = canonicalFilesystemPath(answer);
+  const branch = await checkedOutBranch(projectPath);
   if (!isSameFolder(topLevel, projectPath)) {
     throw new Error('Git workflows require registering the repository root.');
   }
-  if (!branch || branch === 'HEAD') {
+  if (!branch) {
     throw new Error('Check out a local branch before using git actions in Vostrel.');
   }
   return {

@@ -8,7 +8,7 @@ import type {
   GitBranchSwitchRequest,
 } from '../../../contract/branches';
 import type { GitContext } from '../../../contract/git-context';
-import { buildLocalContext, run, validateBranchName } from '../git-context';
+import { branchNameOf, buildLocalContext, run, validateBranchName } from '../git-context';
 
 const LOCAL = 'refs/heads/';
 
@@ -33,6 +33,10 @@ export interface ListedWorktree {
   /** Null while none is checked out. */
   branch: string | null;
 }
+
+/** "HEAD" while no branch is checked out; fails before the first commit. */
+const currentBranchOf = async (folder: string): Promise<string> =>
+  branchNameOf(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
 /** The checkouts that git knows of a repository, its own first; some may be gone from the disk. */
 export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
@@ -68,12 +72,13 @@ export async function listGitBranchesForProject(
 ): Promise<GitBranchListing> {
   const git = gitIn(folder);
   const [currentBranch, held, names] = await Promise.all([
-    git('rev-parse', '--abbrev-ref', 'HEAD').catch(() => null),
+    currentBranchOf(folder).catch(() => null),
     checkedOutWorktreeBranches(folder),
-    git('for-each-ref', 'refs/heads', '--format=%(refname:short)'),
+    git('for-each-ref', 'refs/heads', '--format=%(refname)'),
   ]);
   const wanted = query.toLowerCase();
   const branches = linesOf(names)
+    .map(branchNameOf)
     .filter((name) => !held.has(name) && name.toLowerCase().includes(wanted))
     .map((name) => ({ name, current: name === currentBranch }));
   return { branches, currentBranch };
@@ -86,8 +91,9 @@ export async function resolveBranchStartPoint(folder: string, branch: string): P
       () => true,
       () => false,
     );
-  if (await exists(LOCAL + branch)) return branch;
-  return (await exists(`refs/remotes/origin/${branch}`)) ? `origin/${branch}` : branch;
+  const refs = [LOCAL + branch, `refs/remotes/origin/${branch}`];
+  for (const ref of refs) if (await exists(ref)) return ref;
+  return branch;
 }
 
 const hasConflicts = async (folder: string): Promise<boolean> =>
@@ -119,11 +125,11 @@ export async function switchGitBranchForProject(
   if (newBranch) {
     const name = await validateBranchName(folder, newBranch, 'New branch');
     const base = baseBranch && (await validateBranchName(folder, baseBranch, 'Base branch'));
-    const current = await git('rev-parse', '--abbrev-ref', 'HEAD').catch(() => 'HEAD');
+    const current = await currentBranchOf(folder).catch(() => 'HEAD');
     if (current === 'HEAD') {
       throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
     }
-    const start = base ? await resolveBranchStartPoint(folder, base) : current;
+    const start = base ? await resolveBranchStartPoint(folder, base) : LOCAL + current;
     await git('switch', '--no-track', '-c', name, start);
   } else if (branch) {
     const name = await validateBranchName(folder, branch);
@@ -145,7 +151,7 @@ export async function summariseGitBranch(
   const base = await validateBranchName(folder, baseBranch, 'Base branch');
   const textOf = (...args: string[]) => git(...args).catch(() => '');
   const [branch, subjects, paths, diffstat] = await Promise.all([
-    git('rev-parse', '--abbrev-ref', 'HEAD'),
+    currentBranchOf(folder),
     textOf('log', '--format=%s', `${base}..HEAD`),
     textOf('diff', '--name-only', `${base}...HEAD`),
     textOf('diff', '--shortstat', `${base}...HEAD`),

@@ -7,6 +7,7 @@ import type { GitContext } from '../../../contract/git-context';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import {
   canonicalFilesystemPath,
+  checkedOutBranch,
   detectDefaultBranch,
   type ProjectAdmission,
   run,
@@ -153,7 +154,7 @@ async function verifyWorktree(folder: string, { path, branch }: Made): Promise<s
     throw new Error('Original repository top-level path changed during worktree creation.');
   }
   const isItself = isSameFolder(await pathFrom(path, '--show-toplevel'), path);
-  if (!isItself || (await run('git', ['symbolic-ref', '--short', 'HEAD'], path)) !== branch) {
+  if (!isItself || (await checkedOutBranch(path)) !== branch) {
     throw new Error('Created worktree path or branch did not match the trusted handoff result.');
   }
   const [own, common] = [

@@ -18,6 +18,8 @@ import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
 import { ConversationFolders } from '../conversation-folders';
+import { buildLocalContext } from '../git-context';
+import { listGitBranchesForProject } from './branches';
 import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
 import { setupGitContextIpc } from './git-context-channels';
 import type { MoveServices } from './move-conversation';
@@ -117,6 +119,19 @@ describe('a worktree', () => {
     await expect(git('config', `branch.${context.branch}.remote`)).rejects.toThrow();
     await creation.rollback();
     await expectNothingMade();
+  });
+
+  it('begins at the branch where a tag has the same name', async () => {
+    await git('tag', 'main');
+    await commitFile(project, 'later', '');
+    const creation = await create();
+    if (!creation.success) throw new Error(creation.error);
+    expect(creation.context.headSha).toBe(await git('rev-parse', 'HEAD'));
+    expect(await buildLocalContext(project)).toMatchObject({ branch: 'main' });
+    expect(await listGitBranchesForProject(project)).toMatchObject({
+      currentBranch: 'main',
+      branches: [{ name: 'main', current: true }],
+    });
   });
 
   it('can stand beside a project without a commit', async () => {
