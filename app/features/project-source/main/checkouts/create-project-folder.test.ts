@@ -175,11 +175,13 @@ describe('a picked folder', () => {
   it('is trusted when it has a repository of its own', async () => {
     const own = await desktop.folder('own');
     await makeRepository(own);
+    desktop.origins.noteCreated(own, desktop.registry.generation());
     const link = join(desktop.home, 'link');
     await symlink(own, link);
     desktop.choose = async () => link;
     expect(await pick()).toMatchObject({ success: true, path: link, hasGit: true });
     expect(desktop.registry.isRegistered(own)).toBe(true);
+    expect(desktop.origins.isCreatedIn(own, desktop.registry.generation())).toBe(false);
 
     const inner = await desktop.folder('own', 'inner');
     desktop.choose = async () => inner;

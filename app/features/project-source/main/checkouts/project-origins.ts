@@ -21,5 +21,11 @@ export class ProjectOrigins {
   /** The user brought it: it has to have a repository of its own. */
   noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
+  /** What the user picks is no new project, wherever it came from. */
+  notePicked(folder: string): void {
+    this.created.delete(canonicalPathKey(folder));
+    this.noteImported(folder);
+  }
+
   isImported = (folder: string): boolean => this.imported.has(canonicalPathKey(folder));
 }
