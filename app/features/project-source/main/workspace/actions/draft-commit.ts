@@ -41,7 +41,7 @@ export async function draftGitCommitMessageForProject(
   const nothing = { diff: '', untrackedPaths: [] };
   const [staged, unstaged] = await Promise.all([
     readGitDiff(checkout, 'staged', roots).catch(() => nothing),
-    readGitDiff(checkout, 'unstaged', roots).catch(() => nothing),
+    readGitDiff(checkout, 'unstaged', roots, MAX_DRAFT_DIFF_CHARS).catch(() => nothing),
   ]);
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n');
   if (!diff.trim()) throw new Error('Enter a commit message or make changes before committing.');

@@ -39,11 +39,15 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
 const listUntracked = async ({ git }: AllowedProject) =>
   splitPaths(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
-/** All changes of a checkout as one diff. */
+/**
+ * All changes of a checkout as one diff. Whoever reads only its beginning says how much: new files
+ * after that are named, but not read.
+ */
 export async function readGitDiff(
   root: string,
   mode: GitDiffMode | undefined,
   trustedRoots: Iterable<AllowedRoot>,
+  wantedCharacters = Number.POSITIVE_INFINITY,
 ): Promise<GitDiffText> {
   const wanted = checkMode(mode);
   return withAllowedProject(root, trustedRoots, async (project) => {
@@ -52,10 +56,12 @@ export async function readGitDiff(
     if (wanted === 'staged') return { diff, untrackedPaths: [] };
     const untrackedPaths = await listUntracked(project);
     const parts = [diff];
-    for (let place = 0; place < untrackedPaths.length; place += FILES_AT_ONCE) {
+    let missing = wantedCharacters - diff.length;
+    for (let place = 0; place < untrackedPaths.length && missing >= 0; place += FILES_AT_ONCE) {
       const next = untrackedPaths.slice(place, place + FILES_AT_ONCE);
       const diffs = await Promise.all(next.map((path) => synthesiseUntrackedDiff(project, path)));
       parts.push(...diffs);
+      missing -= diffs.join('').length;
     }
     return { diff: parts.join(''), untrackedPaths };
   });
