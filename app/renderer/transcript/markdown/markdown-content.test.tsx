@@ -90,6 +90,14 @@ describe('a text', () => {
     expect(draw(text).querySelector('.markdown-content')?.innerHTML).toBe(whole);
   });
 
+  it('has its code in colours once it goes on behind it', () => {
+    const code = '```ts\nlet a = 1;\n```\n\n';
+    const text = `${code}${'Some words. '.repeat(40)}\n\n${code}`;
+    const container = draw(text, { isGrowing: true });
+    expect(container.querySelectorAll('[aria-label="Code"]')).toHaveLength(2);
+    expect(container.querySelectorAll('.markdown-code-block__lines')).toHaveLength(1);
+  });
+
   it('shows the source of diagrams while it grows', () => {
     const text = '```mermaid\npie\n```\n\na';
     expect(draw(text, { isGrowing: true }).querySelector('figure')).toBeNull();

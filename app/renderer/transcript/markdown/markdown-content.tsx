@@ -11,7 +11,11 @@ import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
 import { type LinksOfPieces, useLinksOfPieces, useNamesakes } from './links-of-pieces';
 import { markdownElements } from './markdown-elements';
-import { type MarkdownOptions, MarkdownOptionsProvider } from './markdown-options';
+import {
+  GrowingPieceContext,
+  type MarkdownOptions,
+  MarkdownOptionsProvider,
+} from './markdown-options';
 import { hasStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
 import { parsedPlugin, parseMarkdown } from './parse-markdown';
 import { pictureLinksPlugin } from './picture-links';
@@ -156,16 +160,20 @@ export const MarkdownContent = memo(function MarkdownContent({
         )}
       >
         {pieces.map((piece, index) => (
-          <MarkdownPiece
+          <GrowingPieceContext
             // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only ever added
             key={index}
-            index={index}
-            text={piece}
-            isStructured={isStructured}
-            options={options}
-            fileExists={fileExists}
-            links={links}
-          />
+            value={isGrowing && index === pieces.length - 1}
+          >
+            <MarkdownPiece
+              index={index}
+              text={piece}
+              isStructured={isStructured}
+              options={options}
+              fileExists={fileExists}
+              links={links}
+            />
+          </GrowingPieceContext>
         ))}
         {variant === 'chat' && <CloudPreviewChip content={content} />}
       </div>

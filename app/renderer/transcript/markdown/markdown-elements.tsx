@@ -1,5 +1,5 @@
 import type { Element, ElementContent } from 'hast';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useContext } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { MermaidDiagram } from '../diagrams/mermaid-diagram';
@@ -8,7 +8,7 @@ import { CloudPreviewLink } from './cloud-preview-link';
 import { CodeBlock } from './code-block';
 import { looksLikeShell } from './fence-language';
 import { MarkdownLink } from './markdown-link';
-import { useMarkdownOptions } from './markdown-options';
+import { GrowingPieceContext, useMarkdownOptions } from './markdown-options';
 import { looksLikeDiagram } from './normalize-markdown';
 
 /** How the parts of a text are drawn where the browser's own elements don't do. */
@@ -45,6 +45,7 @@ function diagramIn(text: string, language: string | null): string | null {
 
 function Fence({ node }: ExtraProps) {
   const { variant, isGrowing } = useMarkdownOptions();
+  const isInGrowingPiece = useContext(GrowingPieceContext);
   const [code] = node?.children ?? [];
   if (code?.type !== 'element') return null;
   const text = textOf(code).replace(/\n$/, '');
@@ -57,7 +58,7 @@ function Fence({ node }: ExtraProps) {
       code={text}
       lang={language ?? (looksLikeShell(text) ? 'bash' : null)}
       variant={variant}
-      isGrowing={isGrowing}
+      isGrowing={isInGrowingPiece}
     />
   );
 }

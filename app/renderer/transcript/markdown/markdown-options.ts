@@ -15,9 +15,12 @@ export interface MarkdownOptions {
   /** The shown document: its links start from its folder. */
   documentBasePath?: string;
   projectPath?: string;
-  /** Diagrams and colours wait for the end of the text. */
+  /** Diagrams wait for the end of the text. */
   isGrowing: boolean;
 }
+
+/** Whether the piece around it is the one that grows: its code has no colours yet. */
+export const GrowingPieceContext = createContext(false);
 
 const OptionsContext = createContext<MarkdownOptions | null>(null);
 export const MarkdownOptionsProvider = OptionsContext.Provider;
