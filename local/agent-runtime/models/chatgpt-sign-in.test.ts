@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { ChatGptSignIns } from './chatgpt-sign-in';
@@ -23,6 +23,7 @@ beforeEach(async () => {
   signIns = new ChatGptSignIns((secret) => concealed.push(secret), env);
 });
 afterEach(async () => {
+  vi.restoreAllMocks();
   accounts.stop();
   await rm(folder, { recursive: true });
 });
@@ -51,9 +52,13 @@ it('asks the user to connect again when the account is gone', async () => {
   await connect('unknown-refresh');
   await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
   await connect();
-  const renewing = expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
-  await store.clear('ann');
-  await renewing;
+  const ask = fetch;
+  vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+    const answer = await ask(...request);
+    await store.clear('ann');
+    return answer;
+  });
+  await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
   expect(await store.read('ann')).toBeNull();
   const failure = await signIns.current('ann').catch(readFailure);
   expect(turnErrorOf(failure as never, 'ChatGPT', 'm').code).toBe('codex_oauth_reconnect_required');
