@@ -180,6 +180,8 @@ describe('git in a trusted folder', () => {
     const index = () => readFile(join(project, '.git/index'));
     const before = await index();
     await list('unstaged');
+    expect(await readGitDiff(project, 'unstaged', roots)).toEqual({ diff: '', untrackedPaths: [] });
+    expect(await readGitDiffFile(project, 'a.txt', 'unstaged', roots)).toMatchObject({ diff: '' });
     expect(await index()).toEqual(before);
   });
 });

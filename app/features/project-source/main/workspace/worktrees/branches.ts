@@ -97,7 +97,7 @@ export async function resolveBranchStartPoint(folder: string, branch: string): P
 }
 
 const hasConflicts = async (folder: string): Promise<boolean> =>
-  Boolean(await run('git', ['diff', '--name-only', '--diff-filter=U'], folder));
+  Boolean(await run('git', ['ls-files', '--unmerged'], folder));
 
 /** Fails while another branch in this folder could harm what is under way there. */
 export async function ensureSafeCheckout(folder: string): Promise<void> {
