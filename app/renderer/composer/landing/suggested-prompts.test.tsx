@@ -1,5 +1,7 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
+import { promptEditorExtensions } from '../editor/prompt-editor-extensions';
+import { createPromptMarkdown } from '../editor/prompt-markdown';
 import { SuggestedPrompts } from './suggested-prompts';
 
 it('asks what a website is for before it suggests the prompt', () => {
@@ -26,6 +28,8 @@ it('asks what a website is for before it suggests the prompt', () => {
     '- Primary goal: book',
     '- Required content: prices',
   ]);
-  expect(prompt.split('\n')).toHaveLength(5);
+  const blocks = createPromptMarkdown(promptEditorExtensions).read(prompt).content ?? [];
+  expect(blocks.map(({ type }) => type)).toEqual(['paragraph', 'bulletList', 'paragraph']);
+  expect(JSON.stringify(blocks.at(-1))).toContain('Treat these answers as requirements.');
   expect(screen.getByRole('list', { name: 'Suggested prompts' })).toBeTruthy();
 });

@@ -27,6 +27,8 @@ const websiteBriefPrompt = ({ audience, goal, content }: WebsiteBrief) =>
     `- Audience: ${audience}`,
     `- Primary goal: ${goal}`,
     `- Required content: ${content}`,
+    // Else it would be read as part of the last point.
+    '',
     'Treat these answers as requirements. If one critical implementation detail is still missing, ask one focused follow-up question before coding; otherwise start building.',
   ].join('\n');
 
