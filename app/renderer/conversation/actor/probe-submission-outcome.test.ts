@@ -30,10 +30,10 @@ it.each<[string, unknown[], unknown[], string]>([
     'present',
   ],
   [
-    'not to be told while the conversation moves on',
+    'there while the conversation moves on all the time',
     [revision, revision, revision],
-    [moved(), moved(), moved()],
-    'inconclusive',
+    [moved(), moved(), moved(), projection(12, [held])],
+    'present',
   ],
   ['not to be told without a revision', [moved()], [], 'inconclusive'],
   ['not to be told after a failure', [revision], [reply({}, 500)], 'inconclusive'],

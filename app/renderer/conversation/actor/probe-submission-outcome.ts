@@ -1,5 +1,9 @@
 import { withDeadline } from '../../../../base/common/deadline';
-import type { ActorCommandRecord, CommandReceipt } from '../../services/cloud/actors/actor-records';
+import type {
+  ActorCommandRecord,
+  ActorProjection,
+  CommandReceipt,
+} from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 
@@ -18,26 +22,34 @@ const receiptOf = ({ snapshot, ...record }: ActorCommandRecord): CommandReceipt 
   stored: { ...record, latest_snapshot: snapshot },
 });
 
+function outcomeIn({ commands }: ActorProjection, commandId: string): SubmissionProbeOutcome {
+  const record = commands.find(({ command }) => command.command_id === commandId);
+  return record ? { outcome: 'present', acceptance: receiptOf(record) } : { outcome: 'absent' };
+}
+
 async function probe(
   conversationId: string,
   commandId: string,
   signal: AbortSignal,
 ): Promise<SubmissionProbeOutcome> {
+  const scope = { commandIds: [commandId], signal };
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
     const expectedRevision = await cloudApi.getActorProjectionRevision(conversationId, signal);
-    const options = { commandIds: [commandId], expectedRevision, signal };
     const projection = await cloudApi
-      .getActorConversationProjection(conversationId, options)
+      .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
       .catch((error: unknown) => {
         // The conversation has moved on between the two.
         if (error instanceof ChatApiError && error.status === 409) return null;
         throw error;
       });
-    if (!projection) continue;
-    const record = projection.commands.find(({ command }) => command.command_id === commandId);
-    return record ? { outcome: 'present', acceptance: receiptOf(record) } : { outcome: 'absent' };
+    if (projection) return outcomeIn(projection, commandId);
   }
-  return INCONCLUSIVE;
+  // A running turn moves it on all the time: whatever it has come to now will do.
+  const newest = { ...scope, requireFresh: true };
+  return outcomeIn(
+    await cloudApi.getActorConversationProjection(conversationId, newest),
+    commandId,
+  );
 }
 
 /** Asks the service whether a prompt arrived whose sending was cut off. Never rejects. */
