@@ -16,7 +16,7 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { snapshotOf } from '../../services/session/session-fixture';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { projection } from '../actor/actor-records-fixture';
+import { projection, record } from '../actor/actor-records-fixture';
 import { ChatPage } from './chat-page';
 
 // The plain field takes the text as long as the editor is not there.
@@ -30,6 +30,8 @@ const NO_PROVIDERS: ProviderAvailability = {
   default_model_selection: model,
   model_catalog: [],
 };
+
+const CONVERSATION = { id: 'c1', title: null, project_id: null, status: 'active' };
 
 /** The window of a user whose computer can work, at a service that offers only what the test answers. */
 function openWindow(answer: Parameters<typeof stubService>[0]) {
@@ -101,12 +103,7 @@ it('lets go of the word that a chat could not be loaded', async () => {
   openWindow(({ path }) =>
     path.includes('/projection')
       ? reply({ detail: 'Out of order' }, 500)
-      : path === '/chat/conversations/c1' && {
-          id: 'c1',
-          title: null,
-          project_id: null,
-          status: 'active',
-        },
+      : path === '/chat/conversations/c1' && CONVERSATION,
   );
   render(drawn({ conversationId: 'c1' }));
   await screen.findByText('Out of order');
@@ -131,12 +128,7 @@ it('gives the composer back to whoever has answered an agent’s question', asyn
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
-      : path === '/chat/conversations/c1' && {
-          id: 'c1',
-          title: null,
-          project_id: null,
-          status: 'active',
-        },
+      : path === '/chat/conversations/c1' && CONVERSATION,
   );
   const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
   const prompt = { requestId: 'q', correlationId: 'q', command: 'ls', choices: [choice] };
@@ -149,4 +141,18 @@ it('gives the composer back to whoever has answered an agent’s question', asyn
   await userEvent.click(await screen.findByRole('button', { name: 'Allow once' }));
   const field = await screen.findByRole('textbox');
   await waitFor(() => expect(document.activeElement).toBe(field));
+});
+
+it('reads the files on another desktop anew when a chat with finished turns is opened', async () => {
+  openWindow(({ path }) =>
+    path.includes('/projection')
+      ? projection(1, [record('a', { state: 'processed' })])
+      : path === '/chat/conversations/c1' &&
+        // The turns are there before it.
+        new Promise((resolve) => setTimeout(resolve, 100, CONVERSATION)),
+  );
+  const projectSurface = { remoteConversationId: 'c1' } as ChatPageProps['projectSurface'];
+  const fileViewer = { refreshProjectFiles: vi.fn() } as unknown as ChatPageProps['fileViewer'];
+  render(drawn({ conversationId: 'c1', projectSurface, fileViewer }));
+  await waitFor(() => expect(fileViewer.refreshProjectFiles).toHaveBeenCalledOnce());
 });

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatPageProps } from '../../regions';
 import type { TranscriptActions } from '../../transcript/messages/transcript-actions';
@@ -15,14 +15,19 @@ export function useRowActions(
   const { fileExists, openFile, filesChanged } = useProjectFiles(projectSurface, showError);
   const { credits, reach, context, files, pills } = parts;
 
+  const { remoteConversationId } = projectSurface;
+  const [endings, setEndings] = useState(0);
+  useEffect(() => {
+    // On which desktop the files are may be known only after the turns are.
+    if (endings > 0 && remoteConversationId) fileViewer.refreshProjectFiles();
+  }, [endings, remoteConversationId, fileViewer]);
+
   const wasLoaded = useRef(false);
   const isLoaded = thread.conversation?.id === conversationId;
   useFinishedCommands(conversationId, thread.threadStore.state.commandsById, (finished) => {
     const ranHere = finished.filter(({ hasRunHere }) => hasRunHere);
-    if (wasLoaded.current) {
-      filesChanged();
-      if (projectSurface.remoteConversationId) fileViewer.refreshProjectFiles();
-    }
+    setEndings((count) => count + 1);
+    if (wasLoaded.current) filesChanged();
     context.refreshContextUsage();
     const usedCredits = ranHere.some(
       ({ entry }) => reach.isWalletOn || entry.snapshot?.metadata?.funding_mode === 'managed',
