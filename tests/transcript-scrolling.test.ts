@@ -143,14 +143,24 @@ describe('for the reader', () => {
   });
   afterEach(() => page?.close());
 
-  it('unfolds at the end what is there, without moving it away', async () => {
+  it('shows what is unfolded at the end, and follows the end again once it is folded', async () => {
     const details = page.getByRole('button', { name: 'Details of' }).last();
-    const before = await details.boundingBox();
+    const unfolded = page.getByText('More', { exact: true });
+    // What stands over the end of a chat.
+    await evaluated(page, `scroller().style = 'padding-bottom: 20px; scroll-padding-bottom: 20px'`);
     await details.click();
-    await eventually(async () =>
-      expect(await evaluated(page, 'distanceFromEnd()')).toBeGreaterThan(500),
-    );
-    expect(await details.boundingBox()).toEqual(before);
+    const sight = await page.locator('.chat-thread-scroll').boundingBox();
+    const bottomOfSight = (sight?.y ?? 0) + (sight?.height ?? 0) - 20;
+    await eventually(async () => {
+      const shown = await unfolded.boundingBox();
+      expect(shown?.height).toBe(600);
+      expect((shown?.y ?? 0) + 600).toBeLessThan(bottomOfSight);
+    });
+    expect((await details.boundingBox())?.y).toBeGreaterThan(sight?.y ?? 0);
+    // It is read there, whatever comes after it.
+    const strayed = `straying(() => Math.round(document.activeElement.getBoundingClientRect().top),
+      () => transcript.grow())`;
+    expect(await evaluated(page, strayed)).toBeLessThanOrEqual(1);
 
     await details.click();
     const atEnd = () =>
@@ -160,6 +170,20 @@ describe('for the reader', () => {
     await atEnd();
     await evaluated(page, 'painted().then(() => painted(transcript.grow))');
     await atEnd();
+  });
+
+  it('unfolds what there is room for below the line, which stays', async () => {
+    await readUp(page);
+    const line = `[...document.querySelectorAll('[aria-expanded]')].find(
+      (button) => button.getBoundingClientRect().top > 20)`;
+    const top = `Math.round(${line}.getBoundingClientRect().top)`;
+    await evaluated(page, `scroller().scrollBy(0, ${line}.getBoundingClientRect().top - 30)`);
+    await evaluated(page, 'painted().then(() => painted())');
+    const before = await evaluated(page, top);
+    await evaluated(page, `${line}.click()`);
+    await page.getByText('More', { exact: true }).waitFor();
+    expect(await evaluated(page, `straying(() => ${top}, () => {})`)).toBeLessThanOrEqual(1);
+    expect(await evaluated(page, top)).toBe(before);
   });
 
   it('keeps in place what the tab key has led to while the answer grows', async () => {

@@ -1,4 +1,5 @@
 import type { ChatViewport } from './chat-viewport';
+import { revealUnfolding } from './reveal-unfolding';
 import { isAtEnd } from './scroll-rules';
 
 /** Keys that lead back into what was said, and those that take over a movement under way. */
@@ -65,6 +66,18 @@ export function followScrollIntent(
     });
     if (intent === 'up') onApproachTop();
   };
+  let endUnfolding = () => {};
+  const toggle = (line: Element) => {
+    if (!isReady()) return;
+    act('stay');
+    endUnfolding();
+    if (line.ariaExpanded !== 'false') return;
+    endUnfolding = revealUnfolding(scroller, line, viewport, (distance) => {
+      // Whoever comes to the end by this still reads.
+      act('stay');
+      viewport.scrollBy(distance);
+    });
+  };
   let previousTop = scroller.scrollTop;
   /** The pointer holds the scrollbar, or a finger the text. */
   let isDragging = false;
@@ -72,12 +85,16 @@ export function followScrollIntent(
 
   scroller.addEventListener(
     'wheel',
-    (event) => act(wheelIntent(event, viewport.isMoving)),
+    (event) => {
+      endUnfolding();
+      act(wheelIntent(event, viewport.isMoving));
+    },
     passive,
   );
   scroller.addEventListener(
     'pointerdown',
     ({ target, pointerType }) => {
+      endUnfolding();
       isDragging = pointerType === 'touch' || target === scroller;
       if (viewport.isMoving) act('stay');
     },
@@ -91,7 +108,8 @@ export function followScrollIntent(
   scroller.addEventListener(
     'click',
     ({ target }) => {
-      if (target instanceof Element && target.closest(DISCLOSURE)) act('stay');
+      const line = target instanceof Element && target.closest(DISCLOSURE);
+      if (line) toggle(line);
     },
     capture,
   );
@@ -101,8 +119,9 @@ export function followScrollIntent(
       isTabbing = event.key === 'Tab';
       if (!isKeyForTranscript(scroller, event)) return;
       const isPress = event.key === 'Enter' || event.key === ' ';
-      const unfolds = isPress && (event.target as Element).closest(DISCLOSURE);
-      act(unfolds ? 'stay' : keyIntent(event, viewport.isMoving));
+      const line = isPress && (event.target as Element).closest(DISCLOSURE);
+      if (line) toggle(line);
+      else act(keyIntent(event, viewport.isMoving));
     },
     capture,
   );
@@ -141,5 +160,8 @@ export function followScrollIntent(
     },
     passive,
   );
-  return () => listeners.abort();
+  return () => {
+    listeners.abort();
+    endUnfolding();
+  };
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { keyIntent, wheelIntent } from './scroll-intent';
-import { readingLineOffset, revealDistance } from './scroll-rules';
+import { readingLineOffset, revealDistance, unfoldedDistance } from './scroll-rules';
 
 it.each([
   [200, 72],
@@ -16,6 +16,15 @@ it.each([
   ['below', { top: 690, bottom: 710 }, 34],
 ])('scrolls to found text that is %s', (_where, target, distance) => {
   expect(revealDistance({ top: 100, bottom: 700 }, target)).toBe(distance);
+});
+
+it.each([
+  ['in sight', { top: 300, bottom: 600 }, 0],
+  ['partly below', { top: 300, bottom: 800 }, 124],
+  ['longer than the view', { top: 300, bottom: 2000 }, 176],
+  ['under a line at the upper edge', { top: 110, bottom: 2000 }, 0],
+])('scrolls to what was unfolded that is %s', (_where, unfolded, distance) => {
+  expect(unfoldedDistance({ top: 100, bottom: 700 }, unfolded)).toBe(distance);
 });
 
 it.each([

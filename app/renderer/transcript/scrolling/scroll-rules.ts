@@ -11,7 +11,7 @@ export const END_TOLERANCE = 4;
 const LATEST_BUTTON_DISTANCE = 24;
 const LONG_TRANSCRIPT = 1.2;
 const NEAR_TOP = 200;
-const FIND_MARGIN = 24;
+const SIGHT_MARGIN = 24;
 
 export const distanceFromEnd = ({ scrollHeight, clientHeight, scrollTop }: ScrollMetrics) =>
   scrollHeight - clientHeight - scrollTop;
@@ -40,16 +40,26 @@ export function scrollStateOf(
   };
 }
 
-interface Extent {
+export interface Extent {
   top: number;
   bottom: number;
 }
 
-/** How far to scroll for a found text to be in sight, not too near the edges. */
+/** Not too near the edges. */
+function wellInSight({ top, bottom }: Extent): Extent {
+  const margin = Math.min(SIGHT_MARGIN, (bottom - top) / 4);
+  return { top: top + margin, bottom: bottom - margin };
+}
+
+/** How far to scroll for a found text to be in sight. */
 export function revealDistance(view: Extent, target: Extent): number {
-  const margin = Math.min(FIND_MARGIN, (view.bottom - view.top) / 4);
-  const top = view.top + margin;
-  const bottom = view.bottom - margin;
+  const { top, bottom } = wellInSight(view);
   if (target.top < top) return target.top - top;
   return target.bottom > bottom ? target.bottom - bottom : 0;
+}
+
+/** The same for what a line has unfolded, which is never read from its end: the line stays. */
+export function unfoldedDistance(view: Extent, unfolded: Extent): number {
+  const { top, bottom } = wellInSight(view);
+  return Math.max(0, Math.min(unfolded.bottom - bottom, unfolded.top - top));
 }

@@ -17,6 +17,7 @@ import { OlderHistory } from './older-history';
 import { forgetScrollAnchor, readScrollAnchor, storeScrollAnchor } from './scroll-anchors';
 import { followScrollIntent } from './scroll-intent';
 import { revealDistance } from './scroll-rules';
+import { sightOf } from './sight-of';
 
 export interface ChatViewportInputs {
   /** Null while a new chat has no conversation yet. */
@@ -99,8 +100,9 @@ export function useChatViewport(inputs: ChatViewportInputs) {
 
   const revealFindRange = useCallback(
     (target: { getBoundingClientRect(): DOMRect }) => {
-      const view = messagesContainerRef.current?.getBoundingClientRect();
-      if (view) viewport.scrollBy(revealDistance(view, target.getBoundingClientRect()));
+      const scroller = messagesContainerRef.current;
+      if (!scroller) return;
+      viewport.scrollBy(revealDistance(sightOf(scroller), target.getBoundingClientRect()));
     },
     [viewport],
   );
