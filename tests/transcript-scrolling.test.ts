@@ -143,6 +143,21 @@ describe('for the reader', () => {
   });
   afterEach(() => page?.close());
 
+  it('returns to the end it was left at, though an answer has become higher', async () => {
+    const distance = await evaluated<number>(
+      page,
+      `(async () => {
+        const latest = [...document.querySelectorAll('[data-row-key]')].at(-1).dataset.rowKey;
+        transcript.setOpen(false);
+        for (let line = 0; line < 9; line += 1) transcript.grow(latest);
+        await painted(() => transcript.setOpen(true));
+        await painted();
+        return distanceFromEnd();
+      })()`,
+    );
+    expect(distance).toBeLessThanOrEqual(1);
+  });
+
   it('shows what is unfolded at the end, and follows the end again once it is folded', async () => {
     const details = page.getByRole('button', { name: 'Details of' }).last();
     const unfolded = page.getByText('More', { exact: true });

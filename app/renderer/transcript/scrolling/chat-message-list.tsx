@@ -54,12 +54,15 @@ function drawnRows(range: Range, focused: number | null): number[] {
 
 /** Where the transcript is opened, as far as the heights are known. */
 function openingPlace(viewport: ChatViewport, keys: readonly string[]) {
-  const anchor = viewport.openingAnchor((key) => keys.includes(key));
-  const heights = new Map(anchor?.rows.map(({ key, size }) => [key, size]));
-  const end = anchor ? keys.indexOf(anchor.anchorRowKey) : keys.length;
+  const { place, rows } = viewport.opening({
+    has: (key) => keys.includes(key),
+    latestKey: () => keys.at(-1) ?? null,
+  });
+  const heights = new Map(rows?.map(({ key, size }) => [key, size]));
+  const end = place ? keys.indexOf(place.key) : keys.length;
   let top = 0;
   for (const key of keys.slice(0, end)) top += heights.get(key) ?? ESTIMATED_HEIGHT;
-  return { top: Math.max(0, top - (anchor?.anchorViewportTop ?? 0)), rows: anchor?.rows };
+  return { top: Math.max(0, top - (place?.top ?? 0)), rows };
 }
 
 /** The virtualizer aims at a row's beginning, or at a place so far above it. */
@@ -71,6 +74,7 @@ function scrolledRows(
   virtualizer: RowVirtualizer,
   aim: Aim,
   keysOf: () => readonly string[],
+  isGrowing: () => boolean,
 ): ScrolledRows {
   const topOf = () => virtualizer.scrollOffset ?? 0;
   return {
@@ -80,6 +84,7 @@ function scrolledRows(
     },
     has: (key) => keysOf().includes(key),
     latestKey: () => keysOf().at(-1) ?? null,
+    isGrowing,
     rowAt(distance) {
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       return row ? { key: row.key, top: row.start - topOf() } : null;
@@ -124,6 +129,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const [readKeys] = useState(createKeyReader);
   const keys = readKeys(messages);
   const latestKeys = useLatest(keys);
+  const latest = messages.at(-1);
+  const isGrowing = useLatest(latest?.type === 'ai' && latest.isStreaming);
   const [opening] = useState(() => openingPlace(viewport, keys));
   const [heights] = useState(createRowHeights);
   const [aim] = useState<Aim>({ distance: 0 });
@@ -151,8 +158,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = heights.movesTranscript;
 
   useLayoutEffect(
-    () => viewport.attach(scrolledRows(virtualizer, aim, latestKeys)),
-    [viewport, virtualizer, aim, latestKeys],
+    () => viewport.attach(scrolledRows(virtualizer, aim, latestKeys, isGrowing)),
+    [viewport, virtualizer, aim, latestKeys, isGrowing],
   );
   useLayoutEffect(viewport.drawn);
 

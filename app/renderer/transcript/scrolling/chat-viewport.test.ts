@@ -10,6 +10,7 @@ class Rows implements ScrolledRows {
   top = 0;
   count = 20;
   isHidden = false;
+  isAnswering = false;
   moves: string[] = [];
   arrive = () => {};
 
@@ -19,6 +20,7 @@ class Rows implements ScrolledRows {
       : { scrollTop: this.top, scrollHeight: this.count * ROW, clientHeight: HEIGHT };
   has = (key: string) => Number(key) < this.count;
   latestKey = () => `${this.count - 1}`;
+  isGrowing = () => this.isAnswering;
   measured = () => [];
   rowAt = (distance: number) => {
     const row = Math.floor((this.top + distance) / ROW);
@@ -106,7 +108,12 @@ describe('opening', () => {
     viewport.update();
     runFrame();
     leave();
-    expect(remembered).toEqual({ anchorRowKey: '7', anchorViewportTop: -30, rows: [] });
+    expect(remembered).toEqual({
+      anchorRowKey: '7',
+      anchorViewportTop: -30,
+      endRowKey: null,
+      rows: [],
+    });
 
     rows.top = 0;
     open();
@@ -114,8 +121,24 @@ describe('opening', () => {
     expect(isFollowing()).toBe(false);
   });
 
+  it.each([
+    ['at the end, where it was left', false, 20, 1500],
+    ['at what has come since', false, 22, 1400],
+    ['where an answer was left that still grew', true, 20, 1400],
+  ])('returns %s', (_where, isAnswering, count, top) => {
+    rows.isAnswering = isAnswering;
+    const leave = open();
+    leave();
+    // Drawn anew, the row that was read first begins higher up.
+    if (remembered) remembered.anchorRowKey = '14';
+    rows.count = count;
+    rows.top = 0;
+    open();
+    expect(rows.top).toBe(top);
+  });
+
   it('opens at the end when the remembered row is gone', () => {
-    remembered = { anchorRowKey: '99', anchorViewportTop: 0, rows: [] };
+    remembered = { anchorRowKey: '99', anchorViewportTop: 0, endRowKey: null, rows: [] };
     open();
     expect(rows.top).toBe(1500);
     expect(isFollowing()).toBe(true);

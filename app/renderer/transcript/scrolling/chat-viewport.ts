@@ -15,8 +15,10 @@ export interface ScrolledRows {
   metrics(): ScrollMetrics | null;
   has(key: string): boolean;
   /** The row that stands this far below the upper edge, and where it begins. */
-  rowAt(distance: number): { key: string; top: number } | null;
+  rowAt(distance: number): Place | null;
   latestKey(): string | null;
+  /** More may come in the latest row. */
+  isGrowing(): boolean;
   measured(): ScrollAnchorSnapshot['rows'];
   /** A movement ends when it arrives, when another one begins, or when the user scrolls. */
   scrollToRow(key: string, top: number, motion: Motion, onEnd: () => void): void;
@@ -38,6 +40,17 @@ export interface ChatViewportPorts {
 /** Rows may go on changing while a chat opens: by then it is shown anyway. */
 const OPENING_FRAMES = 4;
 
+interface Place {
+  key: string;
+  /** How far below the upper edge the row begins. */
+  top: number;
+}
+
+interface Opening {
+  place: Place | null;
+  rows?: ScrollAnchorSnapshot['rows'];
+}
+
 interface Journey {
   /** Sets out again for the same place. */
   restart(): void;
@@ -56,7 +69,7 @@ export class ChatViewport {
   #rows: ScrolledRows | null = null;
   /** The movement under way. */
   #journey: Journey | null = null;
-  #place: { key: string; top: number } | null = null;
+  #place: Place | null = null;
   #isFrameRequested = false;
   /** How far one could scroll before the latest change of sizes. */
   #range = 0;
@@ -69,21 +82,25 @@ export class ChatViewport {
     return this.#journey !== null;
   }
 
-  /** Where the rows begin that are about to be drawn: null is the end. */
-  openingAnchor(has: (key: string) => boolean): ScrollAnchorSnapshot | null {
-    const anchor = this.#ports.memory.read();
-    return anchor && has(anchor.anchorRowKey) ? anchor : null;
+  /** Where the rows begin that are about to be drawn, and their heights: no place is the end. */
+  opening({ has, latestKey }: Pick<ScrolledRows, 'has' | 'latestKey'>): Opening {
+    const left = this.#ports.memory.read();
+    if (!left || !has(left.anchorRowKey)) return { place: null };
+    // Rows may have become higher since: then the same place would be above the end.
+    const isEnd = left.endRowKey !== null && left.endRowKey === latestKey();
+    const { anchorRowKey: key, anchorViewportTop: top, rows } = left;
+    return { place: isEnd ? null : { key, top }, rows };
   }
 
   /** To be called when the first rows are on the page. Returns what to call when they leave. */
   attach(rows: ScrolledRows): () => void {
     this.#rows = rows;
-    const anchor = this.openingAnchor(rows.has);
+    const { place } = this.opening(rows);
     const open = () => this.ready.publish(true);
-    if (anchor) {
+    if (place) {
       this.following.publish(false);
       this.#travel(
-        (onEnd) => rows.scrollToRow(anchor.anchorRowKey, anchor.anchorViewportTop, 'auto', onEnd),
+        (onEnd) => rows.scrollToRow(place.key, place.top, 'auto', onEnd),
         () => {
           const metrics = rows.metrics();
           if (metrics && isAtEnd(metrics)) this.following.publish(true);
@@ -99,8 +116,13 @@ export class ChatViewport {
     return () => {
       if (this.#place) {
         const { key, top } = this.#place;
-        const measured = rows.measured();
-        this.#ports.memory.store({ anchorRowKey: key, anchorViewportTop: top, rows: measured });
+        const isEnd = this.following.getSnapshot() && !rows.isGrowing();
+        this.#ports.memory.store({
+          anchorRowKey: key,
+          anchorViewportTop: top,
+          endRowKey: isEnd ? rows.latestKey() : null,
+          rows: rows.measured(),
+        });
       }
       this.#rows = null;
       this.#journey = null;

@@ -6,6 +6,8 @@ export interface ScrollAnchorSnapshot {
   anchorRowKey: string;
   /** How far below the upper edge it began; less than 0 when it began above. */
   anchorViewportTop: number;
+  /** The latest row, if it was whole and its end in sight. */
+  endRowKey: string | null;
   /** The heights that were measured, so that the rows need not be measured again. */
   rows: VirtualItem<string>[];
 }
