@@ -5,9 +5,19 @@ import { sightOf } from './sight-of';
 /** Time for all of it to unfold, but not for an answer that grows to be taken for it. */
 const UNFOLDING_MS = 600;
 
+/** How much of a row stands above and below one of its lines. */
+function heightsAround(line: Element, row: Element) {
+  const inner = line.getBoundingClientRect();
+  const outer = row.getBoundingClientRect();
+  return {
+    above: Math.round(inner.top - outer.top),
+    below: Math.round(outer.bottom - inner.bottom),
+  };
+}
+
 /**
- * Brings into sight what a line is about to unfold below itself, as far as the line can stay in
- * sight. To be called before it does; returns what ends it early.
+ * Brings into sight what a line is about to unfold, as far as the line can stay in sight. To be
+ * called before it does; returns what ends it early.
  */
 export function revealUnfolding(
   scroller: HTMLElement,
@@ -16,14 +26,15 @@ export function revealUnfolding(
   scrollBy: (distance: number) => void,
 ): () => void {
   const row = line.closest('[data-row-key]');
-  const heightBelow = () =>
-    row ? row.getBoundingClientRect().bottom - line.getBoundingClientRect().bottom : 0;
-  const folded = heightBelow();
+  if (!row) return () => {};
+  const folded = heightsAround(line, row);
   const stop = drawing.subscribe(() => {
-    const unfolded = heightBelow() - folded;
-    if (unfolded <= 0 || !line.isConnected) return;
-    const { top, bottom } = line.getBoundingClientRect();
-    const distance = unfoldedDistance(sightOf(scroller), { top, bottom: bottom + unfolded });
+    if (!line.isConnected) return;
+    const { above, below } = heightsAround(line, row);
+    const distance = unfoldedDistance(sightOf(scroller), line.getBoundingClientRect(), {
+      above: above - folded.above,
+      below: below - folded.below,
+    });
     if (distance > 0) scrollBy(distance);
   });
   const timer = setTimeout(stop, UNFOLDING_MS);

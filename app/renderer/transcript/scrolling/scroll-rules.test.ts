@@ -19,12 +19,16 @@ it.each([
 });
 
 it.each([
-  ['in sight', { top: 300, bottom: 600 }, 0],
-  ['partly below', { top: 300, bottom: 800 }, 124],
-  ['longer than the view', { top: 300, bottom: 2000 }, 176],
-  ['under a line at the upper edge', { top: 110, bottom: 2000 }, 0],
-])('scrolls to what was unfolded that is %s', (_where, unfolded, distance) => {
-  expect(unfoldedDistance({ top: 100, bottom: 700 }, unfolded)).toBe(distance);
+  ['in sight', 300, { above: 0, below: 300 }, 0],
+  ['partly below', 300, { above: 0, below: 480 }, 124],
+  ['longer than the view', 300, { above: 0, below: 2000 }, 176],
+  ['under a line at the upper edge', 110, { above: 0, below: 2000 }, 0],
+  ['above its line, which has left the view', 700, { above: 40, below: 0 }, 44],
+  ['a long text above its line', 2000, { above: 1700, below: 0 }, 0],
+  ['nothing', 690, { above: 0, below: 0 }, 0],
+])('scrolls to what was unfolded that is %s', (_what, top, grown, distance) => {
+  const line = { top, bottom: top + 20 };
+  expect(unfoldedDistance({ top: 100, bottom: 700 }, line, grown)).toBe(distance);
 });
 
 it.each([

@@ -58,8 +58,20 @@ export function revealDistance(view: Extent, target: Extent): number {
   return target.bottom > bottom ? target.bottom - bottom : 0;
 }
 
-/** The same for what a line has unfolded, which is never read from its end: the line stays. */
-export function unfoldedDistance(view: Extent, unfolded: Extent): number {
+/**
+ * How far to scroll for what a line has unfolded to be in sight, by how much higher it has become
+ * above and below the line. It is never read from its end.
+ */
+export function unfoldedDistance(
+  view: Extent,
+  line: Extent,
+  { above, below }: { above: number; below: number },
+): number {
+  if (above <= 0 && below <= 0) return 0;
   const { top, bottom } = wellInSight(view);
-  return Math.max(0, Math.min(unfolded.bottom - bottom, unfolded.top - top));
+  const begins = line.top - Math.max(0, above);
+  const ends = line.bottom + Math.max(0, below);
+  // A long text above its line is read on where it was cut.
+  if (above > 0 && ends - begins > bottom - top) return 0;
+  return Math.max(0, Math.min(ends - bottom, begins - top));
 }
