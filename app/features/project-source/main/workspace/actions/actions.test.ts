@@ -103,6 +103,10 @@ describe('an action', () => {
     await commitFile(project, 'c.txt', 'c');
     expect(await act('push')).toMatchObject({ message: 'Pushed branch successfully.' });
     expect(await runGit(['rev-parse', 'main'], remote)).toBe(await git('rev-parse', 'HEAD'));
+    await git('checkout', '-q', '--no-track', '-b', 'own');
+    expect(await act('push')).toMatchObject({ error: 'There are no committed changes to push.' });
+    await commitFile(project, 'own.txt', 'own');
+    expect(await act('push')).toMatchObject({ message: 'Pushed branch successfully.' });
 
     await rename(remote, `${remote}-gone`);
     await write('d.txt');

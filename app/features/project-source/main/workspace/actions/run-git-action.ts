@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  runGit,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import type { ModelSelection } from '../../../../../shared/model-selection';
@@ -89,8 +90,18 @@ class GitActionRun {
       return this.push(state, 'Committed and pushed successfully.');
     }
     if (!isPush) return refuse('There are no local changes to commit.');
-    if (state.ahead === 0) return refuse('There are no committed changes to push.');
+    if (!(await this.hasCommitsToPush(state))) {
+      return refuse('There are no committed changes to push.');
+    }
     return this.push(state, 'Pushed branch successfully.');
+  }
+
+  /** Git counts them only where the branch has been pushed before. */
+  private async hasCommitsToPush({ ahead, hasHead, hasUpstream }: GitPublishState) {
+    if (hasUpstream || !hasHead) return ahead > 0;
+    const git = (...args: string[]) => runGit(args, this.checkout);
+    if (!(await git('remote')).split('\n').includes('origin')) return false;
+    return Boolean(await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin'));
   }
 
   /** Null when it is done. */
