@@ -114,6 +114,14 @@ describe('an action', () => {
     expect(await git('status', '--porcelain')).toBe('');
   });
 
+  it('commits also what is too long to be read', async () => {
+    await write('readme.md', 'changed\n'.repeat(5_000_000));
+    expect(await act('commit')).toMatchObject({ success: true });
+    expect(generateCommitDraft).toHaveBeenCalledWith(
+      expect.objectContaining({ changed_files: ['readme.md'], diff: 'readme.md' }),
+    );
+  });
+
   it('stops when the branch is not the one that the user saw', async () => {
     await write('new.txt');
     expect(await act('commit', { expectedBranch: 'other' })).toMatchObject({

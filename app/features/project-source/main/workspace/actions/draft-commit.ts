@@ -43,9 +43,6 @@ export async function draftGitCommitMessageForProject(
     readGitDiff(checkout, 'staged', roots).catch(() => nothing),
     readGitDiff(checkout, 'unstaged', roots, MAX_DRAFT_DIFF_CHARS).catch(() => nothing),
   ]);
-  const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n');
-  if (!diff.trim()) throw new Error('Enter a commit message or make changes before committing.');
-
   const names = ['--no-renames', '--name-only', '-z'];
   const [stagedNames, unstagedNames] = await Promise.all([
     runGitForAllowedProject(['diff', '--cached', ...names], checkout, roots),
@@ -54,6 +51,9 @@ export async function draftGitCommitMessageForProject(
   const changed_files = [
     ...new Set([...splitPaths(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
   ];
+  // The names have to do for a diff that is too long to be read.
+  const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');
+  if (!diff.trim()) throw new Error('Enter a commit message or make changes before committing.');
   console.info('[git-draft]', {
     checkout,
     branch: about.branch,
