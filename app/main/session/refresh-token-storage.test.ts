@@ -71,6 +71,16 @@ it('keeps the old token when a new one cannot be sealed or read back', async () 
   expect(secretFiles()).toEqual(['auth-refresh.txt']);
 });
 
+it('knows of no token when the key that sealed it is gone', async () => {
+  const { readStoredRefreshToken, writeStoredRefreshToken } = open();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await writeStoredRefreshToken('old');
+  writeFileSync(tokenFile(), `sealed:${Buffer.from('by another key').toString('base64')}`);
+  expect(await readStoredRefreshToken()).toBeNull();
+  await writeStoredRefreshToken('new');
+  expect(await readStoredRefreshToken()).toBe('new');
+});
+
 it('takes over the plain tokens of earlier versions', async () => {
   const { secrets, readStoredRefreshToken } = open();
   const earlier = join(folder, 'auth-refresh-plain.txt');

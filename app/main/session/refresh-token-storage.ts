@@ -7,7 +7,7 @@ import {
   writeGuardedFile,
 } from '../../../base/node/guarded-file';
 import { readFileIfPresent } from '../../../base/node/private-file';
-import type { ShellSecrets } from '../../shell';
+import type { KeyStoreAway, ShellSecrets } from '../../shell';
 
 export interface RefreshTokenStorage {
   readStoredRefreshToken(): Promise<string | null>;
@@ -85,7 +85,15 @@ export function createRefreshTokenStorage(
     async readStoredRefreshToken() {
       await secrets.whenReady();
       const content = await readFileIfPresent(finalPath);
-      return content === null ? migrate() : decode(content);
+      if (content === null) return migrate();
+      try {
+        return decode(content);
+      } catch (error) {
+        if ((error as Partial<KeyStoreAway>).code === 'key_store_away') throw error;
+        // Waiting for a key that is gone for good would keep the user from signing in anew.
+        console.warn('[auth] nothing opens the stored desktop refresh token any more');
+        return null;
+      }
     },
     async writeStoredRefreshToken(token) {
       await secrets.whenReady();
