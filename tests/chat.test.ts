@@ -80,6 +80,35 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await eventually(async () => expect(await transcript(offline)).toBe(before));
 });
 
+it('a user who reads higher up has the whole queue in reach', async () => {
+  const { page } = working;
+  await sendPrompt(page, 'run seq 1 99');
+  await press(page, 'Allow once');
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+  await sendPrompt(page, 'run sleep 4321');
+  await press(page, 'Allow once');
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
+  await sendPrompt(page, 'list .');
+  await page.getByText('Queued for the next turn').waitFor(WAIT);
+
+  await page.getByRole('region', { name: 'Conversation' }).hover();
+  await page.mouse.wheel(0, -600);
+  const latest = page.getByRole('button', { name: 'Scroll to bottom' });
+  await latest.waitFor(WAIT);
+  await eventually(async () => {
+    const [button, queue] = [
+      await latest.boundingBox(),
+      await page.locator('.u-chat-tray').boundingBox(),
+    ];
+    expect((button?.y ?? Number.NaN) + (button?.height ?? 0)).toBeLessThan(queue?.y ?? Number.NaN);
+  });
+
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.press('ArrowUp');
+  await eventually(async () => expect(await field.innerText()).toBe('list .'));
+  await page.getByText('Queued for the next turn').waitFor({ ...WAIT, state: 'detached' });
+});
+
 it('a collaborator prompts the same chat from another computer', async () => {
   const { page, cloud } = working;
   await sendPrompt(page, 'write mine.txt: one');
