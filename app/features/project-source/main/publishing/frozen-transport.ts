@@ -87,7 +87,7 @@ export async function frozenGitTransport(
     await Promise.all([
       ref && write(ref, `${sha}\n`),
       write('packed-refs', packed.map((line) => `${line}\n`).join('')),
-      write('HEAD', ref ? `ref: ${ref}\n` : sha),
+      write('HEAD', `${ref ? `ref: ${ref}` : sha}\n`),
       write('config', '[core]\n\tbare = false\n'),
     ]);
   } catch (error) {
