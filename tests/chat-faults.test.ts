@@ -58,7 +58,9 @@ it('a prompt that is lost twice waits for the user, and a retry sends it once', 
   await page.getByText(UNKNOWN).waitFor(WAIT);
   expect(await held()).toEqual([]);
   await clearFaults();
-  await retry().dblclick();
+  // It outlasts the window.
+  await page.reload();
+  await retry().dblclick(WAIT);
   await eventually(async () => expect(await held()).toEqual(['Hello']));
   await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
   expect(await prompts()).toEqual(['Hello']);

@@ -262,18 +262,7 @@ export class PendingPrompts {
       error: assistantErrorText(failure),
       ...(record && { failure: { ...failure, ...(isUnknown && OUTCOME_UNKNOWN) } }),
     });
-    return new SubmissionError(failure, {
-      cause: error,
-      composerShouldRestore: this.isForgotten(command, origin),
-    });
-  }
-
-  /** The end of a session takes the failed turn along, which would have kept the text for a retry. */
-  private isForgotten({ conversation_id, command_id }: ActorCommand, origin: PromptOrigin) {
-    return (
-      origin.presence(conversation_id) === 'signed-out' ||
-      !this.sentCommand(conversation_id, command_id)
-    );
+    return new SubmissionError(failure, { cause: error });
   }
 
   private tell(command: ActorCommand, origin: PromptOrigin, outcome: SubmissionOutcome): void {

@@ -187,14 +187,6 @@ describe('a prompt that cannot leave', () => {
   });
 });
 
-it('a prompt whose session ended on its way is a draft again', async () => {
-  const { screen, submit } = openPage({ fates: ['refused'] });
-  const sending = submit();
-  screen.presence = 'signed-out';
-  expect(await sending).toBe('refused');
-  expect(screen.drafts['scope-1']).toBe('Hello');
-});
-
 it('what marks the lines of a draft stays with the draft', async () => {
   const { submit, screen } = openPage();
   const draft = withLiteralStart('# 1 priority');

@@ -15,6 +15,7 @@ import {
 } from './pending-submissions';
 import { preloadConversation } from './preload-conversation';
 import { publishConversationState } from './publish-conversation-state';
+import { keepUnsentPrompts } from './unsent-prompts';
 
 const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
 
@@ -23,6 +24,7 @@ export function bootstrapCacheOf(client: QueryClient): ConversationBootstrapCach
   const known = caches.get(client);
   if (known) return known;
   const offlineCopies = createOfflineCopies(client);
+  keepUnsentPrompts(client);
   const cache: ConversationBootstrapCache = {
     get: (id) => readConversationBootstrap(client, id),
     preload: (id, options) => preloadConversation(client, id, options),

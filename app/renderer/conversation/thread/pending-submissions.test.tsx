@@ -32,9 +32,29 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   client.clear();
+  localStorage.clear();
 });
 
 describe('a prompt that was sent', () => {
+  it('waits for the user at the next start, unless it had arrived', () => {
+    cache.registerPending(command('b'));
+    cache.settlePending('c1', 'b', FAILED);
+    cache.registerPending(command('c'));
+    cache.settlePending('c1', 'c', { acceptance: {} as never });
+    client.clear();
+
+    client = createAccountQueryClient('bea');
+    bootstrapCacheOf(client);
+    expect(pending()).toEqual([]);
+    client = createAccountQueryClient('ada');
+    cache = bootstrapCacheOf(client);
+    expect(pending()).toMatchObject([
+      { command: command('a'), status: 'failed', failure: { code: 'prompt_submission_ambiguous' } },
+      { command: command('b'), status: 'failed', error: 'Lost' },
+    ]);
+    expect(cache.claimUserRetry('c1', 'a')).toBe(true);
+  });
+
   it('keeps its place and its one repeat when it is sent again', () => {
     expect(cache.claimReplay('c1', 'a')).toBe(true);
     expect(cache.claimReplay('c1', 'a')).toBe(false);
