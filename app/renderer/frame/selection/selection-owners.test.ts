@@ -245,10 +245,7 @@ describe('the projects’ tabs', () => {
     expect(place()).toBe('a – /');
     tabs.selectTab('project:b');
     expect(place()).toBe('b in-b /chat/in-b');
-    tabs.recordConversation('a', 'in-a');
-    expect(tabs.getTabs()).toMatchObject({ activeTabId: 'project:a' });
-    tabs.selectTab('project:b');
     tabs.closeTab('project:b');
-    expect(place()).toBe('a in-a /chat/in-a');
+    expect(place()).toBe('a – /');
   });
 });

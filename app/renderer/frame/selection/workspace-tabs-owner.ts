@@ -123,13 +123,8 @@ export class WorkspaceTabsOwner {
   /** `projectId` is the open conversation's own, or the selected one's when none is open. */
   recordConversation(projectId: string | null | undefined, conversationId: string | null): void {
     const { tabs, activeTabId } = this.getTabs();
-    // "Back" and the search lead to chats of other projects than the active tab's.
-    const itsTab = conversationId ? tabs.find(({ project }) => project?.id === projectId) : null;
-    const nextTabId = itsTab?.id ?? activeTabId;
-    const recorded = recordActiveTabConversation(tabs, nextTabId, projectId, conversationId);
-    if (recorded !== tabs || nextTabId !== activeTabId) {
-      this.change({ tabs: [...recorded], activeTabId: nextTabId });
-    }
+    const recorded = recordActiveTabConversation(tabs, activeTabId, projectId, conversationId);
+    if (recorded !== tabs) this.change({ tabs: [...recorded], activeTabId });
   }
 
   private openTab({ project, conversationId }: WorkspaceTab<Project>): void {
