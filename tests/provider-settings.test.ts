@@ -30,10 +30,6 @@ const saysText = (text: string) => working.page.getByText(text).first().waitFor(
 
 async function openKeys(): Promise<void> {
   await chooseInAccountMenu(working.page, 'Settings');
-  await goToKeys();
-}
-
-async function goToKeys(): Promise<void> {
   await button('Billing').click(WAIT);
   await button('Connect your AI').click(WAIT);
 }
@@ -114,7 +110,7 @@ it('shows nothing of it to whoever signs in next', async () => {
 
   await working.call('auth.logout');
   await signIn(working.application, working.cloud, 'collaborator');
-  await goToKeys();
+  await openKeys();
   expect(await keyField().inputValue()).toBe('');
   expect(await keyField().getAttribute('placeholder')).toBe('sk-ant-...');
   await account('ChatGPT').getByText('Use your ChatGPT account').waitFor(WAIT);
