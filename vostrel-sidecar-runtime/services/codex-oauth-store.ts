@@ -140,7 +140,12 @@ export class CodexOAuthStore {
       return fence !== null && !fence.disconnected && fence.generation === signIn.generation;
     };
     if (!(await isNamed())) return false;
-    await this.writeRecord(accountId, signIn);
+    try {
+      await this.writeRecord(accountId, signIn);
+    } catch (error) {
+      // Whoever ends the sign-in meanwhile also takes away what is half written.
+      if (await isNamed()) throw error;
+    }
     if (await isNamed()) return true;
     await rm(this.credentialPath(accountId, signIn.generation), { force: true });
     return false;

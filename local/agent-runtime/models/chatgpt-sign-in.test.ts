@@ -63,3 +63,15 @@ it('asks the user to connect again when the account is gone', async () => {
   const failure = await signIns.current('ann').catch(readFailure);
   expect(turnErrorOf(failure as never, 'ChatGPT', 'm').code).toBe('codex_oauth_reconnect_required');
 });
+
+it('is gone however close to a renewal the user disconnects it', async () => {
+  for (let round = 0; round < 40; round += 1) {
+    await connect();
+    const signIn = await store.readSignIn('ann');
+    if (!signIn) throw new Error('There is no sign-in.');
+    const disconnected = store.clear('ann');
+    for (let turn = 0; turn < round; turn += 1) await new Promise(setImmediate);
+    await Promise.all([disconnected, store.renew('ann', signIn)]);
+    expect(await store.read('ann')).toBeNull();
+  }
+});
