@@ -52,7 +52,7 @@ beforeEach(async () => {
 function start(pullRequests?: PullRequests): void {
   shell = createMemoryShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
-  const isProjectRootRegistered = (path: string) => path === project;
+  const isProjectRootRegistered = (path: string) => [project, join(folder, 'own')].includes(path);
   const service = new GitActionService({
     windows: shell.windows,
     isProjectRootRegistered,
@@ -223,6 +223,25 @@ describe('a panel', () => {
     await write('late.txt');
     await shell.call(ipc.gitActionViewRefresh, scope());
     expect(events()).toHaveLength(after);
+  });
+
+  it('shows the worktree that its chat has moved to, though it still looked elsewhere', async () => {
+    start();
+    const own = join(folder, 'own');
+    await git('worktree', 'add', '-q', '-b', 'own', own);
+    await writeFile(join(own, 'new.txt'), 'new');
+    const moved = {
+      ...contextToMetadata(await buildLocalContext(own)),
+      ...{ mode: 'worktree', worktree_path: own, repo_root: project },
+    } as ConversationGitMetadata;
+    stored = { id: 'c', metadata: { git: moved } };
+    const look = (projectPath: string) =>
+      shell.call(ipc.gitActionViewSnapshot, { conversationId: 'c', projectPath });
+    expect(await look(project)).toMatchObject({ snapshot: { git: { branch: 'main' } } });
+    expect(await look(own)).toMatchObject({
+      snapshot: { git: { branch: 'own' }, commitDisabled: false },
+    });
+    expect(stored.metadata?.git?.branch).toBe('own');
   });
 
   it('says what is wrong with the folder', async () => {

@@ -1,3 +1,4 @@
+import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitCalls } from '../git-context';
@@ -23,16 +24,19 @@ export async function readPersistedGitActionView(
     mayStore?: () => boolean;
   },
 ): Promise<BuiltView> {
-  const existingGitMetadata = conversation?.metadata?.git;
+  const stored = conversation?.metadata?.git;
+  // While a chat moves to another checkout, the panel still looks at the one that it has left.
+  const isOfCheckout = stored && isSameFolder(stored.resolved_project_path, projectPath);
+  const existingGitMetadata = isOfCheckout ? stored : null;
   const read = await readGitActionViewForProject(projectPath, { ...look, existingGitMetadata });
   const view = read.snapshot;
   if (!mayStore()) return { view, conversation };
   // The view is as good without it.
-  const stored = await persistBuiltGitActionMetadata(
+  const latest = await persistBuiltGitActionMetadata(
     conversation,
     read,
     projectPath,
     conversations,
   ).catch(() => conversation);
-  return { view, conversation: stored };
+  return { view, conversation: latest };
 }
