@@ -63,7 +63,7 @@ export async function readGitDiff(
       const next = untrackedPaths.slice(place, place + FILES_AT_ONCE);
       const diffs = await Promise.all(next.map((path) => synthesiseUntrackedDiff(project, path)));
       parts.push(...diffs);
-      missing -= diffs.join('').length;
+      for (const { length } of diffs) missing -= length;
     }
     return { diff: parts.join(''), untrackedPaths };
   });
