@@ -1,4 +1,4 @@
-import type { DiffHunk } from '../../transcript/files/read-hunks';
+import { type DiffHunk, HUNK } from '../../transcript/files/read-hunks';
 import { columnsOf, type DiffColumns, type DiffViewMode, followRow } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
@@ -107,11 +107,9 @@ export function keepPlace(before: CardLayout, after: CardLayout, top: number): n
   return stayed.top + inRows + moved * ROW_HEIGHT;
 }
 
-const LAST_LINES = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))?/;
-
 /** How wide the numbers get, before and after the change. */
 export function digitsOf(hunks: readonly DiffHunk[]): number {
-  const [, ...numbers] = LAST_LINES.exec(hunks.at(-1)?.header ?? '') ?? [];
+  const [, ...numbers] = HUNK.exec(hunks.at(-1)?.header ?? '') ?? [];
   const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
     Number(number),
   );

@@ -16,7 +16,8 @@ export interface DiffHunk {
   lines: HunkLine[];
 }
 
-const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
+/** Where a hunk begins and how many lines it has, before and after the change, and what is said of it. */
+export const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
 const FILE_HEADER = /^(?:diff |index |---|\+\+\+)/;
 
