@@ -1,4 +1,4 @@
-import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import type { Pieces } from '../../../../base/common/in-pieces';
 import { type DiffHunk, hunksInPieces } from '../../transcript/files/read-hunks';
 import { parseCombinedHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
@@ -28,7 +28,11 @@ interface ChangeSet {
 
 const withoutLastLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text);
 
-function* changeSetInPieces(diff: string, untrackedPaths: readonly string[]): Pieces<ChangeSet> {
+/** A diff as a list of changes. A rename is called by both names. */
+export function* parseChangeSetFromDiff(
+  diff: string,
+  untrackedPaths: readonly string[],
+): Pieces<ChangeSet> {
   const files: FileDiff[] = [];
   const untracked: FileDiff[] = [];
   const conflicted: string[] = [];
@@ -57,10 +61,6 @@ function* changeSetInPieces(diff: string, untrackedPaths: readonly string[]): Pi
   return { files, untracked, conflicted };
 }
 
-/** A diff as a list of changes. A rename is called by both names. */
-export const parseChangeSetFromDiff = (diff: string, untrackedPaths: readonly string[]) =>
-  atOnce(changeSetInPieces(diff, untrackedPaths));
-
 const UNMERGED = /^\* Unmerged path (.+)$/;
 
 /** What git shows of a file that is in conflict. */
@@ -77,13 +77,16 @@ function findConflict(diff: string, path: string): string | null {
 type ListedFile = Pick<ChangedFile, 'path' | 'oldPath' | 'status'>;
 
 /** The diff of one listed file, as git answered it. */
-export function* fileDiffInPieces(
+export function* fileDiffFromText(
   diff: string,
   { path, oldPath, status }: ListedFile,
 ): Pieces<FileDiff> {
   const nothing = { path, status, additions: 0, deletions: 0, patch: '', hunks: [] };
   if (!diff.trim()) return { ...nothing, isBinary: false };
-  const { files, untracked } = yield* changeSetInPieces(diff, status === 'added' ? [path] : []);
+  const { files, untracked } = yield* parseChangeSetFromDiff(
+    diff,
+    status === 'added' ? [path] : [],
+  );
   const names = [path, renamedPath(oldPath ?? path, path)];
   const found = [...files, ...untracked].find((file) => names.includes(file.path));
   if (found) return { ...found, path };
@@ -91,6 +94,3 @@ export function* fileDiffInPieces(
   if (patch === null) throw new Error('Git returned a diff for a different file.');
   return { ...nothing, patch, hunks: yield* hunksInPieces(patch), isBinary: false };
 }
-
-export const fileDiffFromText = (diff: string, file: ListedFile): FileDiff =>
-  atOnce(fileDiffInPieces(diff, file));

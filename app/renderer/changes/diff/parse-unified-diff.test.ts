@@ -1,6 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
+import { atOnce } from '../../../../base/common/in-pieces';
 import { runGit } from '../../../../base/node/git';
 import {
   commitFile,
@@ -62,8 +63,12 @@ describe('a diff', () => {
 
   it('of another file is refused, and nothing means no change', () => {
     const wanted = { path: 'b', status: 'modified' as const };
-    expect(fileDiffFromText(' \n', wanted)).toMatchObject({ ...wanted, patch: '', additions: 0 });
-    expect(() => fileDiffFromText('diff --git a/a b/a\n', wanted)).toThrow(
+    expect(atOnce(fileDiffFromText(' \n', wanted))).toMatchObject({
+      ...wanted,
+      patch: '',
+      additions: 0,
+    });
+    expect(() => atOnce(fileDiffFromText('diff --git a/a b/a\n', wanted))).toThrow(
       'Git returned a diff for a different file.',
     );
   });
@@ -115,13 +120,13 @@ describe('what git writes', () => {
     expect(conflict).toMatchObject({ newPath: 'é.txt', status: 'modified', additions: 0 });
     expect(conflict && linesOf(conflict)).toContain('meta|++<<<<<<< HEAD||');
     expect(other).toMatchObject({ newPath: 'readme.md', additions: 1 });
-    expect(parseChangeSetFromDiff(diff, [])).toMatchObject({
+    expect(atOnce(parseChangeSetFromDiff(diff, []))).toMatchObject({
       conflicted: ['é.txt'],
       files: [{ path: 'readme.md' }],
     });
     const wanted = { path: 'é.txt', status: 'modified' as const };
-    expect(fileDiffFromText(diff, wanted).patch).toMatch(/^@@@ .*\+\+=======/s);
+    expect(atOnce(fileDiffFromText(diff, wanted)).patch).toMatch(/^@@@ .*\+\+=======/s);
     const staged = (await git('diff', '--cached')).toString();
-    expect(fileDiffFromText(staged, wanted).patch).toMatch(/^\* Unmerged path .*txt"?$/);
+    expect(atOnce(fileDiffFromText(staged, wanted)).patch).toMatch(/^\* Unmerged path .*txt"?$/);
   });
 });

@@ -1,6 +1,6 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { inPieces } from '../../../../base/common/in-pieces';
-import { type FileDiff, fileDiffInPieces } from '../diff/changed-file';
+import { type FileDiff, fileDiffFromText } from '../diff/changed-file';
 import type { ChangeSource } from '../source/change-source';
 import { layOutLongFile } from '../working-tree/diff-columns';
 import type { FileChangeEntry } from './change-sets';
@@ -50,7 +50,7 @@ export function createFileDiffs() {
   async function read(source: ChangeSource, entry: WantedFile): Promise<FileDiff> {
     const answer = await source.readFile(entry.path, entry.mode, entry.oldPath);
     if (!answer.success) throw new Error(answer.error || 'Could not load this file diff.');
-    const file = await inPieces(fileDiffInPieces(answer.diff, entry));
+    const file = await inPieces(fileDiffFromText(answer.diff, entry));
     await inPieces(layOutLongFile(file.hunks));
     return file;
   }

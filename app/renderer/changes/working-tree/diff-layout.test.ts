@@ -35,7 +35,7 @@ it.each([
 const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => {
   const patch = lines.map((line) => `+${line}\n`).join('');
   const text = `diff --git a/${name} b/${name}\n@@ -0,0 +1,${lines.length} @@\n${patch}`;
-  const [file] = parseWorkingTreeDiff(text, []).files;
+  const [file] = atOnce(parseWorkingTreeDiff(text, [])).files;
   if (!file) throw new Error('No file was read.');
   return file;
 };
@@ -95,7 +95,7 @@ describe('of a long diff', () => {
   it('the same line stays on top when before and after part', () => {
     const lines = Array.from({ length: 200 }, (_, line) => `-old ${line}\n+new ${line}`);
     const text = `diff --git a/x b/x\n@@ -1,200 +1,200 @@\n${lines.join('\n')}\n`;
-    const diff = parseWorkingTreeDiff(text, []);
+    const diff = atOnce(parseWorkingTreeDiff(text, []));
     const [unified, split] = (['unified', 'split'] as const).map((viewMode) =>
       layoutCards(diff.files, viewMode, none),
     );

@@ -1,4 +1,4 @@
-import { atOnce, type Pieces } from '../../../../base/common/in-pieces';
+import type { Pieces } from '../../../../base/common/in-pieces';
 import { type DiffFile, fileInPieces, splitDiffSections } from '../diff/parse-unified-diff';
 import { layOutLongFile } from './diff-columns';
 
@@ -26,10 +26,10 @@ export interface WorkingTreeDiffUpdate {
  * The files of a diff, in its order. One that says the same as before stays the same record:
  * nothing of it is drawn anew.
  */
-export function* workingTreeDiffInPieces(
+export function* parseWorkingTreeDiff(
   diff: string,
   untrackedPaths: readonly string[],
-  before: WorkingTreeDiff | null,
+  before: WorkingTreeDiff | null = null,
 ): Pieces<WorkingTreeDiff> {
   const known = new Map(before?.files.map((file) => [file.rawDiff, file]));
   const untracked = new Set(untrackedPaths);
@@ -51,12 +51,6 @@ export function* workingTreeDiffInPieces(
   }
   return { files, rawFallback: files.length > 0 ? null : diff };
 }
-
-export const parseWorkingTreeDiff = (
-  diff: string,
-  untrackedPaths: readonly string[],
-  before: WorkingTreeDiff | null = null,
-): WorkingTreeDiff => atOnce(workingTreeDiffInPieces(diff, untrackedPaths, before));
 
 /** The diff as one text, for whoever wants to keep it. */
 export const joinWorkingTreeDiff = ({ files, rawFallback }: WorkingTreeDiff): string =>

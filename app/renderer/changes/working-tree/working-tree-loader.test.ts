@@ -1,6 +1,7 @@
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { atOnce } from '../../../../base/common/in-pieces';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { makeCheckout } from '../source/checkout-fixture';
 import { gatherChangeNews } from '../source/gather-change-news';
@@ -121,14 +122,14 @@ it('splits a diff into files and joins them again', () => {
   const section = (name: string, line = 'x') =>
     `diff --git a/${name} b/${name}\n--- a/${name}\n+++ b/${name}\n@@ -0,0 +1 @@\n+${line}\n`;
   const text = section('a') + section('b');
-  const diff = parseWorkingTreeDiff(text, ['b']);
+  const diff = atOnce(parseWorkingTreeDiff(text, ['b']));
   expect(joinWorkingTreeDiff(diff)).toBe(text);
   expect(diff.files.map(({ status }) => status)).toEqual(['modified', 'untracked']);
-  expect(parseWorkingTreeDiff('', [])).toEqual({ files: [], rawFallback: '' });
-  expect(parseWorkingTreeDiff('odd', [])).toEqual({ files: [], rawFallback: 'odd' });
+  expect(atOnce(parseWorkingTreeDiff('', []))).toEqual({ files: [], rawFallback: '' });
+  expect(atOnce(parseWorkingTreeDiff('odd', []))).toEqual({ files: [], rawFallback: 'odd' });
 
-  const [b = null] = parseWorkingTreeDiff(section('b'), ['b']).files;
-  const [c = null] = parseWorkingTreeDiff(section('c'), []).files;
+  const [b = null] = atOnce(parseWorkingTreeDiff(section('b'), ['b'])).files;
+  const [c = null] = atOnce(parseWorkingTreeDiff(section('c'), [])).files;
   const same = [
     { key: 'b', entry: b },
     { key: 'gone', entry: null },
@@ -140,7 +141,7 @@ it('splits a diff into files and joins them again', () => {
   ]);
   expect(merged.files.map(({ key }) => key)).toEqual(['b', 'c']);
   expect(merged.files[0]).toBe(diff.files[1]);
-  const again = parseWorkingTreeDiff(section('a', 'y') + section('b'), ['b'], diff);
+  const again = atOnce(parseWorkingTreeDiff(section('a', 'y') + section('b'), ['b'], diff));
   expect(again.files.map((file) => diff.files.includes(file))).toEqual([false, true]);
 });
 

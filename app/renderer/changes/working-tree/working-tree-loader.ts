@@ -6,9 +6,9 @@ import type { ChangeSource } from '../source/change-source';
 import { type ChangeNews, gatherChangeNews } from '../source/gather-change-news';
 import {
   mergeWorkingTreeDiff,
+  parseWorkingTreeDiff,
   type WorkingTreeDiff,
   type WorkingTreeDiffUpdate,
-  workingTreeDiffInPieces,
 } from './working-tree-diff';
 
 export type DiffSourceMode = 'unstaged' | 'staged';
@@ -56,9 +56,7 @@ async function readFileUpdate(
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = answer.untracked || status.status === 'untracked';
-  const { files } = await inPieces(
-    workingTreeDiffInPieces(answer.diff, isUntracked ? [key] : [], null),
-  );
+  const { files } = await inPieces(parseWorkingTreeDiff(answer.diff, isUntracked ? [key] : []));
   const [entry, ...others] = files;
   return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
 }
@@ -90,9 +88,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     if (own !== newestWhole) return;
     if (answer.success) {
       const { diff: held } = store.getSnapshot();
-      const diff = await inPieces(
-        workingTreeDiffInPieces(answer.diff, answer.untrackedPaths, held),
-      );
+      const diff = await inPieces(parseWorkingTreeDiff(answer.diff, answer.untrackedPaths, held));
       if (own !== newestWhole) return;
       hold({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
       return;
