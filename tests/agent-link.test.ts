@@ -56,6 +56,24 @@ const connected = () =>
   eventually(() => expect(backend.getRuntimeAvailability().connected).toBe(true));
 const processId = () => backend.getSidecarClient()?.getStatusSnapshot().pid ?? 0;
 
+/** The link to a runtime whose models are paid with the user's own key. */
+async function linkWithKey(env: Record<string, string>): Promise<void> {
+  backend = createLink({
+    folder,
+    service,
+    env,
+    credentials: {
+      detectMachineCredentials: async () => emptyMachineCredentialState(),
+      getLocalProviderCredentialSnapshot: async () => ({
+        credentials: { openai: { api_key: 'a-key-of-the-user' } },
+        metadata: {},
+      }),
+    },
+  });
+  await backend.initialize();
+  await connected();
+}
+
 it('waits for a runtime that listens late', async () => {
   await link({ Listen: { late_ms: 1500 } });
   await connected();
@@ -110,20 +128,7 @@ it('drafts pull requests, proves itself and readies a move to the cloud', async 
   const providers = new LoopbackProviders([{ text: '# Greet in Dutch\n\nSays hallo.\n' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());
-  backend = createLink({
-    folder,
-    service,
-    env: environment,
-    credentials: {
-      detectMachineCredentials: async () => emptyMachineCredentialState(),
-      getLocalProviderCredentialSnapshot: async () => ({
-        credentials: { openai: { api_key: 'a-key-of-the-user' } },
-        metadata: {},
-      }),
-    },
-  });
-  await backend.initialize();
-  await connected();
+  await linkWithKey(environment);
   const runtime = await getReadyDraftSidecar(backend);
 
   const request = {
@@ -188,20 +193,7 @@ it('tells the agent with each prompt on which branch it works, and what has chan
   await makeRepository(project);
   await writeFile(join(project, 'new.txt'), 'new');
   service.conversations.set('c', { folder: project });
-  backend = createLink({
-    folder,
-    service,
-    env: environment,
-    credentials: {
-      detectMachineCredentials: async () => emptyMachineCredentialState(),
-      getLocalProviderCredentialSnapshot: async () => ({
-        credentials: { openai: { api_key: 'a-key-of-the-user' } },
-        metadata: {},
-      }),
-    },
-  });
-  await backend.initialize();
-  await connected();
+  await linkWithKey(environment);
 
   const git = contextToMetadata(await buildLocalContext(project));
   const promptContextService = new PromptContextService({
