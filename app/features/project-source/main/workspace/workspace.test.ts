@@ -86,7 +86,9 @@ describe('the project watch', () => {
     await write('.gitignore', 'dist\n');
     await mkdir(join(project, 'dist'));
     const git = join(folder, 'git');
-    const once = `[ -e '${folder}/once' ] || { : > '${folder}/once'; : > .gitignore; sleep 0.2; }`;
+    // What is there once can be taken away only once, also by a git that runs on after the test.
+    await writeFile(join(folder, 'first'), '');
+    const once = `rm '${folder}/first' 2>/dev/null && { : > .gitignore; sleep 0.2; }`;
     await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
     await chmod(git, 0o755);
     const changes: (string | null)[] = [];
