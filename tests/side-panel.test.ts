@@ -62,6 +62,8 @@ const link = (name: string) => page.locator('.answer-stream a', { hasText: name 
 async function openChat(id: string): Promise<void> {
   await page.evaluate(`history.pushState(null, '', '/chat/${id}')`);
   await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  // Until it is drawn, what is typed belongs to the chat before.
+  await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
 }
 
 it('shows what an answer names, as it is on disk, and has it there again', async () => {
