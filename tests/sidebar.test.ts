@@ -33,6 +33,12 @@ const chooseFor = async (chat: string, action: string) => {
   await page.getByRole('menuitem', { name: action }).press('Enter');
 };
 
+/** A page that has just opened takes the focus. */
+async function openPage(): Promise<void> {
+  await window.open();
+  await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
+}
+
 beforeEach(async () => {
   window = await prepareWindowPage();
   ({ page } = window);
@@ -43,10 +49,8 @@ beforeEach(async () => {
 afterEach(() => window.close());
 
 it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not after all', async () => {
-  await window.open();
+  await openPage();
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes', 'Totals', 'Plan']));
-  // A page that has just opened takes the focus.
-  await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
   await chooseFor('Plan', 'Pin chat');
   await eventually(async () => expect(await rows('Pinned')).toEqual(['Plan']));
   await isFocusAt('Pinned', 'Plan');
@@ -76,7 +80,7 @@ it('keeps nobody from its menus, by day and by night', async () => {
   for (let number = 1; number < 9; number++) {
     await window.call('POST', '/projects', { name: `Project ${number}` });
   }
-  await window.open();
+  await openPage();
   const selector = page.locator('.project-selector__name');
   for (const theme of ['light', 'dark']) {
     await page.evaluate(
