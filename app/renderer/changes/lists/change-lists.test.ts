@@ -30,7 +30,7 @@ describe('the changes of a checkout', () => {
     await write('done.txt', 'done\nmore\nand more\n');
     await write('new file.txt', 'new\n');
     const lists = createChangeLists();
-    await Promise.all([lists.refreshUncommitted(listed), lists.refreshCommitted(listed)]);
+    await lists.refreshAll(listed);
     const { uncommitted, committed } = lists.find(listed);
     if (!uncommitted.changes || !committed.changes) throw new Error('Nothing was listed.');
     expect(countChangedPaths(uncommitted.changes)).toBe(2);
@@ -56,6 +56,29 @@ describe('the changes of a checkout', () => {
     expect(lists.getSnapshot()).toBe(before);
   });
 
+  it('are always in one of the lists while they are committed', async () => {
+    const { write, git, source, listed } = await openCheckout();
+    await git('checkout', '-qb', 'work');
+    await write('a.txt', 'a\n');
+    const lists = createChangeLists();
+    await lists.refreshAll(listed);
+    await git('add', '.');
+    await git('commit', '-qm', 'A');
+    const readList = source.readList.bind(source);
+    vi.spyOn(source, 'readList').mockImplementation(async (mode) => {
+      if (mode === 'committed') await new Promise((resolve) => setTimeout(resolve, 300));
+      return readList(mode);
+    });
+    const counts: number[] = [];
+    lists.subscribe(() => {
+      const { uncommitted, committed } = lists.find(listed);
+      const own = uncommitted.changes ? countChangedPaths(uncommitted.changes) : 0;
+      counts.push(own + (committed.changes?.commitCount ?? 0));
+    });
+    await lists.refreshAll(listed);
+    expect(counts).toEqual([2, 1]);
+  });
+
   it('stay when they cannot be read again, with the reason beside them', async () => {
     const { write, source, listed } = await openCheckout();
     const lists = createChangeLists();
@@ -63,8 +86,7 @@ describe('the changes of a checkout', () => {
     await lists.refreshUncommitted(listed);
     expect(lists.find({ source, branch: 'other' }).uncommitted.changes?.untracked).toHaveLength(1);
     vi.spyOn(source, 'readList').mockResolvedValue({ success: false, error: 'Locked' });
-    await lists.refreshUncommitted(listed);
-    await lists.refreshCommitted(listed);
+    await lists.refreshAll(listed);
     expect(lists.find(listed).uncommitted).toMatchObject({
       ...{ error: 'Locked', changes: { untracked: [{ path: 'a.txt' }] } },
     });

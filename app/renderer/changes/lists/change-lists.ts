@@ -86,6 +86,7 @@ export function createChangeLists() {
       isKnown: boolean,
     ) => Promise<NonNullable<CheckoutChanges[Part]['changes']>>,
     failure: string,
+    others?: Promise<void>,
   ): Promise<void> {
     const key = keysOfParts[part](checkout);
     const reading = ++lastReading;
@@ -94,6 +95,7 @@ export function createChangeLists() {
       (changes) => ({ changes }),
       (error) => ({ error: messageOf(error) || failure, changes: find(checkout)[part].changes }),
     );
+    if (last) await others;
     // What began earlier may end later.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > reading) return;
@@ -107,14 +109,21 @@ export function createChangeLists() {
     }));
   }
 
+  const refreshUncommitted = (checkout: ListedCheckout, others?: Promise<void>) =>
+    refresh(checkout, 'uncommitted', readUncommitted, 'Could not read local changes.', others);
+
   return {
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
     find,
-    refreshUncommitted: (checkout: ListedCheckout) =>
-      refresh(checkout, 'uncommitted', readUncommitted, 'Could not read local changes.'),
-    refreshCommitted: (checkout: ListedCheckout) =>
-      refresh(checkout, 'committed', readCommitted, 'Could not read committed changes.'),
+    refreshUncommitted,
+    async refreshAll(checkout: ListedCheckout): Promise<void> {
+      const failure = 'Could not read committed changes.';
+      const committed = refresh(checkout, 'committed', readCommitted, failure);
+      // A commit moves files from one list to the other: for a moment they would be in neither.
+      await refreshUncommitted(checkout, committed);
+      await committed;
+    },
   };
 }
 

@@ -15,11 +15,6 @@ interface ListingOptions {
   publishState: GitActionView['publishState'];
 }
 
-function refresh(checkout: ListedCheckout): void {
-  void changeLists.refreshUncommitted(checkout);
-  void changeLists.refreshCommitted(checkout);
-}
-
 /**
  * What has changed in these checkouts. What was seen last shows at once. The first one is watched:
  * a file that was changed before can change without any other news.
@@ -39,7 +34,7 @@ export function useChangeLists(
   useEffect(() => {
     if (!isActive) return;
     for (const checkout of checkouts) {
-      if (checkoutKey(checkout) !== watched.current) refresh(checkout);
+      if (checkoutKey(checkout) !== watched.current) void changeLists.refreshAll(checkout);
     }
   }, [keys, isActive, publishState]);
 
@@ -48,7 +43,7 @@ export function useChangeLists(
     // Before git has seen the folder there is nothing to be watched.
     if (!isActive || !firstKey || !hasState || !first.source.watch) return;
     const news = gatherChangeNews(({ isMore }: ChangeNews) => {
-      if (isMore) refresh(first);
+      if (isMore) void changeLists.refreshAll(first);
       else void changeLists.refreshUncommitted(first);
     });
     const watching = first.source.watch(news.add);
@@ -57,7 +52,7 @@ export function useChangeLists(
         if (news.isStopped()) return;
         watched.current = firstKey;
         // Something may have changed before the watch stood.
-        refresh(first);
+        void changeLists.refreshAll(first);
       },
       // Then the lists are read anew with the state of the checkout.
       () => {},

@@ -1,12 +1,12 @@
 import { useMemo, useState } from 'react';
 import { ErrorBanner, PanelSkeleton } from '../../kit';
-import { FilePath } from '../../transcript/files/file-path';
 import type { FileDiff } from '../diff/changed-file';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey, useFileDiff } from '../lists/use-file-diff';
 import type { ChangeSource } from '../source/change-source';
 import { DiffFileList } from '../working-tree/diff-file-list';
 import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
+import { ChangedFileList } from './changed-file-list';
 
 const asDiffFile = ({ patch, oldPath, ...file }: FileDiff): WorkingTreeDiffFile => ({
   ...file,
@@ -51,28 +51,14 @@ export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
   if (!selected) return <p className="changes__note">No file changes.</p>;
   return (
     <div className="changes__browser">
-      <nav className="changed-files" aria-label="Changed files">
-        {files.map((entry) => {
-          const isSelected = entry === selected;
-          return (
-            <button
-              key={fileSelectionKey(entry)}
-              type="button"
-              className="changed-file"
-              aria-current={isSelected || undefined}
-              onClick={() => {
-                setSelectedKey(fileSelectionKey(entry));
-                if (isSelected && error) retry();
-              }}
-            >
-              <span className="changed-file__path" title={entry.path}>
-                <FilePath path={entry.path} />
-              </span>
-              <span className="changed-file__section">{entry.section}</span>
-            </button>
-          );
-        })}
-      </nav>
+      <ChangedFileList
+        files={files}
+        selected={selected}
+        onSelect={(file) => {
+          setSelectedKey(fileSelectionKey(file));
+          if (file === selected && error) retry();
+        }}
+      />
       <section className="changes__diff" aria-label={`Diff for ${selected.path}`}>
         {error && (
           <ErrorBanner

@@ -1,5 +1,6 @@
 import { inPieces } from '../../../../base/common/in-pieces';
 import { messageOf } from '../../../../base/common/message-of';
+import { someAtOnce } from '../../../../base/common/some-at-once';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';
@@ -24,20 +25,6 @@ export interface WorkingTreeState {
   isRefreshing: boolean;
   loadError: string | null;
   isNotARepo: boolean;
-}
-
-/** The results in the order of the items, with a few of them under way at a time. */
-async function forEachAtOnce<Item, Result>(
-  items: readonly Item[],
-  work: (item: Item) => Promise<Result>,
-): Promise<Result[]> {
-  const results: Result[] = [];
-  const rest = items.entries();
-  const worker = async () => {
-    for (const [place, item] of rest) results[place] = await work(item);
-  };
-  await Promise.all(Array.from({ length: READS_AT_ONCE }, worker));
-  return results;
 }
 
 /** A file as git sees it now; undefined when only the whole diff can tell. */
@@ -110,7 +97,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     if (!isEnough) return readWhole();
     const own = newestWhole;
     hold({ isRefreshing: true });
-    const updates = await forEachAtOnce(keys, (key) =>
+    const updates = await someAtOnce(READS_AT_ONCE, keys, (key) =>
       readFileUpdate(source, mode, key).catch(() => undefined),
     );
     if (own !== newestWhole) return;

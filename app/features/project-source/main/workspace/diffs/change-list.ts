@@ -1,10 +1,14 @@
 import { createHash } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import { splitPaths } from '../../publishing/commit';
 import type { AllowedProject } from './allowed-git';
 import { committedDiff, resolveCommittedGitRange } from './committed-range';
+
+/** Thousands at once would keep everything else waiting. */
+const FILES_AT_ONCE = 16;
 
 const STATUS_OF_CODE: Record<string, GitFileStatus> = {
   '?': 'added',
@@ -99,7 +103,7 @@ export async function readChangeList(
   const files = parseStatusRecords(status, mode);
   const hash = createHash('sha256').update([mode, head.trim(), status].join('\0')).update(index);
   if (mode === 'unstaged') {
-    const times = await Promise.all(files.map(({ path }) => timesOf(join(root, path))));
+    const times = await someAtOnce(FILES_AT_ONCE, files, ({ path }) => timesOf(join(root, path)));
     files.forEach(({ path }, place) => {
       hash.update(`${path}\0${times[place]}\0`);
     });

@@ -192,7 +192,8 @@ it('new files beyond what is wanted are named, but not read', async () => {
   const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots, 100);
   expect(untrackedPaths).toEqual(names);
   expect(diff).toContain('+10.txt');
-  expect(diff).not.toContain('49.txt');
+  expect(diff).toContain('b/49.txt differ');
+  expect(diff).not.toContain('+49.txt');
 });
 
 describe('the channels', () => {

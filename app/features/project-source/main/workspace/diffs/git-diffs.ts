@@ -1,3 +1,4 @@
+import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import type {
   GitDiffFileStatus,
   GitDiffFileText,
@@ -16,9 +17,10 @@ import {
   resolveCommittedGitRange,
 } from './committed-range';
 import { normaliseRelativeGitPath } from './relative-git-path';
-import { synthesiseUntrackedDiff } from './untracked-diff';
+import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
 
 const FILES_AT_ONCE = 16;
+const MOST_CHARACTERS = 16 * 1024 * 1024;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
 
 /** The window and other computers may ask for anything. */
@@ -42,14 +44,14 @@ const listUntracked = async ({ git }: AllowedProject) =>
   splitPaths(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
 /**
- * All changes of a checkout as one diff. Whoever reads only its beginning says how much: new files
- * after that are named, but not read.
+ * All changes of a checkout as one diff. It names all new files, but shows them only until it has so
+ * many characters: somebody's packages may lie there, in thousands of files that nobody ignores.
  */
 export async function readGitDiff(
   root: string,
   mode: GitDiffMode | undefined,
   trustedRoots: Iterable<AllowedRoot>,
-  wantedCharacters = Number.POSITIVE_INFINITY,
+  wantedCharacters = MOST_CHARACTERS,
 ): Promise<GitDiffText> {
   const wanted = checkMode(mode);
   return withAllowedProject(root, trustedRoots, async (project) => {
@@ -57,15 +59,14 @@ export async function readGitDiff(
     const diff = await project.git(...workingTreeDiff(wanted));
     if (wanted === 'staged') return { diff, untrackedPaths: [] };
     const untrackedPaths = await listUntracked(project);
-    const parts = [diff];
     let missing = wantedCharacters - diff.length;
-    for (let place = 0; place < untrackedPaths.length && missing >= 0; place += FILES_AT_ONCE) {
-      const next = untrackedPaths.slice(place, place + FILES_AT_ONCE);
-      const diffs = await Promise.all(next.map((path) => synthesiseUntrackedDiff(project, path)));
-      parts.push(...diffs);
-      for (const { length } of diffs) missing -= length;
-    }
-    return { diff: parts.join(''), untrackedPaths };
+    const newFiles = await someAtOnce(FILES_AT_ONCE, untrackedPaths, async (path) => {
+      if (missing < 0) return unreadDiff(path);
+      const shown = await synthesiseUntrackedDiff(project, path);
+      missing -= shown.length;
+      return shown;
+    });
+    return { diff: [diff, ...newFiles].join(''), untrackedPaths };
   });
 }
 

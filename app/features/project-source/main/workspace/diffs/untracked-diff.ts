@@ -37,6 +37,9 @@ function textDiff(path: string, mode: Mode, content: string): string {
   ]);
 }
 
+/** Says of a new file only that it is there. */
+export const unreadDiff = (path: string) => binaryDiff(path, '100644');
+
 /** The diff that git would show if the file were added; empty for one that can't be read. */
 export async function synthesiseUntrackedDiff(
   { root, trustedRoots }: AllowedProject,

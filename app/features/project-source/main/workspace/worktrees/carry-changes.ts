@@ -1,6 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { copyFile, cp, mkdir, readlink, rm, symlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { runGitCommand } from '../../../../../../base/node/git';
 import { statusOf } from '../../../../../../base/node/status-of';
 import { splitPaths } from '../../publishing/commit';
@@ -47,12 +48,6 @@ async function copyEntry(source: string, target: string): Promise<void> {
   }
 }
 
-async function forEach<Item>(items: readonly Item[], step: (item: Item) => Promise<void>) {
-  for (let place = 0; place < items.length; place += FILES_AT_ONCE) {
-    await Promise.all(items.slice(place, place + FILES_AT_ONCE).map(step));
-  }
-}
-
 /**
  * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
  * that differ. What git ignores stays behind. Git lists no file that lies behind a link, so neither
@@ -75,6 +70,10 @@ export async function copyWorktreeFiles(source: string, worktree: string): Promi
     ...submodules.map((entry) => entry.slice(entry.indexOf('\t') + 1)),
     ...others,
   ]);
-  await forEach(changed, ({ path }) => rm(join(worktree, path), { recursive: true, force: true }));
-  await forEach([...toCopy], (path) => copyEntry(join(source, path), join(worktree, path)));
+  await someAtOnce(FILES_AT_ONCE, changed, ({ path }) =>
+    rm(join(worktree, path), { recursive: true, force: true }),
+  );
+  await someAtOnce(FILES_AT_ONCE, [...toCopy], (path) =>
+    copyEntry(join(source, path), join(worktree, path)),
+  );
 }
