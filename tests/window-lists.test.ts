@@ -76,6 +76,8 @@ it('lets no late answer take back what was told since', async () => {
 it('opens a conversation that was shared by a link, and can be used by all', async () => {
   window = await prepareWindowPage('collaborator');
   const { page, call } = window;
+  // What fades in is hard to read meanwhile.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   const id = await createConversation('Plan the release');
   const { invite_url } = await call<{ invite_url: string }>(
     'POST',

@@ -72,6 +72,9 @@ export const countChangedPaths = ({
 }: LocalChangeSet): number =>
   new Set([...[...staged, ...unstaged, ...untracked].map(({ path }) => path), ...conflicted]).size;
 
+export const hasChangedPaths = ({ staged, unstaged, untracked, conflicted }: LocalChangeSet) =>
+  [staged, unstaged, untracked, conflicted].some(({ length }) => length > 0);
+
 export function uncommittedEntries(changes: LocalChangeSet): FileChangeEntry[] {
   const { staged, unstaged, untracked, versions } = changes;
   const inSection = (

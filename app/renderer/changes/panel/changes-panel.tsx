@@ -116,11 +116,17 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   }
 
   const [first] = details;
-  const firstFile =
-    first &&
-    ((first.uncommitted && uncommittedEntries(first.uncommitted.changes)[0]) ||
-      (first.committed && committedEntries(first.committed.changes)[0]));
-  const firstFileKey = firstFile && JSON.stringify([first.source.key, firstFile]);
+  const local = first?.uncommitted?.changes;
+  const ofBranch = first?.committed?.changes;
+  const firstFile = useMemo(
+    () =>
+      [
+        ...(local ? uncommittedEntries(local) : []),
+        ...(ofBranch ? committedEntries(ofBranch) : []),
+      ][0],
+    [local, ofBranch],
+  );
+  const firstFileKey = first && firstFile && JSON.stringify([first.source.key, firstFile]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the file and its version
   useEffect(() => {
     if (isPanelActive && first && firstFile) {

@@ -4,7 +4,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { CheckoutChanges, ListedChanges } from '../lists/change-lists';
 import {
   type CommittedChangeSet,
-  countChangedPaths,
+  hasChangedPaths,
   type LocalChangeSet,
 } from '../lists/change-sets';
 
@@ -89,7 +89,7 @@ export interface ChangeDetails {
 }
 
 export function detailsOf({ id, uncommitted, committed }: CheckoutState): ChangeDetails {
-  const isDirty = uncommitted.status === 'ready' && countChangedPaths(uncommitted.changes) > 0;
+  const isDirty = uncommitted.status === 'ready' && hasChangedPaths(uncommitted.changes);
   const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
   return {
     uncommitted: isDirty ? { key: `${id}:uncommitted`, changes: uncommitted.changes } : null,

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import type {
   GitDiffFileStatus,
@@ -19,8 +20,8 @@ import {
 import { normaliseRelativeGitPath } from './relative-git-path';
 import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
 
-const FILES_AT_ONCE = 16;
-const MOST_CHARACTERS = 16 * 1024 * 1024;
+const FILES_AT_ONCE = 4;
+const MOST_CHARACTERS = 4 * 1024 * 1024;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
 
 /** The window and other computers may ask for anything. */
@@ -61,7 +62,11 @@ export async function readGitDiff(
     const untrackedPaths = await listUntracked(project);
     let missing = wantedCharacters - diff.length;
     const newFiles = await someAtOnce(FILES_AT_ONCE, untrackedPaths, async (path) => {
-      if (missing < 0) return unreadDiff(path);
+      if (missing < 0) {
+        // Thousands in one go would keep everything else waiting.
+        await setImmediate();
+        return unreadDiff(path);
+      }
       const shown = await synthesiseUntrackedDiff(project, path);
       missing -= shown.length;
       return shown;
