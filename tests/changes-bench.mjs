@@ -12,6 +12,8 @@ import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-
 
 const ROUNDS = 7;
 const SURFACE = '.diff-files';
+/** Of the list of changed files. */
+const ROW_HEIGHT = 44;
 
 const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));
 const changes = await module.serveChangesPage();
@@ -91,8 +93,10 @@ try {
   await many.getByRole('button', { name: 'Show changes' }).click();
   await many.locator('.changes__diff .code-word').first().waitFor();
   const opened = await inRounds(async (round) => {
-    const file = many.locator('.changed-file').nth(20 + round * 10);
-    await file.scrollIntoViewIfNeeded();
+    const top = (20 + round * 10) * ROW_HEIGHT;
+    await many.locator('.changed-files').evaluate((list, to) => list.scrollTo(0, to), top);
+    const file = many.locator(`.changed-file[style*="top: ${top}px"]`);
+    await file.waitFor();
     await many.evaluate(watchNextDiff);
     return timeBetween(many, 'clicked', 'painted', async () => {
       await file.click();
