@@ -3,15 +3,17 @@ import { join } from 'node:path';
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { PlatformProvider } from '../../services/platform/platform-provider';
+import type { PlatformService } from '../../services/platform/platform-service';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { makeCheckout } from '../source/checkout-fixture';
 import { CodeDiffPanel } from './code-diff-panel';
 
 afterEach(cleanup);
 
-async function open() {
+async function open(answers: Partial<PlatformService> = {}) {
   const checkout = await makeCheckout();
-  const { platform, folder, write } = checkout;
+  const { folder, write } = checkout;
+  const platform = { ...checkout.platform, ...answers };
   await write('[ab] "é".txt', 'kept');
   await write('a.txt', 'a');
   await checkout.git('add', '.');
@@ -74,4 +76,21 @@ it('shows nothing of the former checkout', async () => {
   page.rerender(drawn(null));
   await waitFor(() => expect(screen.queryByText('3 files')).toBeNull());
   screen.getByText('No active project. Diff requires a checked-out repository.');
+});
+
+it('says of a new file that it is not shown among so many, never that it is empty', async () => {
+  const section = (path: string, rest: string) =>
+    `diff --git a/${path} b/${path}\nnew file mode 100644\n${rest}`;
+  const untrackedPaths = ['empty', 'packages.js', 'others.js'];
+  const diff = [
+    section('empty', '--- /dev/null\n+++ b/empty\n'),
+    section('packages.js', ''),
+    section('others.js', ''),
+  ].join('');
+  await open({ getGitDiff: async () => ({ success: true, diff, untrackedPaths }) });
+  const notes = [...document.querySelectorAll('.diff-card__note')].map((note) => note.textContent);
+  expect(notes).toEqual([
+    'No textual changes.',
+    'There are too many new files to show them all here. Open this one in Changes.',
+  ]);
 });

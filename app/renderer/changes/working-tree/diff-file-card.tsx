@@ -69,6 +69,14 @@ function DiffFileBody({ file, columns, top, scroll, searched }: DiffFileBodyProp
   );
 }
 
+function noteOf({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
+  if (isBinary) return 'Binary file - diff not shown.';
+  // Also an empty file has a name after the change.
+  return status === 'untracked' && !rawDiff.includes('\n+++ ')
+    ? 'There are too many new files to show them all here. Open this one in Changes.'
+    : 'No textual changes.';
+}
+
 interface DiffFileCardProps {
   card: DiffCard;
   mode: DiffSourceMode;
@@ -141,9 +149,7 @@ export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps)
           {columns ? (
             <DiffFileBody {...{ file, columns, scroll, searched }} top={top + HEADER_HEIGHT} />
           ) : (
-            <p className="diff-card__note">
-              {isBinary ? 'Binary file - diff not shown.' : 'No textual changes.'}
-            </p>
+            <p className="diff-card__note">{noteOf(file)}</p>
           )}
         </div>
       )}

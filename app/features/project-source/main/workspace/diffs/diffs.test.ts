@@ -192,7 +192,7 @@ it('new files beyond what is wanted are named, but not read', async () => {
   const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots, 100);
   expect(untrackedPaths).toEqual(names);
   expect(diff).toContain('+10.txt');
-  expect(diff).toContain('b/49.txt differ');
+  expect(diff).toMatch(/b\/49\.txt\nnew file mode 100644\n$/);
   expect(diff).not.toContain('+49.txt');
 });
 

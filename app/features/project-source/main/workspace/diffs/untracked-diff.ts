@@ -37,8 +37,8 @@ function textDiff(path: string, mode: Mode, content: string): string {
   ]);
 }
 
-/** Says of a new file only that it is there. */
-export const unreadDiff = (path: string) => binaryDiff(path, '100644');
+/** Says of a new file only that it is there, which no other diff does. */
+export const unreadDiff = (path: string) => withLineEnds(header(path, '100644'));
 
 /** The diff that git would show if the file were added; empty for one that can't be read. */
 export async function synthesiseUntrackedDiff(
