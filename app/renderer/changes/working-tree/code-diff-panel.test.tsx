@@ -89,8 +89,5 @@ it('says of a new file that it is not shown among so many, never that it is empt
   ].join('');
   await open({ getGitDiff: async () => ({ success: true, diff, untrackedPaths }) });
   const notes = [...document.querySelectorAll('.diff-card__note')].map((note) => note.textContent);
-  expect(notes).toEqual([
-    'No textual changes.',
-    'There are too many new files to show them all here. Open this one in Changes.',
-  ]);
+  expect(notes).toEqual(['No textual changes.', 'Too many new files to show. Open it in Changes.']);
 });

@@ -73,7 +73,7 @@ function noteOf({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
   if (isBinary) return 'Binary file - diff not shown.';
   // Also an empty file has a name after the change.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
-    ? 'There are too many new files to show them all here. Open this one in Changes.'
+    ? 'Too many new files to show. Open it in Changes.'
     : 'No textual changes.';
 }
 
