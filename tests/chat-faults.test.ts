@@ -80,7 +80,10 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   await field().fill('');
   await page.getByText(UNKNOWN).waitFor(WAIT);
   await clearFaults();
-  await retry().click();
+  // The page may find it by itself, and take the button away.
+  await retry()
+    .click({ timeout: 5000 })
+    .catch(() => {});
   await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
   expect(await held()).toEqual(['Hello']);
 });
