@@ -1,3 +1,4 @@
+import { someAtOnce } from '../../../../base/common/some-at-once';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
   type Conversation,
@@ -107,18 +108,14 @@ export class ArchivedChats {
     });
 
     const restored = new Set<string>();
-    const waiting = own.values();
-    const restoreOneByOne = async () => {
-      for (const { id } of waiting) {
-        try {
-          await cloudApi.updateConversation(id, { status: 'active' });
-          restored.add(id);
-        } catch (error) {
-          console.warn('A chat could not be unarchived:', error);
-        }
+    await someAtOnce(REQUESTS_AT_A_TIME, own, async ({ id }) => {
+      try {
+        await cloudApi.updateConversation(id, { status: 'active' });
+        restored.add(id);
+      } catch (error) {
+        console.warn('A chat could not be unarchived:', error);
       }
-    };
-    await Promise.all(Array.from({ length: REQUESTS_AT_A_TIME }, restoreOneByOne));
+    });
 
     if (restored.size > 0) this.onRestored();
     const failures = own.length - restored.size;

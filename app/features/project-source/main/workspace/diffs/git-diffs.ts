@@ -20,6 +20,7 @@ import {
 import { normaliseRelativeGitPath } from './relative-git-path';
 import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
 
+/** Few: each link among them starts a process. */
 const FILES_AT_ONCE = 4;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
