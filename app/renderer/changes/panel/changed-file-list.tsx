@@ -1,13 +1,10 @@
-import { useState } from 'react';
+import { useWindowedRows } from '../../kit/use-windowed-rows';
 import { FilePath } from '../../transcript/files/file-path';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey } from '../lists/use-file-diff';
 
 /** `--row-tall` in pixels. */
 const ROW_HEIGHT = 44;
-/** More than are ever in sight, with some on both sides for the keyboard. */
-const ROWS_ON_PAGE = 80;
-const ROWS_BEFORE = 20;
 
 interface ChangedFileListProps {
   files: readonly FileChangeEntry[];
@@ -15,41 +12,36 @@ interface ChangedFileListProps {
   onSelect(file: FileChangeEntry): void;
 }
 
-/** The files to choose from. A new project may have thousands: only those near the sight are drawn. */
+/** The files to choose from. A new project may have thousands. */
 export function ChangedFileList({ files, selected, onSelect }: ChangedFileListProps) {
-  const [from, setFrom] = useState(0);
-  const [focused, setFocused] = useState<FileChangeEntry | null>(null);
-  const drawn = [...files.entries()].filter(
-    // Whoever is there with the keyboard stays there.
-    ([place, file]) => (place >= from && place < from + ROWS_ON_PAGE) || file === focused,
-  );
+  const { drawn, setFocused, onScroll } = useWindowedRows({
+    count: files.length,
+    rowHeight: ROW_HEIGHT,
+    onPage: 64,
+    before: 8,
+  });
   return (
-    <nav
-      className="changed-files"
-      aria-label="Changed files"
-      onScroll={({ currentTarget: { scrollTop } }) => {
-        const step = Math.floor(scrollTop / ROW_HEIGHT / ROWS_BEFORE) - 1;
-        setFrom(Math.max(0, step) * ROWS_BEFORE);
-      }}
-    >
+    <nav className="changed-files" aria-label="Changed files" onScroll={onScroll}>
       <div className="changed-files__rows" style={{ height: files.length * ROW_HEIGHT }}>
-        {drawn.map(([place, file]) => (
-          <button
-            key={fileSelectionKey(file)}
-            type="button"
-            className="changed-file"
-            style={{ top: place * ROW_HEIGHT }}
-            aria-current={file === selected || undefined}
-            onClick={() => onSelect(file)}
-            onFocus={() => setFocused(file)}
-            onBlur={() => setFocused(null)}
-          >
-            <span className="changed-file__path" title={file.path}>
-              <FilePath path={file.path} />
-            </span>
-            <span className="changed-file__section">{file.section}</span>
-          </button>
-        ))}
+        {drawn.map((place) => {
+          const file = files[place] as FileChangeEntry;
+          return (
+            <button
+              key={fileSelectionKey(file)}
+              type="button"
+              className="changed-file"
+              style={{ top: place * ROW_HEIGHT }}
+              aria-current={file === selected || undefined}
+              onClick={() => onSelect(file)}
+              onFocus={() => setFocused(place)}
+            >
+              <span className="changed-file__path" title={file.path}>
+                <FilePath path={file.path} />
+              </span>
+              <span className="changed-file__section">{file.section}</span>
+            </button>
+          );
+        })}
       </div>
     </nav>
   );

@@ -2,6 +2,7 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Icon, PickerItem } from '../../kit';
+import { useWindowedRows } from '../../kit/use-windowed-rows';
 import './windowed-rows.css';
 
 export interface PickerRow {
@@ -16,8 +17,6 @@ export interface PickerRow {
 }
 
 const ROW_HEIGHT = 28;
-/** More than ever is in sight, with some on both sides for the keyboard. */
-const ROWS_ON_PAGE = 24;
 const ROWS_BEFORE = 6;
 
 export const heightOfRows = (rows: readonly PickerRow[]) => rows.length * ROW_HEIGHT;
@@ -42,22 +41,21 @@ export function rowForKey(
   );
 }
 
-/** Rows to choose from. There may be hundreds, so only those around the ones in sight are drawn. */
+/** Rows to choose from. There may be hundreds. */
 export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; label: string }) {
   const scroller = useRef<HTMLDivElement>(null);
   const chosen = rows.findIndex(({ isSelected }) => isSelected);
-  const [firstInSight, setFirstInSight] = useState(Math.max(0, chosen - ROWS_BEFORE));
-  const [focused, setFocused] = useState(-1);
-
-  const [opening] = useState(firstInSight);
+  const [opening] = useState(Math.max(0, chosen - ROWS_BEFORE));
+  const { drawn, focused, setFocused, onScroll } = useWindowedRows({
+    count: rows.length,
+    rowHeight: ROW_HEIGHT,
+    onPage: 24,
+    before: ROWS_BEFORE,
+    opening,
+  });
   useLayoutEffect(() => {
     if (scroller.current) scroller.current.scrollTop = opening * ROW_HEIGHT;
   }, [opening]);
-
-  const from = Math.max(0, firstInSight - ROWS_BEFORE);
-  const drawn = [...rows.keys()].filter(
-    (place) => (place >= from && place < from + ROWS_ON_PAGE) || place === focused,
-  );
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
@@ -69,13 +67,7 @@ export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; labe
   };
 
   return (
-    <div
-      ref={scroller}
-      className="windowed-rows"
-      onScroll={({ currentTarget }) =>
-        setFirstInSight(Math.floor(currentTarget.scrollTop / ROW_HEIGHT))
-      }
-    >
+    <div ref={scroller} className="windowed-rows" onScroll={onScroll}>
       <ul aria-label={label} style={{ height: heightOfRows(rows) }} onKeyDown={onKeyDown}>
         {drawn.map((place) => {
           const row = rows[place] as PickerRow;
