@@ -30,12 +30,6 @@ export interface ListedCheckout {
 export const checkoutKey = ({ source, branch }: ListedCheckout): string =>
   `${source.key}:${branch ?? ''}`;
 
-/** What is not committed stays the same when a branch is chosen. */
-const keysOfParts = {
-  uncommitted: ({ source }: ListedCheckout) => source.key,
-  committed: checkoutKey,
-};
-
 type AllChanges = {
   readonly [Part in keyof CheckoutChanges]: ReadonlyMap<string, CheckoutChanges[Part]>;
 };
@@ -53,16 +47,34 @@ async function readList({ source }: ListedCheckout, mode: GitDiffMode, isKnown: 
   return answer;
 }
 
-const readUncommitted = async (checkout: ListedCheckout, isKnown: boolean) =>
-  localChangeSet(
-    ...(await Promise.all([
-      readList(checkout, 'staged', isKnown),
-      readList(checkout, 'unstaged', isKnown),
-    ])),
-  );
+interface ListedPart<Changes> {
+  keyOf(checkout: ListedCheckout): string;
+  read(checkout: ListedCheckout, isKnown: boolean): Promise<Changes>;
+  failure: string;
+}
 
-const readCommitted = async (checkout: ListedCheckout, isKnown: boolean) =>
-  committedChangeSet(await readList(checkout, 'committed', isKnown));
+const PARTS: {
+  [Part in keyof CheckoutChanges]: ListedPart<NonNullable<CheckoutChanges[Part]['changes']>>;
+} = {
+  uncommitted: {
+    // It stays the same when a branch is chosen.
+    keyOf: ({ source }) => source.key,
+    read: async (checkout, isKnown) =>
+      localChangeSet(
+        ...(await Promise.all([
+          readList(checkout, 'staged', isKnown),
+          readList(checkout, 'unstaged', isKnown),
+        ])),
+      ),
+    failure: 'Could not read local changes.',
+  },
+  committed: {
+    keyOf: checkoutKey,
+    read: async (checkout, isKnown) =>
+      committedChangeSet(await readList(checkout, 'committed', isKnown)),
+    failure: 'Could not read committed changes.',
+  },
+};
 
 /** Lists what has changed in checkouts, and remembers it for the next time that one looks. */
 export function createChangeLists() {
@@ -73,22 +85,18 @@ export function createChangeLists() {
   function find(checkout: ListedCheckout): CheckoutChanges {
     const { uncommitted, committed } = store.getSnapshot();
     return {
-      uncommitted: uncommitted.get(keysOfParts.uncommitted(checkout)) ?? {},
-      committed: committed.get(keysOfParts.committed(checkout)) ?? {},
+      uncommitted: uncommitted.get(PARTS.uncommitted.keyOf(checkout)) ?? {},
+      committed: committed.get(PARTS.committed.keyOf(checkout)) ?? {},
     };
   }
 
   async function refresh<Part extends keyof CheckoutChanges>(
     checkout: ListedCheckout,
     part: Part,
-    read: (
-      checkout: ListedCheckout,
-      isKnown: boolean,
-    ) => Promise<NonNullable<CheckoutChanges[Part]['changes']>>,
-    failure: string,
     others?: Promise<void>,
   ): Promise<void> {
-    const key = keysOfParts[part](checkout);
+    const { keyOf, read, failure } = PARTS[part];
+    const key = keyOf(checkout);
     const reading = ++lastReading;
     const last = find(checkout)[part].changes;
     const next = await read(checkout, last !== undefined).then(
@@ -109,19 +117,15 @@ export function createChangeLists() {
     }));
   }
 
-  const refreshUncommitted = (checkout: ListedCheckout, others?: Promise<void>) =>
-    refresh(checkout, 'uncommitted', readUncommitted, 'Could not read local changes.', others);
-
   return {
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
     find,
-    refreshUncommitted,
+    refreshUncommitted: (checkout: ListedCheckout) => refresh(checkout, 'uncommitted'),
     async refreshAll(checkout: ListedCheckout): Promise<void> {
-      const failure = 'Could not read committed changes.';
-      const committed = refresh(checkout, 'committed', readCommitted, failure);
+      const committed = refresh(checkout, 'committed');
       // A commit moves files from one list to the other: for a moment they would be in neither.
-      await refreshUncommitted(checkout, committed);
+      await refresh(checkout, 'uncommitted', committed);
       await committed;
     },
   };

@@ -119,11 +119,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const local = first?.uncommitted?.changes;
   const ofBranch = first?.committed?.changes;
   const firstFile = useMemo(
-    () =>
-      [
-        ...(local ? uncommittedEntries(local) : []),
-        ...(ofBranch ? committedEntries(ofBranch) : []),
-      ][0],
+    () => (local && uncommittedEntries(local)[0]) ?? (ofBranch && committedEntries(ofBranch)[0]),
     [local, ofBranch],
   );
   const firstFileKey = first && firstFile && JSON.stringify([first.source.key, firstFile]);
