@@ -209,3 +209,5 @@ export function createRuntimeSessions(
     },
   };
 }
+
+export type RuntimeSessions = ReturnType<typeof createRuntimeSessions>;

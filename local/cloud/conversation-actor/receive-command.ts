@@ -1,0 +1,50 @@
+import type { ConversationCommand } from '../../runtime-link';
+import { CloudError } from '../area';
+import { type ActorStore, toRecord } from './actor-store';
+import type { CommandRecord } from './records';
+import type { Decision } from './step-batch';
+import type { StepQueue } from './step-queue';
+
+export interface CommandReceipt {
+  duplicate: boolean;
+  record: CommandRecord;
+}
+
+/** A command is new, or it was sent before: then its record answers it. */
+function newOrKnown(command: ConversationCommand, known: CommandRecord | null): Decision {
+  if (!known) {
+    return {
+      event: {
+        type: 'command',
+        command,
+        userMessageId: `msg_${crypto.randomUUID()}`,
+        assistantMessageId: `msg_${crypto.randomUUID()}`,
+      },
+    };
+  }
+  if (known.command.kind !== command.kind || known.command.content !== command.content) {
+    throw new CloudError(
+      409,
+      'actor_command_conflict',
+      'Another message was already sent with this id.',
+    );
+  }
+  return { known };
+}
+
+/** Stores a command once, however often it is sent, and answers its record. */
+export async function receiveCommand(
+  steps: Pick<StepQueue, 'submit'>,
+  store: Pick<ActorStore, 'command'>,
+  command: ConversationCommand,
+): Promise<CommandReceipt> {
+  const result = await steps.submit(command.conversation_id, ({ host }) => {
+    // It may have been deleted since the request was let in.
+    if (!host) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+    const stored = store.command(command.conversation_id, command.command_id);
+    return newOrKnown(command, stored && toRecord(stored));
+  });
+  if ('known' in result) return { duplicate: true, record: result.known };
+  if (!result.step.accepted) throw new Error('The actor did not accept the command.');
+  return { duplicate: false, record: result.step.accepted };
+}

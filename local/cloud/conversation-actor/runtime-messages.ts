@@ -1,0 +1,61 @@
+import type { RuntimeToService } from '../../runtime-link';
+import type { CloudContext } from '../area';
+import type { ActorEvent } from './actor';
+import { type ActorStore, toRecord } from './actor-store';
+import type { LinkedRuntime } from './runtime-sessions';
+import type { ServingRuntimes } from './serving-runtimes';
+import type { StepQueue } from './step-queue';
+
+type Message<Type> = Extract<RuntimeToService, { type: Type }>;
+
+/** Takes what runtimes tell of their turns. Only the one that serves a conversation can change it. */
+export function createRuntimeMessages(
+  context: Pick<CloudContext, 'publish'>,
+  store: Pick<ActorStore, 'command' | 'noteContextUsage'>,
+  steps: Pick<StepQueue, 'submitFor'>,
+  serving: Pick<ServingRuntimes, 'runtimeOf'>,
+) {
+  const serves = (runtime: LinkedRuntime, conversationId: string) =>
+    serving.runtimeOf(conversationId) === runtime;
+
+  function takeReport(runtime: LinkedRuntime, { report }: Message<'turn.report'>): void {
+    const { conversation_id, command_id, revision } = report;
+    const stored = () =>
+      runtime.send({ type: 'turn.stored', conversation_id, command_id, revision });
+    // The conversation moved on without this runtime: it may forget the turn.
+    if (!serves(runtime, conversation_id)) {
+      stored();
+      return;
+    }
+    const done = steps.submitFor(runtime, conversation_id, ({ state }) => {
+      const running = state.active?.command.command_id === command_id;
+      const ended = running ? null : store.command(conversation_id, command_id);
+      return { event: { type: 'report', report, finished: ended && toRecord(ended) } };
+    });
+    done.then((isStored) => isStored && stored());
+  }
+
+  function takeSteered(runtime: LinkedRuntime, message: Message<'turn.steered'>): void {
+    const event: ActorEvent = {
+      type: 'steered',
+      commandId: message.command_id,
+      steeringCommandId: message.steering_command_id,
+    };
+    void steps.submitFor(runtime, message.conversation_id, () => ({ event }));
+  }
+
+  function passOn({ conversation_id, event }: Message<'conversation.event'>): void {
+    if (event.type === 'context.usage') {
+      const { estimate, compacted } = event;
+      store.noteContextUsage(conversation_id, { estimate, compacted });
+    }
+    context.publish(`chat:conversation:${conversation_id}`, { ...event, conversation_id });
+  }
+
+  return (runtime: LinkedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>) => {
+    if (message.type === 'turn.report') takeReport(runtime, message);
+    else if (!serves(runtime, message.conversation_id)) return;
+    else if (message.type === 'turn.steered') takeSteered(runtime, message);
+    else passOn(message);
+  };
+}

@@ -1,0 +1,68 @@
+import type { RuntimeOrder } from './actor';
+import type { ActorStore } from './actor-store';
+import { pastTurns } from './past-turns';
+import type { LinkedRuntime } from './runtime-sessions';
+
+const MEMORY_TURNS = 100;
+
+export function stopTurn(
+  runtime: LinkedRuntime,
+  conversationId: string,
+  commandId: string,
+  reason: 'canceled' | 'interrupted',
+): void {
+  runtime.send({
+    type: 'turn.stop',
+    conversation_id: conversationId,
+    command_id: commandId,
+    reason,
+  });
+}
+
+/** Hands the actors' orders to the runtimes, and watches that a turn told to stop ends in time. */
+export function createRuntimeOrders(
+  store: Pick<ActorStore, 'exchangesBefore'>,
+  stopMs: number,
+  onStopOverdue: (conversationId: string, commandId: string) => void,
+) {
+  const stopTimers = new Set<NodeJS.Timeout>();
+
+  function expectEnd(conversationId: string, commandId: string): void {
+    const timer = setTimeout(() => {
+      stopTimers.delete(timer);
+      onStopOverdue(conversationId, commandId);
+    }, stopMs);
+    stopTimers.add(timer);
+  }
+
+  return {
+    carryOut(runtime: LinkedRuntime, conversationId: string, order: RuntimeOrder): void {
+      if (order.type === 'start') {
+        const { record } = order;
+        const execution = record.execution_sequence ?? 0;
+        runtime.send({
+          type: 'turn.start',
+          command: record.command,
+          user_message_id: record.user_message_id,
+          assistant_message_id: record.assistant_message_id,
+          execution_sequence: execution,
+          history: pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
+        });
+      } else if (order.type === 'steer') {
+        runtime.send({
+          type: 'turn.steer',
+          conversation_id: conversationId,
+          command_id: order.turnId,
+          command: order.command,
+        });
+      } else {
+        stopTurn(runtime, conversationId, order.turnId, 'canceled');
+        expectEnd(conversationId, order.turnId);
+      }
+    },
+
+    close(): void {
+      for (const timer of stopTimers) clearTimeout(timer);
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import type { CloudContext } from '../area';
+import {
+  type ActorEvent,
+  type ActorState,
+  type ActorStep,
+  type RuntimeOrder,
+  stepActor,
+} from './actor';
+import type { ActorStore } from './actor-store';
+import type { CommandRecord } from './records';
+import type { Place } from './serving-runtimes';
+import type { Change } from './watchers';
+
+/** What a job does with an actor: a step, or an answer that needs none. */
+export type Decision = { event: ActorEvent } | { known: CommandRecord };
+
+/** What a job came to. */
+export type Result = { step: ActorStep } | { known: CommandRecord };
+
+/** What a batch of steps has made of one conversation. */
+export interface Outcome extends Change, Place {
+  changed: Map<string, CommandRecord>;
+  orders: RuntimeOrder[];
+}
+
+export interface Job {
+  conversationId: string;
+  decide(conversation: Outcome): Decision;
+  resolve(result: Result): void;
+  reject(error: unknown): void;
+}
+
+/** Where a conversation stands before the batch. */
+export interface Standing {
+  state: ActorState;
+  place: Place;
+}
+
+export interface StoredBatch {
+  outcomes: Outcome[];
+  /** For those who asked, once everything else that follows from the steps is done. */
+  answers: (() => void)[];
+}
+
+/** Takes the steps of a batch one after the other and stores all of them or, when it throws, none. */
+export function storeBatch(
+  { database, now }: Pick<CloudContext, 'database' | 'now'>,
+  store: Pick<ActorStore, 'save'>,
+  standing: (conversationId: string) => Standing,
+  batch: Job[],
+): StoredBatch {
+  const outcomes = new Map<string, Outcome>();
+  const answers: StoredBatch['answers'] = [];
+
+  function untouched(conversationId: string): Outcome {
+    const { state, place } = standing(conversationId);
+    return { ...place, before: state, state, changed: new Map(), orders: [] };
+  }
+
+  function take(job: Job): void {
+    const outcome = outcomes.get(job.conversationId) ?? untouched(job.conversationId);
+    const time = now();
+    let step: ActorStep;
+    try {
+      const decision = job.decide(outcome);
+      if ('known' in decision) {
+        answers.push(() => job.resolve(decision));
+        return;
+      }
+      const { hostReachable } = outcome;
+      step = stepActor(outcome.state, decision.event, { now: time, hostReachable });
+    } catch (error) {
+      answers.push(() => job.reject(error));
+      return;
+    }
+    if (step.changed.length > 0 || step.state.revision !== outcome.state.revision) {
+      store.save(step, new Date(time).toISOString());
+    }
+    outcome.state = step.state;
+    for (const record of step.changed) outcome.changed.set(record.command.command_id, record);
+    outcome.orders.push(...step.orders);
+    outcomes.set(job.conversationId, outcome);
+    answers.push(() => job.resolve({ step }));
+  }
+
+  try {
+    database.exec('BEGIN IMMEDIATE');
+    for (const job of batch) take(job);
+    database.exec('COMMIT');
+  } catch (error) {
+    if (database.inTransaction) database.exec('ROLLBACK');
+    throw error;
+  }
+  return { outcomes: [...outcomes.values()], answers };
+}
