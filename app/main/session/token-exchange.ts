@@ -1,0 +1,110 @@
+import { messageOf } from '../../../base/common/message-of';
+import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../base/node/cloud-request';
+import { readRefreshFailure } from '../../shared/refresh-failure';
+import { redactUrl } from '../release-configuration';
+
+export interface TokenExchangeOptions {
+  apiBaseUrl: string;
+  writeRefreshToken: (token: string | null) => Promise<void>;
+  fetchImpl?: typeof fetch;
+  requestTimeoutMs?: number;
+}
+
+/** Trouble that may pass. */
+export interface Deferral {
+  type: 'deferred';
+  failure: string;
+  reason: string;
+}
+
+export type TokenExchange =
+  | { type: 'renewed'; accessToken: string; isReplaced: boolean }
+  /** The service knows the saved session no more. */
+  | { type: 'rejected' }
+  | Deferral
+  /** The session it was begun for has ended meanwhile: nothing of it may be kept or told. */
+  | { type: 'ended' };
+
+const ENDED: TokenExchange = { type: 'ended' };
+
+const isDefinitiveAuthRejection = (status: number) => status === 401 || status === 403;
+
+const deferred = (failure: string, reason: string): Deferral => ({
+  type: 'deferred',
+  failure,
+  reason,
+});
+
+/** Asks the service for a new access token, and keeps or clears what this computer has saved. */
+export async function exchangeRefreshToken(
+  options: TokenExchangeOptions,
+  refreshToken: string,
+  isSameSession: () => boolean,
+): Promise<TokenExchange> {
+  const { apiBaseUrl, fetchImpl = fetch, requestTimeoutMs = 15_000 } = options;
+  const loggedBase = redactUrl(apiBaseUrl);
+
+  const save = async (token: string | null, failure: string) => {
+    try {
+      await options.writeRefreshToken(token);
+    } catch (error) {
+      if (isSameSession()) console.error(failure, messageOf(error));
+    }
+  };
+
+  const takeRefusal = async (response: Response): Promise<TokenExchange> => {
+    const refusal = await readRefreshFailure(response);
+    if (!isSameSession()) return ENDED;
+    console.warn('[auth] desktop access-token refresh failed', { apiBase: loggedBase, ...refusal });
+    const { status, detail } = refusal;
+    if (!isDefinitiveAuthRejection(status)) {
+      return deferred(
+        `http_${status}`,
+        detail ?? `Authentication refresh returned HTTP ${status}.`,
+      );
+    }
+    await save(null, '[auth] failed to clear rejected desktop refresh token');
+    return isSameSession() ? { type: 'rejected' } : ENDED;
+  };
+
+  const takeTokens = async (response: Response): Promise<TokenExchange> => {
+    let body: Record<string, unknown> | null;
+    try {
+      body = (await response.json()) as Record<string, unknown> | null;
+    } catch {
+      if (!isSameSession()) return ENDED;
+      console.warn('[auth] desktop access-token refresh returned invalid JSON');
+      return deferred('invalid_json', 'Authentication refresh returned an invalid response.');
+    }
+    if (!isSameSession()) return ENDED;
+    const accessToken = nonEmptyText(body?.access_token);
+    if (!accessToken) {
+      console.warn('[auth] desktop access-token refresh returned no access token');
+      return deferred('missing_access_token', 'Authentication refresh returned no access token.');
+    }
+    const replacement = nonEmptyText(body?.refresh_token);
+    if (replacement) {
+      await save(replacement, '[auth] failed to persist replacement desktop refresh token');
+    }
+    return isSameSession()
+      ? { type: 'renewed', accessToken, isReplaced: replacement !== null }
+      : ENDED;
+  };
+
+  let response: Response;
+  try {
+    const body = { refresh_token: refreshToken };
+    const request = { method: 'POST', body, timeoutMs: requestTimeoutMs } as const;
+    response = await sendToCloud(apiBaseUrl, '/auth/refresh', request, fetchImpl);
+  } catch (error) {
+    if (!isSameSession()) return ENDED;
+    console.warn('[auth] desktop access-token refresh request failed', {
+      apiBase: loggedBase,
+      error: messageOf(error),
+    });
+    return deferred('transport_failure', 'Authentication refresh is temporarily unavailable.');
+  }
+  if (!isSameSession()) return ENDED;
+  return response.ok ? takeTokens(response) : takeRefusal(response);
+}
