@@ -7,6 +7,7 @@ import { authChannels } from '../shared/channels/auth';
 import { credentialChannels } from '../shared/channels/credentials';
 import { diagnosticsChannels } from '../shared/channels/diagnostics';
 import { googleDriveChannels } from '../shared/channels/google-drive';
+import { keptTextChannels } from '../shared/channels/kept-texts';
 import { sessionChannels } from '../shared/channels/session';
 import { closeTabShortcut, openSettingsShortcut } from '../shared/channels/shortcuts';
 import { updateChannels } from '../shared/channels/updates';
@@ -17,6 +18,7 @@ import { buildBackendApi } from './build-backend-api';
 import { buildFilesApi } from './build-files-api';
 import type { BridgeEndpoint } from './endpoint';
 import { buildFamily } from './family';
+import { buildFarewell } from './farewell';
 import { subscribeToLoginErrors } from './login-error';
 
 /** All that the window's page can reach of this computer. */
@@ -56,6 +58,8 @@ export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
       detectMachine: (force = false) => credentials.detectMachine(force),
     },
     googleDrive: buildFamily(endpoint, googleDriveChannels),
+    keptTexts: buildFamily(endpoint, keptTextChannels),
+    onFarewell: buildFarewell(endpoint),
     updates: buildFamily(endpoint, updateChannels),
   };
 }

@@ -8,6 +8,7 @@ import { setupAsyncQuitGate } from './quit-gate';
 import { redactUrl, resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
 import { collectOpeningLinks } from './sign-in/opening-links';
 import { loadStartupEnv, logStartupConfig } from './startup-environment';
+import { sayFarewell } from './window/farewell';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
@@ -81,8 +82,9 @@ export async function startApplication(
   const isQuitting = setupAsyncQuitGate({
     application,
     confirm: confirmQuit,
-    quiesce: () => {
+    quiesce: async () => {
       application.makeWay();
+      await sayFarewell(shell.channels, mainWindow.current());
       mainWindow.destroy();
     },
     cleanUp: () => cleanUp(),

@@ -28,6 +28,7 @@ import {
   hostOperations,
 } from '../git/service';
 import { googleDrive, googleDriveRequests } from '../google-drive/service';
+import { keptTexts } from '../kept-texts/service';
 import {
   filePreview,
   fileWatch,
@@ -51,6 +52,7 @@ import { wireframePreviews } from '../wireframes/service';
 /** What the application is made of, in the order in which it is built. */
 export const SERVICES = {
   cloudServiceLease,
+  keptTexts,
   git,
   stackCatalog,
   projectRoots,

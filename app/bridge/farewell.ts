@@ -1,0 +1,20 @@
+import { farewellChannels } from '../shared/channels/farewell';
+import { ask, type BridgeEndpoint, listen, type Unsubscribe } from './endpoint';
+
+type Ending = () => unknown;
+
+/**
+ * What the page has begun and ends before its window goes. The main process waits for all of it, a
+ * second at most; a page with nothing to end lets it go at once.
+ */
+export function buildFarewell(endpoint: BridgeEndpoint): (end: Ending) => Unsubscribe {
+  const endings = new Set<Ending>();
+  listen(endpoint, farewellChannels.onFarewell, async () => {
+    await Promise.allSettled([...endings].map(async (end) => end()));
+    await ask(endpoint, farewellChannels.ready);
+  });
+  return (end) => {
+    endings.add(end);
+    return () => endings.delete(end);
+  };
+}

@@ -1,0 +1,63 @@
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { eventually } from '../../../tests/eventually';
+import { KeptTextStore } from './kept-text-store';
+
+let home: string;
+let folder: string;
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'kept-texts-'));
+  folder = join(home, 'kept-texts');
+});
+afterEach(() => rm(home, { recursive: true }));
+
+const open = (onSavingChanged = vi.fn()) => new KeptTextStore(folder, onSavingChanged);
+
+async function contents(): Promise<string> {
+  const names = await readdir(folder);
+  return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join();
+}
+
+it('has what was written a moment before the process was lost, for each account its own', async () => {
+  const store = open();
+  await store.keep('ada', 'chat', 'Fix the shop');
+  await store.keep('ada', 'chat', 'Fix the shop\nand "all" else');
+  await store.keep('ada', 'other', 'Forgotten');
+  await store.keep('ada', 'other', null);
+  await store.keep('../bob', 'chat', 'A letter');
+  // Nobody asks for a write, and nobody closes the store.
+  await eventually(async () => expect(await contents()).toMatch(/all.*letter|letter.*all/s));
+  expect(await open().read('ada')).toEqual({ chat: 'Fix the shop\nand "all" else' });
+  expect(await open().read('../bob')).toEqual({ chat: 'A letter' });
+  expect(await open().read('eve')).toEqual({});
+  const [name = ''] = await readdir(folder);
+  expect((await stat(join(folder, name))).mode & 0o777).toBe(0o600);
+});
+
+it('leaves nothing of a forgotten text, also where a process was lost while it wrote', async () => {
+  const store = open();
+  await store.keep('ada', 'chat', 'secret plan');
+  await store.close();
+  const [name] = await readdir(folder);
+  await writeFile(join(folder, `${name}.tmp-${2 ** 30}-1-ab`), 'secret pl');
+  const next = open();
+  await next.keep('ada', 'chat', null);
+  await next.close();
+  expect(await contents()).not.toContain('secret');
+});
+
+it('says when texts do not reach the disk, and brings them there once it can', async () => {
+  await writeFile(folder, 'no folder');
+  const onSavingChanged = vi.fn();
+  const store = open(onSavingChanged);
+  await store.keep('ada', 'chat', 'Fix the shop').catch(() => {});
+  await store.close();
+  expect(onSavingChanged).toHaveBeenLastCalledWith(false);
+  await rm(folder);
+  await store.keep('ada', 'chat', 'Fix the shop now');
+  await store.close();
+  expect(onSavingChanged.mock.calls.at(-1)).toEqual([true]);
+  expect(await open().read('ada')).toEqual({ chat: 'Fix the shop now' });
+});

@@ -1,0 +1,37 @@
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import type { KeptTexts } from '../../shared/channels/kept-texts';
+import { KeptTextFile } from './kept-text-file';
+
+/** What people wrote here and have not given away yet: one file for each account. */
+export class KeptTextStore {
+  private readonly files = new Map<string, KeptTextFile>();
+  private isSaved = true;
+
+  constructor(
+    private readonly folder: string,
+    private readonly onSavingChanged: (isSaved: boolean) => void,
+  ) {}
+
+  read = (accountId: string): Promise<KeptTexts> => this.fileOf(accountId).read();
+
+  keep = (accountId: string, name: string, text: string | null): Promise<void> =>
+    this.fileOf(accountId).keep(name, text);
+
+  async close(): Promise<void> {
+    await Promise.all([...this.files.values()].map((file) => file.write()));
+  }
+
+  private fileOf(accountId: string): KeptTextFile {
+    const known = this.files.get(accountId);
+    if (known) return known;
+    const digest = createHash('sha256').update(accountId).digest('hex').slice(0, 32);
+    const file = new KeptTextFile(join(this.folder, `${digest}.jsonl`), (isSaved) => {
+      if (isSaved && this.isSaved) return;
+      this.isSaved = isSaved;
+      this.onSavingChanged(isSaved);
+    });
+    this.files.set(accountId, file);
+    return file;
+  }
+}
