@@ -1,7 +1,10 @@
+import { once } from 'node:events';
 import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { credentials, status } from '@grpc/grpc-js';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { LocalRuntimeServiceClient } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { makeFolder, makeRepository } from '../app/features/project-source/main/project-fixture';
 import {
   buildLocalContext,
@@ -89,6 +92,27 @@ it('replaces a runtime that no longer answers', async () => {
   await connected();
   expect(processId()).not.toBe(first);
   expect(isAlive(first)).toBe(false);
+});
+
+it('alone may call its runtime: a program of the same user is refused', async () => {
+  await link({});
+  await connected();
+  const stranger = new LocalRuntimeServiceClient(
+    `unix:${join(folder, 'runtime.sock')}`,
+    credentials.createInsecure(),
+  );
+  onTestFinished(() => stranger.close());
+  const request = { conversationId: 'c', permissionMode: 'full_access' };
+  const refused = { code: status.UNAUTHENTICATED };
+  await expect(
+    new Promise((resolve, reject) => {
+      stranger.updateConversationPermissionMode(request, (error, answer) =>
+        error ? reject(error) : resolve(answer),
+      );
+    }),
+  ).rejects.toMatchObject(refused);
+  const stream = stranger.watchEvents({});
+  await expect(once(stream, 'end')).rejects.toMatchObject(refused);
 });
 
 it('configures again what was refused the first time', async () => {

@@ -4,6 +4,7 @@ import { Server, ServerCredentials } from '@grpc/grpc-js';
 import { LocalRuntimeServiceService } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { SETTING } from '../../base/common/setting-names';
 import { AgentRuntime } from './agent-runtime';
+import { guardCalls, receiveCallSecret } from './call-guard';
 import { readFaults } from './faults';
 import { createRuntimeService } from './runtime-service';
 
@@ -22,10 +23,12 @@ const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
 // The desktop names its own folder; a runtime that somebody else started keeps to its socket's.
 const userDataPath = process.env[SETTING.userDataPath] || dirname(socketPath);
+const callSecret = receiveCallSecret();
 const runtime = new AgentRuntime(join(userDataPath, 'agent-runtime'));
 const server = new Server({
   'grpc.max_receive_message_length': 64 * 1024 * 1024,
   'grpc.max_send_message_length': 64 * 1024 * 1024,
+  interceptors: callSecret === null ? [] : [guardCalls(callSecret)],
 });
 
 let stopping = false;

@@ -22,6 +22,7 @@ import {
   type UpdateRuntimeCredentialsRequest,
   type ValidateProviderCredentialResponse,
 } from '../proto/generated/vostrel/local_runtime';
+import { withCallSecret } from './call-secret';
 import { ProjectPathRegistration } from './project-path-registration';
 import { type CallFacts, SidecarCommandError, toSidecarError } from './sidecar-errors';
 import { runtimeStatus, type SidecarRuntimeStatus } from './sidecar-runtime-status';
@@ -69,7 +70,7 @@ export class SidecarCalls<
     });
   }
 
-  protected openClient(): void {
+  protected openClient(callSecret: string): void {
     this.client = new LocalRuntimeServiceClient(
       `unix:${this.socketPath}`,
       credentials.createInsecure(),
@@ -79,6 +80,7 @@ export class SidecarCalls<
         'grpc.max_reconnect_backoff_ms': 250,
         'grpc.max_receive_message_length': MAX_MESSAGE_BYTES,
         'grpc.max_send_message_length': MAX_MESSAGE_BYTES,
+        interceptors: [withCallSecret(callSecret)],
       },
     );
   }

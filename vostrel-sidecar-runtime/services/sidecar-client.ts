@@ -157,7 +157,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private async connectOnce(): Promise<void> {
     if (!this.config.socketPath) throw new SidecarCommandError('Missing sidecar socket path');
     this.resetConnection();
-    this.openClient();
+    this.openClient(this.supervisor.callSecret);
     try {
       await this.supervisor.start(() => this.waitForReady());
     } catch (error) {

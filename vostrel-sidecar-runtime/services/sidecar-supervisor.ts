@@ -1,6 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
+import type { Writable } from 'node:stream';
 import { messageOf } from '../../base/common/message-of';
+import { CALL_SECRET_DESCRIPTOR } from './call-secret';
 import { removeStaleUnixSocket } from './stale-socket';
 
 export type SidecarProcessStatus = 'stopped' | 'starting' | 'ready' | 'error';
@@ -58,6 +61,8 @@ async function waitForExit(child: ChildProcess, limitMs?: number): Promise<void>
  * the probe that tells when the process is ready, and the polite request to end.
  */
 export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
+  /** Only who shows it may call the process. */
+  readonly callSecret = randomBytes(32).toString('base64url');
   private process: ChildProcess | null = null;
   private startPromise: Promise<void> | null = null;
   private status: SidecarProcessStatus = 'stopped';
@@ -150,13 +155,16 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   private spawnChild(): { child: ChildProcess; ended: Promise<Error> } {
     const { command, args, env, socketPath } = this.config;
     const child = spawn(command, args, {
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
       env: { ...process.env, ...env, VOSTREL_SIDECAR_SOCKET_PATH: socketPath },
       // Ctrl-C in the terminal is for the start script alone.
       detached: process.platform !== 'win32',
       windowsHide: true,
     });
     this.process = child;
+    const secretPipe = child.stdio[CALL_SECRET_DESCRIPTOR] as Writable | undefined;
+    // A process that could not start, or ends at once, says so itself.
+    secretPipe?.on('error', () => {}).end(this.callSecret);
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.on('data', (chunk: Buffer) => {
         if (stream === 'stderr') {
