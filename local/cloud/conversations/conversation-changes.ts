@@ -1,0 +1,97 @@
+import type { AccessChanges } from '../access-changes';
+import type { ConversationRecords, RecordServices } from './conversation-records';
+import type { ConversationRow } from './conversation-store';
+import { titleFromPrompt } from './conversation-title';
+
+export interface ConversationServices extends RecordServices {
+  records: ConversationRecords;
+  access: AccessChanges;
+  /** Deletes the records of what else belongs to a conversation; the answer deletes the rest. */
+  forget(conversationId: string): () => void;
+}
+
+/** Changes conversations, and tells everyone who takes part. */
+export function createConversationChanges(services: ConversationServices) {
+  const { context, projects, conversations, records, access, actors } = services;
+  const { database } = context;
+
+  function announceUpdate(row: ConversationRow) {
+    const message = { type: 'conversation.updated', conversation_id: row.id, title: row.title };
+    for (const userId of records.participants(row)) {
+      context.publish(`chat:user:${userId}`, message);
+    }
+    context.publish(`chat:conversation:${row.id}`, message);
+  }
+
+  function change(row: ConversationRow, changes: Partial<ConversationRow>): ConversationRow {
+    const changed = conversations.update(row.id, changes) ?? row;
+    announceUpdate(changed);
+    return changed;
+  }
+
+  return {
+    announceUpdate,
+    change,
+
+    /** Deletes the conversations and whatever `andMore` deletes: all of it or nothing. */
+    deleteConversations(rows: ConversationRow[], andMore = () => {}) {
+      const audiences = rows.map((row) => ({ id: row.id, people: records.participants(row) }));
+      // Turns and files cannot be brought back: they end once the deletion is stored.
+      const endings: (() => void)[] = database.transaction(() => {
+        const begun = rows.flatMap(({ id }) => [actors.forget(id), services.forget(id)]);
+        for (const { id } of rows) conversations.delete(id);
+        andMore();
+        return begun;
+      })();
+      for (const end of endings) end();
+      for (const { id, people } of audiences) {
+        for (const userId of people) access.conversation(userId, id, 'revoked');
+      }
+    },
+
+    /**
+     * Ends a member's part in a project's chats, in one step with `leave`. The chats that he hosted stay
+     * with the project, on its owner's desktop.
+     */
+    handOver(projectId: string, formerMemberId: string, leave: () => void) {
+      const owner = projects.owner(projectId)?.account_id;
+      if (!owner) throw new Error('A project has no owner.');
+      const checkout = projects.checkoutsOf(projectId, owner)[0];
+      const chats = conversations.ofProject(projectId);
+      const hosted = chats.filter((row) => row.host_id === formerMemberId);
+      const ids = (rows: ConversationRow[]) => rows.map((row) => row.id);
+      // First of all: nothing that was sent to his computer may begin on the owner's.
+      actors.withdraw(ids(hosted), null);
+      actors.withdraw(ids(chats), formerMemberId);
+      database.transaction(() => {
+        leave();
+        for (const row of hosted) {
+          // The branch and the folders of his computer mean nothing on the owner's.
+          const { git: _, ...metadata } = JSON.parse(row.metadata);
+          conversations.update(row.id, {
+            host_id: owner,
+            host_device_id: checkout?.device_id ?? null,
+            execution_binding_id: checkout?.id ?? null,
+            permission_mode: 'ask_first',
+            metadata: JSON.stringify(metadata),
+          });
+        }
+      })();
+      actors.followHosts();
+      for (const { id } of hosted) {
+        const row = conversations.conversation(id);
+        if (row) announceUpdate(row);
+      }
+    },
+
+    /** Names a chat after its first prompt. */
+    nameAfterPrompt(conversationId: string) {
+      const row = conversations.conversation(conversationId);
+      if (!row || row.title !== null) return;
+      const title = titleFromPrompt(actors.activity(conversationId).lastPromptPreview ?? '');
+      if (title) change(row, { title });
+    },
+  };
+}
+
+export type ConversationChanges = ReturnType<typeof createConversationChanges>;

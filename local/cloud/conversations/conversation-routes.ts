@@ -1,0 +1,194 @@
+import type { Context, Hono } from 'hono';
+import { z } from 'zod';
+import { PERMISSION_MODES } from '../../runtime-link';
+import { type CloudEnvironment, CloudError } from '../area';
+import { modelSelectionSchema } from '../models/model-catalog';
+import { readBody, readQuery } from '../request-body';
+import { optional } from '../request-fields';
+import type { ConversationChanges, ConversationServices } from './conversation-changes';
+import type { ConversationRow } from './conversation-store';
+import { hostFor } from './new-chat-host';
+import type { RequestedConversation } from './requested-conversation';
+import { createSidebar } from './sidebar';
+
+const LARGEST_METADATA = 16_384;
+
+const permissionMode = z.enum(PERMISSION_MODES);
+
+const createBody = z.object({
+  project_id: optional(z.string()),
+  checkout_binding_id: optional(z.string()),
+  model_selection: optional(modelSelectionSchema),
+  default_coding_executor: optional(z.enum(['claude', 'codex'])),
+  permission_mode: optional(permissionMode),
+});
+
+const updateBody = z.object({
+  title: z.string().trim().min(1).max(300).nullable().optional(),
+  status: z.enum(['active', 'archived']).optional(),
+  model_selection: modelSelectionSchema.optional(),
+  default_coding_executor: z.enum(['claude', 'codex']).optional(),
+  permission_mode: permissionMode.optional(),
+});
+
+const metadataBody = z.object({ metadata: z.record(z.string().max(100), z.unknown()) });
+const pinBody = z.object({
+  pinned: z.boolean(),
+  expanded_project_ids: z.array(z.string()).max(100).default([]),
+  pinned_project_id: optional(z.string()),
+});
+
+const whole = (fallback: number, largest: number) =>
+  z.coerce
+    .number()
+    .int()
+    .min(0)
+    .default(fallback)
+    .transform((n) => Math.min(n, largest));
+const sidebarQuery = z.object({
+  limit: whole(20, 100),
+  cursor: z.string().optional(),
+  pinned_project_id: z.string().optional(),
+});
+const listQuery = z.object({
+  limit: whole(20, 100),
+  offset: whole(0, Number.MAX_SAFE_INTEGER),
+  status: z.enum(['active', 'archived', 'deleted', '']).default(''),
+  project_id: z.string().optional(),
+});
+
+/** As long as the desktops measure it, which write every character outside ASCII as six. */
+const escapedLength = (value: unknown) =>
+  JSON.stringify(value).replace(/[^\0-\x7f]/g, '\\u0000').length;
+
+export function conversationRoutes(
+  app: Hono<CloudEnvironment>,
+  services: ConversationServices,
+  { conversationOf, hostedConversation }: RequestedConversation,
+  { announceUpdate, change, deleteConversations }: ConversationChanges,
+): void {
+  const { context, projects, conversations, records } = services;
+  const sidebar = createSidebar(conversations, records);
+
+  const answer = (c: Context<CloudEnvironment>, row: ConversationRow) =>
+    c.json(records.record(row, c.get('caller').userId));
+
+  app.post('/chat/conversations', (c) => {
+    const { userId } = c.get('caller');
+    const body = readBody(c, createBody);
+    if (body.project_id && !context.projectRole(userId, body.project_id)) {
+      throw new CloudError(404, 'project_not_found', 'Project not found.');
+    }
+    const host = hostFor(projects, userId, body.project_id, body.checkout_binding_id);
+    const row = conversations.create({
+      ...host,
+      project_id: body.project_id,
+      model_selection: body.model_selection && JSON.stringify(body.model_selection),
+      default_coding_executor: body.default_coding_executor,
+      // What may happen on a desktop without a question is for its own user to say.
+      permission_mode:
+        host.host_id === userId ? (body.permission_mode ?? 'ask_first') : 'ask_first',
+    });
+    announceUpdate(row);
+    return answer(c, row);
+  });
+
+  app.get('/chat/conversations', (c) => {
+    const { userId } = c.get('caller');
+    const query = readQuery(c, listQuery);
+    const { rows, total } = conversations.list(userId, {
+      ...query,
+      group: query.project_id ?? null,
+    });
+    return c.json({ conversations: rows.map((row) => records.record(row, userId)), total });
+  });
+
+  app.get('/chat/sidebar', (c) => {
+    const { userId } = c.get('caller');
+    const { limit, cursor, pinned_project_id } = readQuery(c, sidebarQuery);
+    const pageSize = Math.max(1, limit);
+    if (cursor) return c.json(sidebar.proceed(userId, cursor, pageSize));
+    const expanded = (c.req.queries('expanded_project_id') ?? []).slice(0, 100);
+    return c.json(
+      sidebar.read(userId, {
+        expanded,
+        pinnedProjectId: pinned_project_id || null,
+        limit: pageSize,
+      }),
+    );
+  });
+
+  app.get('/chat/conversations/:id', (c) => answer(c, conversationOf(c)));
+
+  app.patch('/chat/conversations/:id', (c) => {
+    const row = hostedConversation(c);
+    const { model_selection, ...changes } = readBody(c, updateBody);
+    return answer(
+      c,
+      change(row, {
+        ...changes,
+        ...(model_selection ? { model_selection: JSON.stringify(model_selection) } : {}),
+      }),
+    );
+  });
+
+  app.delete('/chat/conversations/:id', (c) => {
+    const row = conversationOf(c);
+    const { userId } = c.get('caller');
+    const ownsProject = row.project_id && context.projectRole(userId, row.project_id) === 'owner';
+    if (!ownsProject) hostedConversation(c);
+    deleteConversations([row]);
+    return c.body(null, 204);
+  });
+
+  app.patch('/chat/conversations/:id/metadata', (c) => {
+    const row = hostedConversation(c);
+    const { metadata } = readBody(c, metadataBody);
+    const merged = Object.fromEntries(
+      Object.entries({ ...JSON.parse(row.metadata), ...metadata }).filter(
+        ([, value]) => value !== null,
+      ),
+    );
+    if (escapedLength(merged) > LARGEST_METADATA) {
+      throw new CloudError(
+        422,
+        'metadata_too_large',
+        'Conversation metadata exceeds the 16 KB limit.',
+      );
+    }
+    return answer(c, change(row, { metadata: JSON.stringify(merged) }));
+  });
+
+  app.put('/chat/conversations/:id/pin', (c) => {
+    const { id } = conversationOf(c);
+    const { userId } = c.get('caller');
+    const body = readBody(c, pinBody);
+    if (body.pinned) conversations.pin(userId, id, body.pinned_project_id ?? '');
+    else conversations.unpin(userId, id);
+    return c.json(
+      sidebar.read(userId, {
+        expanded: body.expanded_project_ids,
+        pinnedProjectId: body.pinned_project_id,
+        limit: 20,
+      }),
+    );
+  });
+
+  app.get('/chat/conversations/:id/participants', (c) => {
+    const row = conversationOf(c);
+    return c.json(
+      records.participants(row).flatMap((userId) => {
+        const account = services.accounts.byId(userId);
+        if (!account) return [];
+        return [
+          {
+            user_id: userId,
+            email: account.primary_email,
+            display_name: account.display_name,
+            role: userId === row.host_id ? 'host' : 'collaborator',
+          },
+        ];
+      }),
+    );
+  });
+}

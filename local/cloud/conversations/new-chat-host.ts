@@ -1,0 +1,39 @@
+import { CloudError } from '../area';
+import type { ProjectStore } from '../projects/project-store';
+import type { ConversationRow } from './conversation-store';
+
+/** Whose desktop does the work of a new chat, and in which folder. */
+export function hostFor(
+  projects: ProjectStore,
+  creatorId: string,
+  projectId: string | null,
+  checkoutBindingId: string | null,
+): Pick<ConversationRow, 'host_id' | 'host_device_id' | 'execution_binding_id'> {
+  if (checkoutBindingId) {
+    const checkout = projects.checkout(checkoutBindingId);
+    if (checkout?.account_id !== creatorId || checkout.project_id !== projectId) {
+      throw new CloudError(404, 'checkout_not_found', 'This project folder is not registered.');
+    }
+    return {
+      host_id: creatorId,
+      host_device_id: checkout.device_id,
+      execution_binding_id: checkout.id,
+    };
+  }
+  const here = { host_id: creatorId, host_device_id: null, execution_binding_id: null };
+  if (!projectId) return here;
+  const own = projects.checkoutsOf(projectId, creatorId)[0];
+  if (own) return { ...here, host_device_id: own.device_id, execution_binding_id: own.id };
+  const owner = projects.owner(projectId)?.account_id;
+  if (!owner || owner === creatorId) return here;
+  const [hosted] = projects.checkoutsOf(projectId, owner);
+  if (!hosted) {
+    throw new CloudError(
+      409,
+      'host_files_unavailable',
+      'The project’s files are not available on the host’s desktop.',
+    );
+  }
+  // The owner's desktop first makes a working folder of its own for this chat.
+  return { host_id: owner, host_device_id: hosted.device_id, execution_binding_id: null };
+}

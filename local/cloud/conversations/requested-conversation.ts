@@ -1,0 +1,28 @@
+import type { Context } from 'hono';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
+import type { ConversationRow, ConversationStore } from './conversation-store';
+
+/** Finds the conversation that a request names, for those who may see or change it. */
+export function createRequestedConversation(
+  context: Pick<CloudContext, 'conversationRole'>,
+  conversations: Pick<ConversationStore, 'conversation'>,
+) {
+  function conversationOf(c: Context<CloudEnvironment>): ConversationRow {
+    const row = conversations.conversation(requireParticipant(context, c).id);
+    if (!row) throw new Error('A conversation has a role but no record.');
+    return row;
+  }
+
+  function hostedConversation(c: Context<CloudEnvironment>): ConversationRow {
+    const row = conversationOf(c);
+    if (row.host_id !== c.get('caller').userId) {
+      throw new CloudError(403, 'host_only', 'Only the host can change this conversation.');
+    }
+    return row;
+  }
+
+  return { conversationOf, hostedConversation };
+}
+
+export type RequestedConversation = ReturnType<typeof createRequestedConversation>;
