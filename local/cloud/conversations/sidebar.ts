@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { CloudError } from '../area';
+import type { SectionKind, SectionPlace } from './conversation-lists';
 import type { ConversationRecords } from './conversation-records';
-import type { ConversationStore, SectionKind, SectionPlace } from './conversation-store';
+import type { ConversationStore } from './conversation-store';
 
 /** The window's name for chats without a project. */
 const NO_PROJECT = 'none';

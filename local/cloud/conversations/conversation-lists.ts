@@ -1,0 +1,102 @@
+import type Database from 'libsql';
+import { createStatements } from '../statements';
+import type { ConversationRow } from './conversation-store';
+
+/** The last thing that happened in the conversation: its actor notes each message. */
+const ACTIVE_AT =
+  'coalesce((SELECT last_message_at FROM conversation_actors WHERE conversation_id = c.id), c.created_at)';
+
+/** Chats of a project belong to its members, all others to their host and whoever was invited. ?1 is the reader. */
+export const VISIBLE = `CASE WHEN c.project_id IS NULL
+  THEN c.host_id = ?1 OR EXISTS (SELECT 1 FROM conversation_collaborators
+    WHERE conversation_id = c.id AND account_id = ?1)
+  ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
+
+const PINNED_FOR =
+  'EXISTS (SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id)';
+
+/** ?2 is the group: a project's id, or the empty text for chats without a project. */
+const IN_GROUP = "coalesce(c.project_id, '') = ?2";
+
+const SECTIONS = {
+  // A chat shows as pinned beside the project that was open, and beside its own.
+  pinned: `c.status = 'active' AND ${VISIBLE} AND ${PINNED_FOR} AND (${IN_GROUP} OR EXISTS (
+    SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id AND scope = ?2))`,
+  recent: `c.status = 'active' AND ${VISIBLE} AND ${IN_GROUP} AND NOT ${PINNED_FOR}`,
+};
+
+export type SectionKind = keyof typeof SECTIONS;
+type SectionRow = ConversationRow & { active_at: string };
+
+/** The place after which a section goes on. */
+export interface SectionPlace {
+  activeAt: string;
+  id: string;
+}
+
+/** The conversations that somebody sees, in the orders and parts in which lists show them. */
+export function createConversationLists(database: Database.Database) {
+  const { one, all } = createStatements(database);
+  const section = (kind: SectionKind) => ({
+    page: all<SectionRow>(
+      `SELECT c.*, ${ACTIVE_AT} AS active_at FROM conversations c
+       WHERE ${SECTIONS[kind]} AND (${ACTIVE_AT}, c.id) < (?3, ?4)
+       ORDER BY active_at DESC, c.id DESC LIMIT ?5`,
+    ),
+    total: one<{ total: number }>(
+      `SELECT count(*) AS total FROM conversations c WHERE ${SECTIONS[kind]}`,
+    ),
+  });
+  const sections = { pinned: section('pinned'), recent: section('recent') };
+  const countGroups = all<{ project: string; total: number }>(
+    `SELECT coalesce(c.project_id, '') AS project, count(*) AS total FROM conversations c
+     WHERE c.status = 'active' AND ${VISIBLE} GROUP BY c.project_id`,
+  );
+  const LIST = `${VISIBLE} AND (?2 = '' OR c.status = ?2) AND (?3 IS NULL OR coalesce(c.project_id, '') = ?3)`;
+  const list = all<ConversationRow>(
+    `SELECT c.* FROM conversations c WHERE ${LIST} ORDER BY ${ACTIVE_AT} DESC, c.id DESC LIMIT ?4 OFFSET ?5`,
+  );
+  const countList = one<{ total: number }>(
+    `SELECT count(*) AS total FROM conversations c WHERE ${LIST}`,
+  );
+  const titles = all<{ id: string; title: string }>(
+    `SELECT c.id, c.title FROM conversations c WHERE ${VISIBLE} AND c.title IS NOT NULL
+     ORDER BY ${ACTIVE_AT} DESC, c.id DESC`,
+  );
+
+  return {
+    /** One page of a sidebar section, newest first. */
+    section(
+      accountId: string,
+      kind: SectionKind,
+      group: string,
+      after: SectionPlace | null,
+      limit: number,
+    ): { rows: SectionRow[]; total: number } {
+      const { page, total } = sections[kind];
+      const place = after ?? { activeAt: '~', id: '' };
+      return {
+        rows: page(accountId, group, place.activeAt, place.id, limit),
+        total: total(accountId, group)?.total ?? 0,
+      };
+    },
+
+    /** Active chats by group. */
+    counts: (accountId: string): Map<string, number> =>
+      new Map(countGroups(accountId).map((row) => [row.project, row.total])),
+
+    list(
+      accountId: string,
+      filter: { status: string; group: string | null; limit: number; offset: number },
+    ): { rows: ConversationRow[]; total: number } {
+      const { status, group, limit, offset } = filter;
+      return {
+        rows: list(accountId, status, group, limit, offset),
+        total: countList(accountId, status, group)?.total ?? 0,
+      };
+    },
+
+    /** Of all the chats that have one, newest first. */
+    titles: (accountId: string) => titles(accountId),
+  };
+}

@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto';
+import { createStatements } from '../statements';
+import type { ConversationRow } from './conversation-store';
+import type { SharingServices } from './sharing';
+
+/** Knows which addresses may come into a chat, and lets in or out who has an account. */
+export function createGuestList(services: SharingServices) {
+  const { context, accounts, conversations, records, access, actors } = services;
+  const { database } = context;
+  const { all, run } = createStatements(database);
+  const allow = run(
+    'INSERT INTO invite_allowlist (id, conversation_id, email) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
+  );
+  const disallow = run('DELETE FROM invite_allowlist WHERE conversation_id = ? AND email = ?');
+  const allowedOn = all<{ id: string; email: string }>(
+    'SELECT id, email FROM invite_allowlist WHERE conversation_id = ? ORDER BY rowid',
+  );
+
+  /** Stores who takes part from now on in one step, and then tells everyone whom it concerns. */
+  function changeAccess<Answer>(row: ConversationRow, write: () => Answer): Answer {
+    const before = records.participants(row);
+    const answer: Answer = database.transaction(write)();
+    const after = records.participants(row);
+    const gone = before.filter((userId) => !after.includes(userId));
+    if (gone.length === 0 && after.length === before.length) return answer;
+    for (const userId of gone) access.conversation(userId, row.id, 'revoked');
+    for (const userId of after) access.conversation(userId, row.id, 'granted');
+    return answer;
+  }
+
+  function addPerson(row: ConversationRow, accountId: string): void {
+    if (accountId !== row.host_id) conversations.addCollaborator(row.id, accountId);
+  }
+
+  return {
+    allowedOn,
+    changeAccess,
+    addPerson,
+
+    /** Answers whether the address belongs to somebody who was let in at once. */
+    invite(row: ConversationRow, address: string): boolean {
+      allow(`allowed_${randomUUID()}`, row.id, address);
+      const account = accounts.byEmail(address);
+      if (account) addPerson(row, account.id);
+      return account !== null;
+    },
+
+    /** Takes the address back too: otherwise the link would let the person in again. */
+    exclude(row: ConversationRow, address: string): void {
+      const accountId = accounts.byEmail(address)?.id;
+      const collaborators = conversations.collaborators(row.id);
+      const person = collaborators.find((entry) => entry.account_id === accountId)?.account_id;
+      if (person) actors.withdraw([row.id], person);
+      changeAccess(row, () => {
+        disallow(row.id, address);
+        if (person) conversations.removeCollaborator(row.id, person);
+      });
+    },
+  };
+}
+
+export type GuestList = ReturnType<typeof createGuestList>;

@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto';
+import { type CloudContext, CloudError } from '../area';
+import { createStatements } from '../statements';
+import type { ConversationRow } from './conversation-store';
+import type { GuestList } from './guest-list';
+
+const RESEND_AFTER = 60_000;
+const REQUESTS_KEPT_FOR = 24 * 60 * 60_000;
+
+interface EmailRow {
+  id: string;
+  email: string;
+  message: string | null;
+  delivered: number;
+  resend_available_at: string;
+}
+
+const emailRecord = (row: EmailRow) => ({
+  notification_id: row.id,
+  recipient_email_normalized: row.email,
+  status: row.delivered ? 'sent' : 'failed',
+  delivery_status: row.delivered ? 'delivered' : 'failed',
+  error_code: row.delivered ? null : 'email_not_sent',
+  error_message: row.delivered
+    ? null
+    : 'No e-mail leaves this computer. Copy the link and pass it on yourself.',
+  resend_available_at: row.resend_available_at,
+});
+
+/** One request to send invitations, which may come again with its key. */
+export interface InvitationRequest {
+  userId: string;
+  key: string | undefined;
+}
+
+/** Invites people into a chat, and remembers what each of them was told. */
+export function createInvitationEmails(
+  { database, now }: Pick<CloudContext, 'database' | 'now'>,
+  guests: GuestList,
+) {
+  const { one, all, run } = createStatements(database);
+  const save = run(
+    `INSERT INTO invitation_emails (id, conversation_id, email, message, delivered, resend_available_at)
+     VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (conversation_id, email) DO UPDATE SET
+       message = excluded.message, delivered = excluded.delivered, resend_available_at = excluded.resend_available_at`,
+  );
+  const emailsOf = all<EmailRow>(
+    'SELECT id, email, message, delivered, resend_available_at FROM invitation_emails WHERE conversation_id = ? ORDER BY rowid',
+  );
+  const knownAnswer = one<{ answer: string }>(
+    'SELECT answer FROM invitation_requests WHERE account_id = ? AND idempotency_key = ?',
+  );
+  const keepAnswer = run(
+    'INSERT INTO invitation_requests (account_id, idempotency_key, answer, asked_at) VALUES (?, ?, ?, ?)',
+  );
+  const forgetAnswers = run('DELETE FROM invitation_requests WHERE asked_at < ?');
+
+  function notify(row: ConversationRow, address: string, message: string | null) {
+    const delivered = guests.invite(row, address);
+    const again = new Date(now() + RESEND_AFTER).toISOString();
+    save(`mail_${randomUUID()}`, row.id, address, message, delivered ? 1 : 0, again);
+    const saved = emailsOf(row.id).find((mail) => mail.email === address);
+    if (!saved) throw new Error('An invitation was not stored.');
+    return emailRecord(saved);
+  }
+
+  /** A request that is repeated with its key gets the first answer again. */
+  function once(
+    { userId, key }: InvitationRequest,
+    row: ConversationRow,
+    send: () => Record<string, unknown>,
+  ): Record<string, unknown> {
+    const known = key && knownAnswer(userId, key);
+    if (known) return JSON.parse(known.answer);
+    return guests.changeAccess(row, () => {
+      const sent = send();
+      if (key) {
+        forgetAnswers(now() - REQUESTS_KEPT_FOR);
+        keepAnswer(userId, key, JSON.stringify(sent), now());
+      }
+      return sent;
+    });
+  }
+
+  return {
+    listOf: (conversationId: string) => emailsOf(conversationId).map(emailRecord),
+
+    send: (
+      request: InvitationRequest,
+      row: ConversationRow,
+      { emails, message }: { emails: string[]; message: string | null },
+    ) =>
+      once(request, row, () => ({
+        results: [...new Set(emails)].map((address) => notify(row, address, message)),
+      })),
+
+    resend: (request: InvitationRequest, row: ConversationRow, emailId: string) =>
+      once(request, row, () => {
+        const mail = emailsOf(row.id).find(({ id }) => id === emailId);
+        if (!mail) throw new CloudError(404, 'email_not_found', 'This invitation is gone.');
+        if (Date.parse(mail.resend_available_at) > now()) {
+          throw new CloudError(429, 'resend_too_early', 'Wait a minute before sending it again.');
+        }
+        return notify(row, mail.email, mail.message);
+      }),
+  };
+}

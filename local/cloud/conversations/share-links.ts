@@ -1,0 +1,43 @@
+import { createHash, createHmac, randomBytes } from 'node:crypto';
+import type { CloudContext } from '../area';
+import { createStatements } from '../statements';
+
+const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
+
+/** The links to chats. Their secret can be made again from a seed, so only its digest is kept. */
+export function createShareLinks(context: Pick<CloudContext, 'database' | 'keyFor' | 'address'>) {
+  const key = context.keyFor('share-links');
+  const { one, run } = createStatements(context.database);
+  const insert = run(
+    'INSERT INTO share_links (conversation_id, seed, token_digest) VALUES (?, ?, ?)',
+  );
+  const read = one<{ seed: string }>('SELECT seed FROM share_links WHERE conversation_id = ?');
+  const readByDigest = one<{ conversation_id: string }>(
+    'SELECT conversation_id FROM share_links WHERE token_digest = ?',
+  );
+
+  const tokenFor = (conversationId: string, seed: string) =>
+    createHmac('sha256', key).update(`${conversationId}:${seed}`).digest('base64url');
+  const addressFor = (token: string) => `${context.address()}/invite/${token}`;
+
+  function urlOf(conversationId: string): string | null {
+    const link = read(conversationId);
+    return link && addressFor(tokenFor(conversationId, link.seed));
+  }
+
+  return {
+    urlOf,
+
+    createOrReadUrl(conversationId: string): string {
+      const known = urlOf(conversationId);
+      if (known) return known;
+      const seed = randomBytes(16).toString('base64url');
+      const token = tokenFor(conversationId, seed);
+      insert(conversationId, seed, digestOf(token));
+      return addressFor(token);
+    },
+
+    /** The id of the conversation that the link leads to. */
+    conversationOf: (token: string) => readByDigest(digestOf(token))?.conversation_id ?? null,
+  };
+}
