@@ -1,5 +1,6 @@
 import type { ConversationDirectory } from '../conversation-actor';
-import type { Checkout, ProjectStore } from '../projects/project-store';
+import type { Checkout } from '../projects/checkout-store';
+import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRecords } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 

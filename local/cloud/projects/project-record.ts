@@ -1,5 +1,6 @@
 import type { ProjectRole } from '../area';
-import type { Checkout, ProjectRow } from './project-store';
+import type { Checkout } from './checkout-store';
+import type { ProjectRow } from './project-store';
 
 export interface ProjectView {
   role: ProjectRole;

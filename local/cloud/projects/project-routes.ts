@@ -1,0 +1,169 @@
+import type { Context, Hono } from 'hono';
+import { z } from 'zod';
+import { type CloudEnvironment, CloudError } from '../area';
+import { readBody } from '../request-body';
+import { optional } from '../request-fields';
+import type { Checkout } from './checkout-store';
+import { checkoutFacts, noteRepository, repositoryIdentity } from './project-folders';
+import { projectRecord, repositoryName } from './project-record';
+import type { ProjectRow, ProjectStore } from './project-store';
+import type { ProjectServices } from './projects';
+import type { RequestedProject } from './requested-project';
+
+const projectName = z.string().trim().min(1).max(200);
+const createBody = z.object({
+  name: projectName,
+  checkout: optional(checkoutFacts),
+  repository: optional(repositoryIdentity),
+  project_origin: z.enum(['new', 'imported']).catch('imported'),
+  source_provider: optional(z.enum(['vostrel', 'github'])),
+});
+const updateBody = z.object({
+  name: projectName.optional(),
+  gradient: z.number().int().min(1).max(6).optional(),
+  icon: z.string().max(50).optional(),
+});
+const foundationBody = z.object({
+  source_user_message_id: z.string().min(1).max(4096),
+  requested_library_or_stack: optional(z.string().trim().max(120)),
+  reason: z.string().max(1000),
+});
+
+interface OpenedProject {
+  projectId: string;
+  checkout: Checkout | null;
+}
+
+/** A folder that belongs to a project already opens that one; anything else makes a new project. */
+function openProject(
+  projects: ProjectStore,
+  userId: string,
+  { checkout, repository, ...project }: z.output<typeof createBody>,
+): OpenedProject {
+  const known = checkout && projects.checkoutAt(userId, checkout.device_id, checkout.realpath_key);
+  const projectId =
+    known?.project_id ??
+    projects.create(userId, {
+      ...project,
+      source_provider: project.source_provider ?? (repository ? 'github' : null),
+      repository: repository && JSON.stringify(repository),
+    });
+  if (known) noteRepository(projects, userId, projectId, repository);
+  return { projectId, checkout: checkout && projects.saveCheckout(userId, projectId, checkout) };
+}
+
+export function projectRoutes(
+  app: Hono<CloudEnvironment>,
+  services: ProjectServices,
+  { projectOf, ownedProject }: RequestedProject,
+): void {
+  const { context, projects, conversations, access, chats } = services;
+
+  /** The caller's folder of a project on the computer that the request names, or says nothing about. */
+  function checkoutFor(c: Context<CloudEnvironment>, projectId: string): Checkout | null {
+    const deviceId = c.req.header('X-Vostrel-Device-Id');
+    const own = projects.checkoutsOf(projectId, c.get('caller').userId);
+    if (deviceId) return own.find((checkout) => checkout.device_id === deviceId) ?? null;
+    return c.req.query('local_view') === 'true' ? null : (own[0] ?? null);
+  }
+
+  function describe(
+    c: Context<CloudEnvironment>,
+    project: ProjectRow,
+    checkout: Checkout | null,
+    counts = conversations.counts(c.get('caller').userId),
+  ) {
+    const owner = projects.owner(project.id)?.account_id ?? '';
+    return projectRecord(project, {
+      role: context.projectRole(c.get('caller').userId, project.id) ?? 'member',
+      conversationCount: counts.get(project.id) ?? 0,
+      deviceKnown: c.req.header('X-Vostrel-Device-Id') !== undefined,
+      checkout,
+      ownerHasFiles: projects.checkoutsOf(project.id, owner).length > 0,
+    });
+  }
+
+  app.get('/projects/capabilities', (c) => c.json({ project_origin: true }));
+
+  app.get('/projects', (c) => {
+    const { userId } = c.get('caller');
+    const counts = conversations.counts(userId);
+    return c.json(
+      projects
+        .projectsOf(userId)
+        .map((project) => describe(c, project, checkoutFor(c, project.id), counts)),
+    );
+  });
+
+  app.post('/projects', (c) => {
+    const { userId } = c.get('caller');
+    const body = readBody(c, createBody);
+    const open = context.database.transaction(() => openProject(projects, userId, body));
+    const { projectId, checkout }: OpenedProject = open();
+    const project = projects.project(projectId);
+    if (!project) throw new Error('A new project was not stored.');
+    return c.json(describe(c, project, checkout));
+  });
+
+  app.get('/projects/:id', (c) => {
+    const project = projectOf(c);
+    return c.json(describe(c, project, checkoutFor(c, project.id)));
+  });
+
+  app.patch('/projects/:id', (c) => {
+    const { id } = ownedProject(c);
+    projects.update(id, readBody(c, updateBody));
+    for (const member of projects.members(id)) access.project(member.account_id, id, 'granted');
+    return c.json(describe(c, projectOf(c), checkoutFor(c, id)));
+  });
+
+  app.delete('/projects/:id', (c) => {
+    const { id } = ownedProject(c);
+    const members = projects.members(id);
+    chats.deleteConversations(conversations.ofProject(id), () => projects.delete(id));
+    for (const member of members) access.project(member.account_id, id, 'revoked');
+    return c.body(null, 204);
+  });
+
+  app.post('/projects/:id/open-in-finder', (c) => {
+    projectOf(c);
+    throw new CloudError(
+      501,
+      'not_supported',
+      'Project folders open from the desktop application.',
+    );
+  });
+
+  app.get('/projects/:id/foundation-policy', (c) => {
+    const project = projectOf(c);
+    return c.json({
+      can_change: project.role === 'owner' && project.project_origin === 'new',
+      foundation_exception: project.foundation_exception
+        ? JSON.parse(project.foundation_exception)
+        : null,
+    });
+  });
+
+  app.put('/projects/:id/foundation-exception', (c) => {
+    const { id } = ownedProject(c);
+    const exception = readBody(c, foundationBody);
+    const requested_library_or_stack = exception.requested_library_or_stack || null;
+    const saved = {
+      ...exception,
+      requested_library_or_stack,
+      created_at: new Date(context.now()).toISOString(),
+    };
+    projects.update(id, { foundation_exception: JSON.stringify(saved) });
+    return c.json(saved);
+  });
+
+  app.get('/chat/projects/:id/repository-pull-requests/scope', (c) => {
+    const project = projectOf(c);
+    return c.json({
+      project_id: project.id,
+      access_role: project.role,
+      source_provider: project.source_provider,
+      repository_full_name: repositoryName(project),
+    });
+  });
+}

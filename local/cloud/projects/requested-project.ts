@@ -1,0 +1,29 @@
+import type { Context } from 'hono';
+import { type CloudContext, type CloudEnvironment, CloudError, type ProjectRole } from '../area';
+import type { ProjectRow, ProjectStore } from './project-store';
+
+/** Finds the project that a request names, for those who may see or change it. */
+export function createRequestedProject(
+  context: Pick<CloudContext, 'projectRole'>,
+  projects: Pick<ProjectStore, 'project'>,
+) {
+  function projectOf(c: Context<CloudEnvironment>): ProjectRow & { role: ProjectRole } {
+    const id = c.req.param('id') ?? '';
+    const project = projects.project(id);
+    const role = context.projectRole(c.get('caller').userId, id);
+    if (!project || !role) throw new CloudError(404, 'project_not_found', 'Project not found.');
+    return { ...project, role };
+  }
+
+  function ownedProject(c: Context<CloudEnvironment>) {
+    const project = projectOf(c);
+    if (project.role !== 'owner') {
+      throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
+    }
+    return project;
+  }
+
+  return { projectOf, ownedProject };
+}
+
+export type RequestedProject = ReturnType<typeof createRequestedProject>;
