@@ -22,8 +22,14 @@ const MAY_IMPORT = {
 
   'vostrel-sidecar-runtime': ['base'],
   'local/runtime-link.ts': [],
-  'local/cloud': ['base', 'local/runtime-link.ts', 'vostrel-sidecar-runtime'],
-  'local/agent-runtime': ['base', 'local/runtime-link.ts', 'vostrel-sidecar-runtime'],
+  'local/heartbeat.ts': [],
+  'local/cloud': ['base', 'local/heartbeat.ts', 'local/runtime-link.ts', 'vostrel-sidecar-runtime'],
+  'local/agent-runtime': [
+    'base',
+    'local/heartbeat.ts',
+    'local/runtime-link.ts',
+    'vostrel-sidecar-runtime',
+  ],
 
   'app/shared': ['base/common'],
   'app/shell': ['base', 'app/shared'],

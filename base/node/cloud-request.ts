@@ -9,22 +9,36 @@ export interface CloudRequest {
   redirect?: RequestInit['redirect'];
 }
 
+/** What a request meets on a connection that ended while nobody looked, as after the computer's sleep. */
+const DEAD_CONNECTION = ['ECONNRESET', 'EPIPE', 'ETIMEDOUT', 'UND_ERR_SOCKET'];
+
+const metDeadConnection = (error: unknown) =>
+  DEAD_CONNECTION.includes((error as { cause?: { code?: string } }).cause?.code ?? '');
+
 /** One request to the cloud service; what its answer means is for the caller to say. */
-export function sendToCloud(
+export async function sendToCloud(
   apiBaseUrl: string,
   path: string,
   { body, accessToken, headers, timeoutMs, signal, ...options }: CloudRequest,
   fetchImpl = fetch,
 ): Promise<Response> {
   const deadline = AbortSignal.timeout(timeoutMs);
-  return fetchImpl(apiBaseUrl.replace(/\/+$/, '') + path, {
-    ...options,
-    headers: {
-      ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
-      ...(body !== undefined && { 'Content-Type': 'application/json' }),
-      ...headers,
-    },
-    ...(body !== undefined && { body: JSON.stringify(body) }),
-    signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
-  });
+  const send = () =>
+    fetchImpl(apiBaseUrl.replace(/\/+$/, '') + path, {
+      ...options,
+      headers: {
+        ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+        ...headers,
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+      signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
+    });
+  try {
+    return await send();
+  } catch (error) {
+    // The failure has cleared the dead connections away. Only reading twice does no harm.
+    if ((options.method ?? 'GET') !== 'GET' || !metDeadConnection(error)) throw error;
+    return send();
+  }
 }

@@ -1,4 +1,5 @@
 import { WebSocket } from 'ws';
+import { watchHeartbeat } from '../../heartbeat';
 import {
   type OpenTurn,
   RUNTIME_LINK_PATH,
@@ -40,7 +41,6 @@ export interface CloudSessionOptions {
 
 const FIRST_DELAY_MS = 250;
 const LONGEST_DELAY_MS = 15_000;
-const HEARTBEAT_MS = 15_000;
 const REPLACED = 4001;
 
 function readMessage(data: unknown): ServiceToRuntime | null {
@@ -149,15 +149,7 @@ export class CloudSession {
       nextRetryAt: '',
     });
 
-    let alive = true;
-    const heartbeat = setInterval(() => {
-      if (!alive) socket.terminate();
-      alive = false;
-      if (socket.readyState === WebSocket.OPEN) socket.ping();
-    }, HEARTBEAT_MS);
-    socket.on('pong', () => {
-      alive = true;
-    });
+    watchHeartbeat(socket);
     socket.on('open', () => {
       if (!current()) return;
       this.#change({ phase: 'registering' });
@@ -170,7 +162,6 @@ export class CloudSession {
       socket.send(JSON.stringify(register));
     });
     socket.on('message', (data) => {
-      alive = true;
       const message = readMessage(data);
       if (!current() || !message) return;
       if (message.type === 'registered') {
@@ -194,7 +185,6 @@ export class CloudSession {
     // The close event follows and says what happens next.
     socket.on('error', () => {});
     socket.on('close', (code) => {
-      clearInterval(heartbeat);
       if (!current()) return;
       // Another process of the same desktop took over; fighting for the place would help neither.
       if (code !== REPLACED) this.#later('connection_lost');

@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
+import { watchHeartbeat } from '../../heartbeat';
 import type { OpenTurn, RuntimeToService, ServiceToRuntime } from '../../runtime-link';
 import type { Caller, CloudContext } from '../area';
 import { readJson } from '../read-json';
@@ -9,7 +10,6 @@ import { createStatements } from '../statements';
 import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
 
-const PING_EVERY = 15_000;
 const LARGEST_MESSAGE = 64 * 1024 * 1024;
 
 const record = z.record(z.string(), z.unknown());
@@ -117,18 +117,9 @@ export function createRuntimeSessions(
   function serve({ userId, sessionId }: Caller, socket: WebSocket): void {
     openedBy.set(socket, sessionId);
     let runtime: LinkedRuntime | null = null;
-    let answered = true;
-    const pings = setInterval(() => {
-      if (!answered) socket.terminate();
-      answered = false;
-      socket.ping();
-    }, PING_EVERY);
-    socket.on('pong', () => {
-      answered = true;
-    });
+    watchHeartbeat(socket);
     socket.on('error', (error) => console.warn('[cloud] Runtime link failed:', error.message));
     socket.on('close', () => {
-      clearInterval(pings);
       openedBy.delete(socket);
       if (!runtime) return;
       const key = keyOf(runtime.userId, runtime.originRuntimeId);

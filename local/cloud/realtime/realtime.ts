@@ -12,8 +12,8 @@ const CATALOG_CHANNEL = 'chat:catalog:local';
 const TOKEN_SECONDS = 600;
 /** How long after its token's end a connection may take to present the next one. */
 const REFRESH_GRACE = 25_000;
-const PING_SECONDS = 25;
-const PONG_WITHIN = 10_000;
+const PING_SECONDS = 8;
+const PONG_WITHIN = 8_000;
 const LOG_KEPT_FOR = 10 * 60_000;
 /** A reader this far behind is cut off; it recovers what it missed when it connects again. */
 const LARGEST_BACKLOG = 32 * 1024 * 1024;

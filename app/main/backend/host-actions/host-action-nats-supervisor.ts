@@ -51,7 +51,7 @@ async function connectionOptions(
     authenticator: credsAuthenticator(new TextEncoder().encode(credentials)),
     name: `vostrel-desktop-${runtimeId}`,
     timeout: STEP_TIMEOUT_MS,
-    pingInterval: 10_000,
+    pingInterval: 6_000,
     maxPingOut: 2,
     // Each new connection has new credentials.
     reconnect: false,
