@@ -1,0 +1,89 @@
+import type { CloudContext } from '../area';
+import { writeJson, writtenJson } from '../json-text';
+import { ChannelLog } from './channel-log';
+import {
+  type HistoryRequest,
+  ProtocolError,
+  protocolError,
+  type SubscribeRequest,
+} from './protocol';
+
+const LOG_KEPT_FOR = 10 * 60_000;
+
+/** Who hears what is published. */
+export interface Subscriber {
+  readonly channels: Set<string>;
+  send(reply: object | string): void;
+}
+
+/** The channels with their subscribers, and what each has published of late. */
+export function createChannels({ now }: Pick<CloudContext, 'now'>) {
+  const subscribers = new Map<string, Set<Subscriber>>();
+  const logs = new Map<string, ChannelLog>();
+  const sweep = setInterval(() => {
+    for (const [name, log] of logs) {
+      if (!subscribers.has(name) && now() - log.lastUsed > LOG_KEPT_FOR) logs.delete(name);
+    }
+  }, 60_000);
+  sweep.unref();
+
+  function logOf(name: string): ChannelLog {
+    let log = logs.get(name);
+    if (!log) {
+      log = new ChannelLog(now());
+      logs.set(name, log);
+    }
+    return log;
+  }
+
+  return {
+    subscribe(subscriber: Subscriber, request: SubscribeRequest): object {
+      const name = request.channel;
+      if (subscriber.channels.has(name)) throw protocolError('alreadySubscribed');
+      const log = logOf(name);
+      log.lastUsed = now();
+      const missed = request.recover ? log.since(request) : null;
+      subscriber.channels.add(name);
+      const others = subscribers.get(name) ?? new Set();
+      subscribers.set(name, others.add(subscriber));
+      return {
+        recoverable: true,
+        positioned: true,
+        epoch: log.epoch,
+        // Each recovered publication moves the client's position on from here.
+        offset: missed ? request.offset : log.offset,
+        ...(request.recover ? { was_recovering: true, recovered: missed !== null } : {}),
+        ...(missed ? { publications: missed } : {}),
+      };
+    },
+
+    leave(subscriber: Subscriber, name: string): void {
+      subscriber.channels.delete(name);
+      const others = subscribers.get(name);
+      others?.delete(subscriber);
+      if (others?.size === 0) subscribers.delete(name);
+    },
+
+    history(subscriber: Subscriber, request: HistoryRequest): object {
+      if (!subscriber.channels.has(request.channel)) throw protocolError('permissionDenied');
+      const log = logOf(request.channel);
+      const found = request.since ? log.since(request.since) : log.latest();
+      if (!found) throw new ProtocolError(112, 'unrecoverable position');
+      const ordered = request.reverse ? [...found].reverse() : found;
+      const count = request.limit < 0 ? ordered.length : request.limit;
+      return { ...log.position, publications: ordered.slice(0, count) };
+    },
+
+    publish(name: string, data: Record<string, unknown>): void {
+      const log = logOf(name);
+      const publication = writeJson({ offset: log.offset + 1, data });
+      const push = writeJson({ push: { channel: name, pub: writtenJson(publication) } });
+      log.append(publication, now());
+      for (const subscriber of subscribers.get(name) ?? []) subscriber.send(push);
+    },
+
+    close: () => clearInterval(sweep),
+  };
+}
+
+export type Channels = ReturnType<typeof createChannels>;

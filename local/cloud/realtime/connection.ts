@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import type { Caller, CloudContext } from '../area';
+import { writeJson } from '../json-text';
+import type { Channels, Subscriber } from './channels';
+import type { ConnectionTokens } from './connection-tokens';
+import { createPings, PING_SECONDS } from './pings';
+import { CLOSE, type ClientCommand, ProtocolError, protocolError, readCommand } from './protocol';
+
+/** How long after its token's end a connection may take to present the next one. */
+const REFRESH_GRACE = 25_000;
+/** A reader this far behind is cut off; it recovers what it missed when it connects again. */
+const LARGEST_BACKLOG = 32 * 1024 * 1024;
+
+export interface Connection extends Subscriber {
+  /** Null until it has signed in. */
+  caller: Caller | null;
+  close(reason: keyof typeof CLOSE): void;
+}
+
+export interface ConnectionServices {
+  isSignedIn: CloudContext['isSignedIn'];
+  tokens: ConnectionTokens;
+  channels: Channels;
+  mayRead(userId: string, channel: string): boolean;
+}
+
+function createConnection(socket: WebSocket): Connection {
+  const connection: Connection = {
+    caller: null,
+    channels: new Set(),
+    send(reply) {
+      if (socket.readyState !== socket.OPEN) return;
+      if (socket.bufferedAmount > LARGEST_BACKLOG) connection.close('slow');
+      else socket.send(typeof reply === 'string' ? reply : writeJson(reply));
+    },
+    close(reason) {
+      const [code, text] = CLOSE[reason];
+      socket.close(code, text);
+    },
+  };
+  return connection;
+}
+
+/** Answers the commands of one websocket in their order, for as long as its tokens last. */
+export function serveConnection(socket: WebSocket, services: ConnectionServices): Connection {
+  const { tokens, channels } = services;
+  const connection = createConnection(socket);
+  const pings = createPings(
+    () => connection.send({}),
+    () => connection.close('noPong'),
+  );
+  // Whoever never signs in does not stay either.
+  let expiry = setTimeout(() => connection.close('expired'), REFRESH_GRACE);
+
+  async function authenticate(token: string): Promise<{ expires: true; ttl: number }> {
+    const { caller, ttl } = await tokens.read(token);
+    const foreign = connection.caller && connection.caller.userId !== caller.userId;
+    if (foreign || !services.isSignedIn(caller)) throw protocolError('unauthorized');
+    connection.caller = caller;
+    clearTimeout(expiry);
+    expiry = setTimeout(() => connection.close('expired'), ttl * 1000 + REFRESH_GRACE);
+    return { expires: true, ttl };
+  }
+
+  async function connect(token: string): Promise<object> {
+    if (connection.caller) throw protocolError('badRequest');
+    const expiration = await authenticate(token);
+    pings.start();
+    return { client: randomUUID(), version: '1', ping: PING_SECONDS, pong: true, ...expiration };
+  }
+
+  async function answer(command: ClientCommand): Promise<object> {
+    if (command.connect) return { connect: await connect(command.connect.token) };
+    const { caller } = connection;
+    if (!caller) throw protocolError('unauthorized');
+    if (command.subscribe) {
+      const mayRead = services.mayRead(caller.userId, command.subscribe.channel);
+      if (!mayRead) throw protocolError('permissionDenied');
+      return { subscribe: channels.subscribe(connection, command.subscribe) };
+    }
+    if (command.unsubscribe) {
+      channels.leave(connection, command.unsubscribe.channel);
+      return { unsubscribe: {} };
+    }
+    if (command.refresh) return { refresh: await authenticate(command.refresh.token) };
+    if (command.history) return { history: channels.history(connection, command.history) };
+    if (command.ping !== undefined) return { ping: {} };
+    throw protocolError('notAvailable');
+  }
+
+  async function take(line: string): Promise<void> {
+    const command = readCommand(line);
+    if (!command) {
+      connection.close('badRequest');
+      return;
+    }
+    if (command.id === undefined) {
+      pings.answered();
+      return;
+    }
+    try {
+      const reply = await answer(command);
+      connection.send({ id: command.id, ...reply });
+    } catch (error) {
+      if (!(error instanceof ProtocolError)) throw error;
+      connection.send({ id: command.id, error: { code: error.code, message: error.message } });
+    }
+  }
+
+  let work = Promise.resolve();
+  socket.on('message', (data) => {
+    for (const line of String(data).split('\n')) {
+      if (line.trim() === '') continue;
+      work = work
+        .then(() => take(line))
+        .catch((error) => {
+          console.error('[cloud] A realtime request failed:', error);
+          connection.close('failed');
+        });
+    }
+  });
+  socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
+  socket.on('close', () => {
+    clearTimeout(expiry);
+    pings.stop();
+    for (const name of [...connection.channels]) channels.leave(connection, name);
+  });
+  return connection;
+}

@@ -1,0 +1,27 @@
+export const PING_SECONDS = 8;
+const PONG_WITHIN = 8_000;
+
+/** Asks the client in its own protocol whether it is still there. */
+export function createPings(ping: () => void, onSilence: () => void) {
+  let pings: NodeJS.Timeout | undefined;
+  let missingPong: NodeJS.Timeout | undefined;
+
+  function answered(): void {
+    clearTimeout(missingPong);
+    missingPong = undefined;
+  }
+
+  return {
+    start(): void {
+      pings = setInterval(() => {
+        ping();
+        missingPong ??= setTimeout(onSilence, PONG_WITHIN);
+      }, PING_SECONDS * 1000);
+    },
+    answered,
+    stop(): void {
+      clearInterval(pings);
+      answered();
+    },
+  };
+}

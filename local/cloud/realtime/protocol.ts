@@ -1,0 +1,67 @@
+import { z } from 'zod';
+
+const position = z.object({ offset: z.number().default(0), epoch: z.string().default('') });
+const channel = z.string().min(1).max(255);
+
+/** One line of the client; exactly one of the members besides `id` is there. */
+const clientCommand = z.object({
+  id: z.number().optional(),
+  connect: z.object({ token: z.string().default('') }).optional(),
+  refresh: z.object({ token: z.string().default('') }).optional(),
+  subscribe: position.extend({ channel, recover: z.boolean().default(false) }).optional(),
+  unsubscribe: z.object({ channel }).optional(),
+  history: z
+    .object({
+      channel,
+      limit: z.number().int().default(0),
+      since: position.optional(),
+      reverse: z.boolean().default(false),
+    })
+    .optional(),
+  ping: z.unknown().optional(),
+});
+export type ClientCommand = z.infer<typeof clientCommand>;
+export type SubscribeRequest = NonNullable<ClientCommand['subscribe']>;
+export type HistoryRequest = NonNullable<ClientCommand['history']>;
+
+export function readCommand(line: string): ClientCommand | null {
+  try {
+    return clientCommand.parse(JSON.parse(line));
+  } catch {
+    return null;
+  }
+}
+
+/** An answer that the client's library understands by its code. */
+export class ProtocolError extends Error {
+  constructor(
+    readonly code: number,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+const ERRORS = {
+  unauthorized: [101, 'unauthorized'],
+  permissionDenied: [103, 'permission denied'],
+  alreadySubscribed: [105, 'already subscribed'],
+  badRequest: [107, 'bad request'],
+  notAvailable: [108, 'not available'],
+  tokenExpired: [109, 'token expired'],
+} as const;
+export function protocolError(name: keyof typeof ERRORS): ProtocolError {
+  const [code, message] = ERRORS[name];
+  return new ProtocolError(code, message);
+}
+
+/** Codes from 3500 on tell the client not to connect again. */
+export const CLOSE = {
+  shutdown: [3001, 'shutdown'],
+  failed: [3004, 'internal server error'],
+  badRequest: [3501, 'bad request'],
+  expired: [3005, 'connection expired'],
+  slow: [3008, 'slow'],
+  noPong: [3012, 'no pong'],
+  signedOut: [3503, 'force disconnect'],
+} as const;
