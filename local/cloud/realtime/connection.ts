@@ -122,9 +122,12 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
   });
   socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
   socket.on('close', () => {
-    clearTimeout(expiry);
-    pings.stop();
-    for (const name of [...connection.channels]) channels.leave(connection, name);
+    // What is still being answered may subscribe and start timers: it must not outlive the connection.
+    void work.then(() => {
+      clearTimeout(expiry);
+      pings.stop();
+      for (const name of [...connection.channels]) channels.leave(connection, name);
+    });
   });
   return connection;
 }
