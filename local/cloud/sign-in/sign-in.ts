@@ -1,26 +1,16 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { getCookie, setCookie } from 'hono/cookie';
 import { z } from 'zod';
-import { AVATAR } from '../account/avatars';
 import { type CloudArea, CloudError } from '../area';
 import { refuseOtherUsers } from '../caller-checks';
 import { readBody } from '../request-body';
-import { servicePageHeaders } from '../service-page';
-import {
-  type Account,
-  type Accounts,
-  type LoginProvider,
-  PROFILE_NAMES,
-  type Profile,
-} from './accounts';
-import { expiredPage, profilePage } from './profile-page';
+import type { Accounts } from './accounts';
+import { ownProfile, ownProfileRoutes } from './own-profile';
+import { readRefreshCookie, writeRefreshCookie } from './refresh-cookie';
 import type { Sessions, SessionTokens } from './sessions';
+import { createShortLived } from './short-lived';
+import { type Login, signInPageRoutes } from './sign-in-page';
+import { createTickets } from './tickets';
 
 const LOGIN_MS = 10 * 60 * 1000;
-const TICKET_MS = 2 * 60 * 1000;
-/** The settings page takes files of 350,000 bytes, which the data URL makes a third longer. */
-const LARGEST_AVATAR = 500_000;
-const REFRESH_COOKIE = 'vostrel_refresh';
 
 const provider = z.enum(['github', 'google']);
 
@@ -43,30 +33,7 @@ const exchangeSchema = z.object({
 });
 
 const refreshSchema = z.object({ refresh_token: z.string().min(1).optional() });
-const shortText = z.string().trim().max(200).nullable();
-const profileSchema = z.object({
-  display_name: shortText.optional(),
-  profession: shortText.optional(),
-  avatar_url: z.string().nullable().optional(),
-});
 const devLoginSchema = z.object({ profile: z.enum(['host', 'collaborator']) });
-
-interface Login {
-  provider: LoginProvider;
-  /** The account that gains a login method; null for a sign-in. */
-  linkTo: string | null;
-  /** The desktop's keys, or null for a page in a browser. */
-  desktop: { clientSessionId: string; challenge: string } | null;
-  returnTo: URL;
-  expiresAt: number;
-}
-
-interface Ticket {
-  accountId: string;
-  clientSessionId: string;
-  challenge: string;
-  expiresAt: number;
-}
 
 const parseAddress = (text: string, page?: string) =>
   URL.canParse(text, page) ? new URL(text, page) : null;
@@ -87,26 +54,6 @@ export function desktopCallback(address: string): URL | null {
     : null;
 }
 
-function refuseOtherThanPictures(avatar: string) {
-  if (avatar.length <= LARGEST_AVATAR && AVATAR.test(avatar)) return;
-  throw new CloudError(
-    422,
-    'invalid_picture',
-    'This file can’t be your profile picture. Choose an image under 350 KB.',
-  );
-}
-
-const sameText = (a: string, b: string) =>
-  a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
-
-const publicUser = (account: Account) => ({
-  id: account.id,
-  primary_email: account.primary_email,
-  display_name: account.display_name,
-  avatar_url: account.avatar_url,
-  profession: account.profession,
-});
-
 export interface SignInOptions {
   accounts: Accounts;
   sessions: Sessions;
@@ -121,14 +68,8 @@ export interface SignInOptions {
 
 export function createSignIn(options: SignInOptions): CloudArea {
   const { accounts, sessions, now } = options;
-  const logins = new Map<string, Login>();
-  const tickets = new Map<string, Ticket>();
-
-  function forgetExpired() {
-    for (const held of [logins, tickets] as Map<string, { expiresAt: number }>[]) {
-      for (const [id, { expiresAt }] of held) if (expiresAt <= now()) held.delete(id);
-    }
-  }
+  const logins = createShortLived<Login>(LOGIN_MS, now);
+  const tickets = createTickets(now);
 
   /** A page names the place to return to by its path; the browser has told whose path it is. */
   function begin(
@@ -136,7 +77,6 @@ export function createSignIn(options: SignInOptions): CloudArea {
     linkTo: string | null,
     page: string | undefined,
   ) {
-    forgetExpired();
     const desktop = body.client_kind === 'electron';
     const returnTo = desktop
       ? desktopCallback(body.electron_callback_url)
@@ -148,70 +88,19 @@ export function createSignIn(options: SignInOptions): CloudArea {
         'The sign-in can only return to this computer.',
       );
     }
-    const id = randomBytes(32).toString('base64url');
-    logins.set(id, {
+    const id = logins.add({
       provider: body.provider,
       linkTo,
       desktop: desktop
         ? { clientSessionId: body.client_session_id, challenge: body.ticket_code_challenge }
         : null,
       returnTo,
-      expiresAt: now() + LOGIN_MS,
     });
     return { authorization_url: `${options.address()}/auth/sign-in/${id}` };
   }
 
-  const openLogin = (id: string) => {
-    forgetExpired();
-    return logins.get(id) ?? null;
-  };
-
-  function choices(login: Login) {
-    const linked = login.linkTo ? accounts.byId(login.linkTo) : null;
-    const profiles = login.linkTo ? [linked?.profile] : PROFILE_NAMES;
-    return profiles
-      .filter((profile) => profile !== undefined)
-      .map((profile) => accounts.byProfile(profile))
-      .map((account) => ({
-        profile: account.profile,
-        name: account.display_name ?? account.primary_email,
-        email: account.primary_email,
-      }));
-  }
-
-  function newTicket(accountId: string, desktop: NonNullable<Login['desktop']>): string {
-    const ticket = randomBytes(32).toString('base64url');
-    tickets.set(ticket, { accountId, ...desktop, expiresAt: now() + TICKET_MS });
-    return ticket;
-  }
-
-  function redeem(body: z.output<typeof exchangeSchema>): string {
-    forgetExpired();
-    const ticket = tickets.get(body.ticket);
-    tickets.delete(body.ticket);
-    const challenge = createHash('sha256').update(body.ticket_code_verifier).digest('base64url');
-    if (
-      !ticket ||
-      !sameText(ticket.clientSessionId, body.client_session_id) ||
-      !sameText(ticket.challenge, challenge)
-    ) {
-      throw new CloudError(
-        400,
-        'invalid_ticket',
-        'This sign-in has expired. Please sign in again.',
-      );
-    }
-    return ticket.accountId;
-  }
-
-  function userOf(accountId: string) {
-    const account = accounts.byId(accountId);
-    if (!account) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');
-    return publicUser(account);
-  }
-
   const sessionAnswer = (accountId: string, tokens: SessionTokens) => ({
-    user: userOf(accountId),
+    user: ownProfile(accounts, accountId),
     ...tokens,
   });
 
@@ -225,57 +114,15 @@ export function createSignIn(options: SignInOptions): CloudArea {
         c.json(begin(readBody(c, startSchema), null, c.req.header('Origin'))),
       );
 
-      app.get('/auth/sign-in/:login', (c) => {
-        const login = openLogin(c.req.param('login'));
-        const headers = servicePageHeaders(login?.returnTo.origin);
-        return login
-          ? c.html(
-              profilePage(c.req.path, choices(login), login.linkTo ? login.provider : null),
-              200,
-              headers,
-            )
-          : c.html(expiredPage(), 410, headers);
-      });
-
-      app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
-        // A browser names the page that a form stands on: only ours may choose.
-        if (c.req.header('Origin') !== new URL(c.req.url).origin) {
-          throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
-        }
-        const form = await c.req.parseBody().catch(() => {
-          throw new CloudError(400, 'invalid_form', 'The form is not valid.');
-        });
-        const id = c.req.param('login');
-        const login = openLogin(id);
-        if (!login) return c.html(expiredPage(), 410, servicePageHeaders());
-        const choice = choices(login).find(({ profile }) => profile === form.profile);
-        logins.delete(id);
-        const target = new URL(login.returnTo);
-        if (!choice) {
-          if (login.desktop) target.searchParams.set('auth_error', 'auth_cancelled');
-          return c.redirect(target.href, 303);
-        }
-        const account = accounts.byProfile(choice.profile as Profile);
-        accounts.linkMethod(account.id, login.provider);
-        if (login.desktop) {
-          target.searchParams.set('ticket', newTicket(account.id, login.desktop));
-        } else {
-          const tokens = await sessions.start(account.id);
-          setCookie(c, REFRESH_COOKIE, tokens.refresh_token, {
-            httpOnly: true,
-            sameSite: 'Strict',
-            path: '/auth',
-          });
-          target.hash = new URLSearchParams({
-            access_token: tokens.access_token,
-            expires_in: String(tokens.expires_in),
-          }).toString();
-        }
-        return c.redirect(target.href, 303);
-      });
+      signInPageRoutes(app, { accounts, sessions, logins, tickets });
 
       app.post('/auth/session/exchange', async (c) => {
-        const accountId = redeem(readBody(c, exchangeSchema));
+        const body = readBody(c, exchangeSchema);
+        const accountId = tickets.redeem(
+          body.ticket,
+          body.client_session_id,
+          body.ticket_code_verifier,
+        );
         return c.json(sessionAnswer(accountId, await sessions.start(accountId)));
       });
 
@@ -289,7 +136,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
 
       app.post('/auth/refresh', async (c) => {
         const given = readBody(c, refreshSchema).refresh_token;
-        const cookie = getCookie(c, REFRESH_COOKIE);
+        const cookie = readRefreshCookie(c);
         const tokens = await sessions.refresh(given ?? cookie ?? '');
         if (!tokens) {
           throw new CloudError(
@@ -299,17 +146,13 @@ export function createSignIn(options: SignInOptions): CloudArea {
           );
         }
         if (given) return c.json(tokens);
-        setCookie(c, REFRESH_COOKIE, tokens.refresh_token, {
-          httpOnly: true,
-          sameSite: 'Strict',
-          path: '/auth',
-        });
+        writeRefreshCookie(c, tokens.refresh_token);
         return c.json({ access_token: tokens.access_token, expires_in: tokens.expires_in });
       });
 
       app.post('/auth/logout', (c) => {
         const given = readBody(c, refreshSchema).refresh_token;
-        const ended = sessions.end(given ?? getCookie(c, REFRESH_COOKIE) ?? '');
+        const ended = sessions.end(given ?? readRefreshCookie(c) ?? '');
         if (ended) options.onSignedOut(ended);
         // An unknown token has no session left to end: signed out all the same.
         return c.body(null, 204);
@@ -317,24 +160,11 @@ export function createSignIn(options: SignInOptions): CloudArea {
     },
 
     routes(app) {
+      ownProfileRoutes(app, accounts);
+
       app.post('/auth/oauth/link/start', (c) =>
         c.json(begin(readBody(c, startSchema), c.get('caller').userId, c.req.header('Origin'))),
       );
-
-      app.get('/auth/me', (c) => c.json({ user: userOf(c.get('caller').userId) }));
-
-      app.patch('/auth/me', (c) => {
-        const { userId } = c.get('caller');
-        const changes = readBody(c, profileSchema);
-        if (changes.avatar_url) refuseOtherThanPictures(changes.avatar_url);
-        accounts.update(userId, changes);
-        return c.json({ user: userOf(userId) });
-      });
-
-      app.get('/auth/me/login-methods', (c) => {
-        const linked = accounts.loginMethods(c.get('caller').userId);
-        return c.json({ github: linked.includes('github'), google: linked.includes('google') });
-      });
     },
   };
 }

@@ -1,0 +1,50 @@
+import type { Hono } from 'hono';
+import { z } from 'zod';
+import { AVATAR } from '../account/avatars';
+import { type CloudEnvironment, CloudError } from '../area';
+import { readBody } from '../request-body';
+import type { Accounts } from './accounts';
+
+/** The settings page takes files of 350,000 bytes, which the data URL makes a third longer. */
+const LARGEST_AVATAR = 500_000;
+
+const shortText = z.string().trim().max(200).nullable();
+const profileSchema = z.object({
+  display_name: shortText.optional(),
+  profession: shortText.optional(),
+  avatar_url: z.string().nullable().optional(),
+});
+
+function refuseOtherThanPictures(avatar: string) {
+  if (avatar.length <= LARGEST_AVATAR && AVATAR.test(avatar)) return;
+  throw new CloudError(
+    422,
+    'invalid_picture',
+    'This file can’t be your profile picture. Choose an image under 350 KB.',
+  );
+}
+
+/** An account as its own user sees it. */
+export function ownProfile(accounts: Accounts, accountId: string) {
+  const account = accounts.byId(accountId);
+  if (!account) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');
+  const { id, primary_email, display_name, avatar_url, profession } = account;
+  return { id, primary_email, display_name, avatar_url, profession };
+}
+
+export function ownProfileRoutes(app: Hono<CloudEnvironment>, accounts: Accounts): void {
+  app.get('/auth/me', (c) => c.json({ user: ownProfile(accounts, c.get('caller').userId) }));
+
+  app.patch('/auth/me', (c) => {
+    const { userId } = c.get('caller');
+    const changes = readBody(c, profileSchema);
+    if (changes.avatar_url) refuseOtherThanPictures(changes.avatar_url);
+    accounts.update(userId, changes);
+    return c.json({ user: ownProfile(accounts, userId) });
+  });
+
+  app.get('/auth/me/login-methods', (c) => {
+    const linked = accounts.loginMethods(c.get('caller').userId);
+    return c.json({ github: linked.includes('github'), google: linked.includes('google') });
+  });
+}

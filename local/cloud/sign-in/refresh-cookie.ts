@@ -1,0 +1,11 @@
+import type { Context } from 'hono';
+import { getCookie, setCookie } from 'hono/cookie';
+
+const NAME = 'vostrel_refresh';
+
+/** Pages in a browser keep their refresh token where no script reads it. */
+export const readRefreshCookie = (c: Context) => getCookie(c, NAME);
+
+export function writeRefreshCookie(c: Context, token: string): void {
+  setCookie(c, NAME, token, { httpOnly: true, sameSite: 'Strict', path: '/auth' });
+}

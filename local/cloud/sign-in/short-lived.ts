@@ -1,0 +1,33 @@
+import { randomBytes } from 'node:crypto';
+
+/** Keeps values for a while, each under a key that nobody can guess. */
+export function createShortLived<Value>(lastsMs: number, now: () => number) {
+  const held = new Map<string, { value: Value; expiresAt: number }>();
+
+  function forgetExpired(): void {
+    for (const [key, { expiresAt }] of held) if (expiresAt <= now()) held.delete(key);
+  }
+
+  function read(key: string): Value | null {
+    forgetExpired();
+    return held.get(key)?.value ?? null;
+  }
+
+  return {
+    add(value: Value): string {
+      forgetExpired();
+      const key = randomBytes(32).toString('base64url');
+      held.set(key, { value, expiresAt: now() + lastsMs });
+      return key;
+    },
+    read,
+    /** Nobody can have the value again. */
+    take(key: string): Value | null {
+      const value = read(key);
+      held.delete(key);
+      return value;
+    },
+  };
+}
+
+export type ShortLived<Value> = ReturnType<typeof createShortLived<Value>>;

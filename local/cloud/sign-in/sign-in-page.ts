@@ -1,0 +1,87 @@
+import type { Hono } from 'hono';
+import { type CloudEnvironment, CloudError } from '../area';
+import { refuseOtherUsers } from '../caller-checks';
+import { servicePageHeaders } from '../service-page';
+import { type Accounts, type LoginProvider, PROFILE_NAMES } from './accounts';
+import { expiredPage, type ProfileChoice, profilePage } from './profile-page';
+import { writeRefreshCookie } from './refresh-cookie';
+import type { Sessions } from './sessions';
+import type { ShortLived } from './short-lived';
+import type { DesktopKeys, Tickets } from './tickets';
+
+/** A sign-in that has begun, until somebody chooses a profile for it. */
+export interface Login {
+  provider: LoginProvider;
+  /** The account that gains a login method; null for a sign-in. */
+  linkTo: string | null;
+  /** Null for a page in a browser. */
+  desktop: DesktopKeys | null;
+  returnTo: URL;
+}
+
+export interface SignInPageServices {
+  accounts: Accounts;
+  sessions: Sessions;
+  logins: ShortLived<Login>;
+  tickets: Tickets;
+}
+
+/** Who may be chosen: a further login method is for its own account alone. */
+function choicesFor(accounts: Accounts, linkTo: string | null): ProfileChoice[] {
+  const profiles = linkTo ? [accounts.byId(linkTo)?.profile] : PROFILE_NAMES;
+  return profiles
+    .filter((profile) => profile !== undefined)
+    .map((profile) => accounts.byProfile(profile))
+    .map((account) => ({
+      profile: account.profile,
+      name: account.display_name ?? account.primary_email,
+      email: account.primary_email,
+    }));
+}
+
+/** The page on which somebody chooses a profile, and the way back from it. */
+export function signInPageRoutes(
+  app: Hono<CloudEnvironment>,
+  { accounts, sessions, logins, tickets }: SignInPageServices,
+): void {
+  app.get('/auth/sign-in/:login', (c) => {
+    const login = logins.read(c.req.param('login'));
+    const headers = servicePageHeaders(login?.returnTo.origin);
+    if (!login) return c.html(expiredPage(), 410, headers);
+    const choices = choicesFor(accounts, login.linkTo);
+    const linking = login.linkTo ? login.provider : null;
+    return c.html(profilePage(c.req.path, choices, linking), 200, headers);
+  });
+
+  app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
+    // A browser names the page that a form stands on: only ours may choose.
+    if (c.req.header('Origin') !== new URL(c.req.url).origin) {
+      throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
+    }
+    const form = await c.req.parseBody().catch(() => {
+      throw new CloudError(400, 'invalid_form', 'The form is not valid.');
+    });
+    const login = logins.take(c.req.param('login'));
+    if (!login) return c.html(expiredPage(), 410, servicePageHeaders());
+    const choices = choicesFor(accounts, login.linkTo);
+    const choice = choices.find(({ profile }) => profile === form.profile);
+    const target = new URL(login.returnTo);
+    if (!choice) {
+      if (login.desktop) target.searchParams.set('auth_error', 'auth_cancelled');
+      return c.redirect(target.href, 303);
+    }
+    const account = accounts.byProfile(choice.profile);
+    accounts.linkMethod(account.id, login.provider);
+    if (login.desktop) {
+      target.searchParams.set('ticket', tickets.issue(account.id, login.desktop));
+    } else {
+      const tokens = await sessions.start(account.id);
+      writeRefreshCookie(c, tokens.refresh_token);
+      target.hash = new URLSearchParams({
+        access_token: tokens.access_token,
+        expires_in: String(tokens.expires_in),
+      }).toString();
+    }
+    return c.redirect(target.href, 303);
+  });
+}

@@ -1,0 +1,47 @@
+import { createHash, timingSafeEqual } from 'node:crypto';
+import { CloudError } from '../area';
+import { createShortLived } from './short-lived';
+
+const TICKET_MS = 2 * 60 * 1000;
+
+/** What a desktop kept of its request to sign in: only it can redeem the ticket. */
+export interface DesktopKeys {
+  clientSessionId: string;
+  challenge: string;
+}
+
+interface Ticket extends DesktopKeys {
+  accountId: string;
+}
+
+const sameText = (a: string, b: string) =>
+  a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
+
+/** The way of a finished sign-in from the browser to the desktop that asked for it. */
+export function createTickets(now: () => number) {
+  const tickets = createShortLived<Ticket>(TICKET_MS, now);
+
+  return {
+    issue: (accountId: string, desktop: DesktopKeys) => tickets.add({ accountId, ...desktop }),
+
+    /** Answers the account; a ticket counts once. */
+    redeem(id: string, clientSessionId: string, verifier: string): string {
+      const ticket = tickets.take(id);
+      const challenge = createHash('sha256').update(verifier).digest('base64url');
+      if (
+        !ticket ||
+        !sameText(ticket.clientSessionId, clientSessionId) ||
+        !sameText(ticket.challenge, challenge)
+      ) {
+        throw new CloudError(
+          400,
+          'invalid_ticket',
+          'This sign-in has expired. Please sign in again.',
+        );
+      }
+      return ticket.accountId;
+    },
+  };
+}
+
+export type Tickets = ReturnType<typeof createTickets>;
