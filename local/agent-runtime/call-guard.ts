@@ -1,10 +1,10 @@
-import { timingSafeEqual } from 'node:crypto';
 import { closeSync, fstatSync, readFileSync } from 'node:fs';
 import { ServerInterceptingCall, type ServerInterceptor, status } from '@grpc/grpc-js';
 import {
   CALL_SECRET_DESCRIPTOR,
   CALL_SECRET_KEY,
 } from 'vostrel-sidecar-runtime/services/call-secret';
+import { isSameSecret } from '../../base/node/same-secret';
 
 function wasHandedOver(): boolean {
   try {
@@ -34,9 +34,8 @@ export const guardCalls =
       start: (next) =>
         next({
           onReceiveMetadata(metadata, accept) {
-            const shown = Buffer.from(String(metadata.get(CALL_SECRET_KEY)[0] ?? ''));
-            const meant = Buffer.from(secret);
-            if (shown.length === meant.length && timingSafeEqual(shown, meant)) accept(metadata);
+            const shown = String(metadata.get(CALL_SECRET_KEY)[0] ?? '');
+            if (isSameSecret(shown, secret)) accept(metadata);
             else call.sendStatus({ code: status.UNAUTHENTICATED, details: 'Not for this caller.' });
           },
         }),

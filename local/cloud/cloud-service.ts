@@ -1,8 +1,8 @@
-import { timingSafeEqual } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
+import { isSameSecret } from '../../base/node/same-secret';
 import { createApplicationLeases } from './application-leases';
 import { type CloudEnvironment, CloudError } from './area';
 import { LARGEST_ATTACHMENT } from './attachments/attachments';
@@ -90,9 +90,8 @@ export async function startCloudService(options: CloudServiceOptions) {
     c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),
   );
   app.post('/make-way', async (c) => {
-    const proof = Buffer.from((await ownerProof(options.dataFolder)) ?? '');
-    const given = Buffer.from(c.req.header('X-Vostrel-Owner') ?? '');
-    if (proof.length === 0 || proof.length !== given.length || !timingSafeEqual(proof, given)) {
+    const proof = await ownerProof(options.dataFolder);
+    if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who runs this service can end it.');
     }
     // Once the answer is out.

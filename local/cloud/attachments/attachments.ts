@@ -1,6 +1,7 @@
-import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
+import { createHash, createHmac } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
+import { isSameSecret } from '../../../base/node/same-secret';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
@@ -96,15 +97,8 @@ export function createAttachments(
   const signature = (id: string, expires: number) =>
     createHmac('sha256', key).update(`${id}:${expires}`).digest('base64url');
 
-  function isSigned(id: string, expires: number, given: string): boolean {
-    const expected = Buffer.from(signature(id, expires));
-    const actual = Buffer.from(given);
-    return (
-      expires > context.now() &&
-      expected.length === actual.length &&
-      timingSafeEqual(expected, actual)
-    );
-  }
+  const isSigned = (id: string, expires: number, given: string) =>
+    expires > context.now() && isSameSecret(given, signature(id, expires));
 
   function attachmentOf(c: Context<CloudEnvironment>): AttachmentRow {
     const { id: conversation } = requireParticipant(context, c);

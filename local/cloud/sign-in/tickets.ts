@@ -1,4 +1,5 @@
-import { createHash, timingSafeEqual } from 'node:crypto';
+import { createHash } from 'node:crypto';
+import { isSameSecret } from '../../../base/node/same-secret';
 import { CloudError } from '../area';
 import { createShortLived } from './short-lived';
 
@@ -14,9 +15,6 @@ interface Ticket extends DesktopKeys {
   accountId: string;
 }
 
-const sameText = (a: string, b: string) =>
-  a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
-
 /** The way of a finished sign-in from the browser to the desktop that asked for it. */
 export function createTickets(now: () => number) {
   const tickets = createShortLived<Ticket>(TICKET_MS, now);
@@ -30,8 +28,8 @@ export function createTickets(now: () => number) {
       const challenge = createHash('sha256').update(verifier).digest('base64url');
       if (
         !ticket ||
-        !sameText(ticket.clientSessionId, clientSessionId) ||
-        !sameText(ticket.challenge, challenge)
+        !isSameSecret(clientSessionId, ticket.clientSessionId) ||
+        !isSameSecret(challenge, ticket.challenge)
       ) {
         throw new CloudError(
           400,
