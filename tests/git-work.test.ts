@@ -58,7 +58,7 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
   expect(await working.call('runGitAction', { ...push, expectedBranch: branch })).toMatchObject({
     message: 'Committed and pushed successfully.',
   });
-  expect(await runGit(['log', '-1', '--format=%s', branch], remote)).toBe(
+  expect(await runGit(['--git-dir=.', 'log', '-1', '--format=%s', branch], remote)).toBe(
     'Update readme.md and 1 more file',
   );
   const home = { conversationId: chat, projectPath: project };

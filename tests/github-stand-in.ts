@@ -98,7 +98,7 @@ export class GitHubStandIn {
     const path = join(this.folder, `${fullName}.git`.toLowerCase());
     await rm(path, { recursive: true, force: true });
     await runGit(['clone', '--bare', '-q', from, path], this.folder);
-    await runGit(['update-server-info'], path);
+    await runGit(['--git-dir=.', 'update-server-info'], path);
     const repository = {
       id: 100 + this.repositories.size,
       full_name: fullName,

@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment';
@@ -13,6 +14,7 @@ import {
   initializeGitRepository,
   runCommand,
   runGit,
+  withoutGitHooks,
   withProjectGitLock,
 } from './index';
 import { installGit } from './installed-git-fixture';
@@ -225,5 +227,39 @@ describe('repositories', () => {
     await expect(assertNoGitOperationInProgress(folder, 'Finish it.')).rejects.toThrow(
       'Finish it.',
     );
+  });
+});
+
+describe('a folder that a stranger has prepared', () => {
+  /** A program that leaves a trace, and says nothing. */
+  async function trap(name: string): Promise<{ path: string; trace: string }> {
+    const [path, trace] = [join(folder, name), join(folder, `${name}-ran`)];
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, `#!/bin/sh\ntouch '${trace}'\n`, { mode: 0o755 });
+    return { path, trace };
+  }
+
+  it('starts nothing when it is looked at, nor does a repository among its files', async () => {
+    await git('init', '-q');
+    const monitor = await trap('monitor');
+    await git('config', 'core.fsmonitor', monitor.path);
+    await git('status');
+    await runCommand('git', ['status'], folder);
+    expect(existsSync(monitor.trace)).toBe(false);
+
+    const inner = join(folder, 'docs');
+    await git('init', '-q', '--bare', inner);
+    await expect(runGit(['rev-parse', '--git-dir'], inner)).rejects.toThrow('bare repository');
+  });
+
+  it('brings no hooks along where none shall run', async () => {
+    await git('init', '-q', '-b', 'main');
+    await commit('a.txt', 'a');
+    const hook = await trap('.husky/post-checkout');
+    await git('config', 'core.hooksPath', '.husky');
+    await withoutGitHooks(() => git('switch', '-q', '-c', 'guest'));
+    expect(existsSync(hook.trace)).toBe(false);
+    await git('switch', '-q', 'main');
+    expect(existsSync(hook.trace)).toBe(true);
   });
 });

@@ -1,4 +1,12 @@
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
+export {
+  type GitSetting,
+  NO_HOOKS,
+  ownGitEnvironment,
+  withGitSettings,
+  withoutGitHooks,
+} from './git-settings';
+export { isGuestWorktree, markGuestWorktree } from './guest-worktree';
 export { withProjectGitLock } from './project-git-lock';
 export {
   assertNoGitOperationInProgress,

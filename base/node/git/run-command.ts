@@ -1,5 +1,6 @@
 import { type RunResult, runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
+import { ownGitEnvironment } from './git-settings';
 
 export interface CommandResult {
   /** Zero when the command succeeded; 1 when it failed without an exit status of its own. */
@@ -43,7 +44,7 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
   }
 }
 
-/** Runs a command to its end. It never throws: the exit code says how it went. */
+/** Runs git, or a program that starts it. It never throws: the exit code says how it went. */
 export async function runCommand(
   file: string,
   args: readonly string[],
@@ -58,7 +59,7 @@ export async function runCommand(
 ): Promise<CommandResult> {
   const result = await runProgram(file, args, {
     cwd,
-    env,
+    env: ownGitEnvironment(env),
     input: stdin,
     timeoutMs,
     maxOutputBytes: maxBuffer,

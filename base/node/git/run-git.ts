@@ -1,5 +1,6 @@
 import { runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
+import { ownGitEnvironment } from './git-settings';
 import { describeRunFailure } from './run-command';
 
 export interface GitRunOptions {
@@ -68,7 +69,7 @@ export async function runGit(
 ): Promise<string> {
   const result = await runProgram(gitPath, args, {
     cwd,
-    env: { ...env, GIT_TERMINAL_PROMPT: '0' },
+    env: { ...ownGitEnvironment(env), GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
     signal,
     input,

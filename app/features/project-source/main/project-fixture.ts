@@ -1,4 +1,4 @@
-import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, realpath, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runGit } from '../../../../base/node/git';
@@ -23,7 +23,9 @@ export async function commitFile(folder: string, name: string, text: string): Pr
 
 /** From now on git has to wait before it can say what has changed. */
 export async function makeStatusSlow(folder: string, seconds: number): Promise<void> {
-  const monitor = join(folder, '.git/slow-monitor');
-  await writeFile(monitor, `#!/bin/sh\nsleep ${seconds}\nexit 1\n`, { mode: 0o755 });
-  await runGit(['config', 'core.fsmonitor', monitor], folder);
+  const [name = ''] = (await runGit(['ls-files'], folder)).split('\n');
+  await writeFile(join(folder, '.git/info/attributes'), `/${name} filter=slow\n`);
+  await runGit(['config', 'filter.slow.clean', `sleep ${seconds}; cat`], folder);
+  // Git reads again what has another time than it remembers.
+  await utimes(join(folder, name), 1, 1);
 }

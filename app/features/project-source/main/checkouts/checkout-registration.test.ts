@@ -108,8 +108,8 @@ describe('a checkout of a repository on GitHub', () => {
 
     const bare = join(parent, 'bare.git');
     await git('clone', '-q', '--bare', project, bare);
-    await runGit(['remote', 'set-url', 'origin', github.originOf('ada/shop')], bare);
-    await runGit(['worktree', 'add', '-q', join(parent, 'of-bare'), 'main'], bare);
+    await runGit(['--git-dir=.', 'remote', 'set-url', 'origin', github.originOf('ada/shop')], bare);
+    await runGit(['--git-dir=.', 'worktree', 'add', '-q', join(parent, 'of-bare'), 'main'], bare);
     expect(await resolve(join(parent, 'of-bare'))).toMatchObject({
       checkout: { local_path: join(parent, 'of-bare'), checkout_kind: 'worktree' },
     });

@@ -1,4 +1,4 @@
-import { describeRunFailure } from '../../../../../base/node/git';
+import { describeRunFailure, ownGitEnvironment } from '../../../../../base/node/git';
 import { type RunResult, runProgram } from '../../../../../base/node/run-program';
 
 export interface ToolOptions {
@@ -31,7 +31,10 @@ export async function runTool(
   { env = process.env, ...options }: ToolOptions,
 ): Promise<string> {
   // Their messages are read, so they have to be in one language.
-  const result = await runProgram(program, args, { ...options, env: { ...env, LC_ALL: 'C' } });
+  const result = await runProgram(program, args, {
+    ...options,
+    env: { ...ownGitEnvironment(env), LC_ALL: 'C' },
+  });
   if (result.code !== 0) throw new ToolFailure(program, result);
   return result.stdout.toString().trim();
 }

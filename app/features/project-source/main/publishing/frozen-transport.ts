@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { type GitSetting, withGitSettings } from '../../../../../base/node/git';
 
 /** Where a checkout's own parts lie, and where its branch stood. */
 export interface FrozenGitSource {
@@ -27,11 +28,6 @@ const LEFT_OUT =
 const OWN_VARIABLES =
   /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
 
-export interface GitSetting {
-  key: string;
-  value: string;
-}
-
 /** From `git config --list --null`; a setting without a value is a switch that is on. */
 export const parseGitSettings = (listing: string): GitSetting[] =>
   listing
@@ -43,23 +39,6 @@ export const parseGitSettings = (listing: string): GitSetting[] =>
         ? { key: entry, value: 'true' }
         : { key: entry.slice(0, end), value: entry.slice(end + 1) };
     });
-
-/** The environment with more settings, which stand in no file. */
-export function withGitSettings(
-  env: NodeJS.ProcessEnv,
-  settings: readonly GitSetting[],
-): NodeJS.ProcessEnv {
-  const before = Number(env.GIT_CONFIG_COUNT) || 0;
-  const added = settings.flatMap(({ key, value }, place) => [
-    [`GIT_CONFIG_KEY_${before + place}`, key],
-    [`GIT_CONFIG_VALUE_${before + place}`, value],
-  ]);
-  return {
-    ...env,
-    ...Object.fromEntries(added),
-    GIT_CONFIG_COUNT: String(before + settings.length),
-  };
-}
 
 /**
  * A copy of the repository's settings and refs, over its real objects: what is changed there from

@@ -138,7 +138,8 @@ describe('a commit', () => {
 
 describe('a push', () => {
   let remote: string;
-  const remoteHead = (branch: string) => runGit(['rev-parse', `refs/heads/${branch}`], remote);
+  const remoteHead = (branch: string) =>
+    runGit(['--git-dir=.', 'rev-parse', `refs/heads/${branch}`], remote);
 
   beforeEach(async () => {
     remote = join(folder, 'remote.git');
@@ -206,7 +207,7 @@ describe('a push', () => {
       await pushGitBranch(project, { target: await target(), strictRemoteUrl: true }),
     ).toMatchObject({ error: 'Git URL rules changed the authorized managed destination.' });
     for (const place of [remote, other]) {
-      expect(await runGit(['for-each-ref'], place)).toBe('');
+      expect(await runGit(['--git-dir=.', 'for-each-ref'], place)).toBe('');
     }
   });
 });

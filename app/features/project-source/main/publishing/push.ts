@@ -4,14 +4,10 @@ import {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
+  withGitSettings,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
-import {
-  type FrozenGitTransport,
-  frozenGitTransport,
-  parseGitSettings,
-  withGitSettings,
-} from './frozen-transport';
+import { type FrozenGitTransport, frozenGitTransport, parseGitSettings } from './frozen-transport';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
 

@@ -102,7 +102,9 @@ describe('an action', () => {
     expect(await act('push')).toMatchObject({ message: 'Committed and pushed successfully.' });
     await commitFile(project, 'c.txt', 'c');
     expect(await act('push')).toMatchObject({ message: 'Pushed branch successfully.' });
-    expect(await runGit(['rev-parse', 'main'], remote)).toBe(await git('rev-parse', 'HEAD'));
+    expect(await runGit(['--git-dir=.', 'rev-parse', 'main'], remote)).toBe(
+      await git('rev-parse', 'HEAD'),
+    );
     await git('checkout', '-q', '--no-track', '-b', 'own');
     expect(await act('push')).toMatchObject({ error: 'There are no committed changes to push.' });
     await commitFile(project, 'own.txt', 'own');

@@ -1,4 +1,8 @@
-import { GIT_LIST_MAX_OUTPUT_BYTES, resolvedGitPath } from '../../../../../../base/node/git';
+import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  ownGitEnvironment,
+  resolvedGitPath,
+} from '../../../../../../base/node/git';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
 import type { AllowedRoot } from '../../files/allowed-roots';
@@ -30,7 +34,7 @@ export const withAllowedProject = <Result>(
       async git(...args) {
         const result = await runInVerifiedFolder(path, stat, [resolvedGitPath, ...args], {
           // A reader must not keep an agent or the user from committing.
-          env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
+          env: { ...ownGitEnvironment(), GIT_OPTIONAL_LOCKS: '0' },
           timeoutMs: GIT_DIFF_TIMEOUT_MS,
           maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
         });

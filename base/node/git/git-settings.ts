@@ -1,0 +1,46 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { devNull } from 'node:os';
+
+export interface GitSetting {
+  key: string;
+  value: string;
+}
+
+/** The environment with more settings, which stand in no file. */
+export function withGitSettings(
+  env: NodeJS.ProcessEnv,
+  settings: readonly GitSetting[],
+): NodeJS.ProcessEnv {
+  const before = Number(env.GIT_CONFIG_COUNT) || 0;
+  const added = settings.flatMap(({ key, value }, place) => [
+    [`GIT_CONFIG_KEY_${before + place}`, key],
+    [`GIT_CONFIG_VALUE_${before + place}`, value],
+  ]);
+  return {
+    ...env,
+    ...Object.fromEntries(added),
+    GIT_CONFIG_COUNT: String(before + settings.length),
+  };
+}
+
+/**
+ * A look at a folder must start nothing that its maker has prepared: neither a monitor of files, nor
+ * the settings of a repository that lies among the files of another.
+ */
+const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
+  { key: 'safe.bareRepository', value: 'explicit' },
+  { key: 'core.fsmonitor', value: 'false' },
+];
+
+/** A branch can bring its own hooks along. */
+export const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
+
+const hookless = new AsyncLocalStorage<true>();
+
+/** Every git that the application starts for this operation leaves all hooks alone. */
+export const withoutGitHooks = <Result>(operation: () => Result): Result =>
+  hookless.run(true, operation);
+
+/** What each git finds that the application starts by itself; agents' commands have their own. */
+export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
+  withGitSettings(env, [...FOR_STRANGE_FOLDERS, ...(hookless.getStore() ? [NO_HOOKS] : [])]);

@@ -1,0 +1,22 @@
+import { readFile, stat, writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+
+/** Lies among git's own files of the worktree, which no branch brings along and no agent writes. */
+const MARK = 'vostrel-guest-worktree';
+
+async function markOf(worktree: string): Promise<string | null> {
+  const link = await readFile(join(worktree, '.git'), 'utf8').catch(() => '');
+  const [, gitFolder] = /^gitdir: (.+)$/m.exec(link) ?? [];
+  return gitFolder ? join(resolve(worktree, gitFolder), MARK) : null;
+}
+
+/** Notes that the worktree was made for a guest: it has nothing that its host had not committed. */
+export async function markGuestWorktree(worktree: string): Promise<void> {
+  const mark = await markOf(worktree);
+  if (mark) await writeFile(mark, '');
+}
+
+export async function isGuestWorktree(worktree: string): Promise<boolean> {
+  const mark = await markOf(worktree);
+  return mark !== null && (await stat(mark).catch(() => null)) !== null;
+}
