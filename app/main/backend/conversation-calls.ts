@@ -19,6 +19,8 @@ export interface ConversationCalls {
     conversationId: string,
     signal?: AbortSignal,
   ): Promise<ConversationRecord | null>;
+  /** Without those that are archived. */
+  fetchConversationsOfProject(projectId: string): Promise<ConversationRecord[]>;
   updateConversationGitMetadata(
     conversationId: string,
     update: ConversationMetadataPatch,
@@ -27,6 +29,7 @@ export interface ConversationCalls {
 
 const READ_TIMEOUT_MS = 15_000;
 const WRITE_TIMEOUT_MS = 30_000;
+const PAGE_LENGTH = 100;
 
 async function readRefusal(response: Response): Promise<string> {
   const body = (await response.json().catch(() => null)) as {
@@ -66,6 +69,25 @@ export function createConversationCalls({
         statusText: response.statusText,
       });
       return null;
+    },
+    async fetchConversationsOfProject(projectId) {
+      const found: ConversationRecord[] = [];
+      for (;;) {
+        const query = new URLSearchParams({
+          ...{ project_id: projectId, status: 'active' },
+          ...{ limit: String(PAGE_LENGTH), offset: String(found.length) },
+        });
+        const response = await sendToCloud(
+          apiBaseUrl,
+          `/chat/conversations?${query}`,
+          { accessToken: getAccessToken(), timeoutMs: READ_TIMEOUT_MS },
+          fetchImpl,
+        );
+        if (!response.ok) throw new Error('The project’s other chats could not be read.');
+        const page = (await response.json()) as { conversations: ConversationRecord[] };
+        found.push(...page.conversations);
+        if (page.conversations.length < PAGE_LENGTH) return found;
+      }
     },
     async updateConversationGitMetadata(conversationId, update) {
       onGitMetadataChange?.(conversationId);

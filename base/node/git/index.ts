@@ -24,6 +24,7 @@ export {
   runGitMutationCommand,
 } from './run-command';
 export {
+  GIT_HOOK_TIMEOUT_MS,
   GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,

@@ -20,6 +20,8 @@ export interface CommandOptions {
   env?: NodeJS.ProcessEnv;
   stdin?: string;
   includeErrorMessage?: boolean;
+  /** "latin1" keeps the bytes of names that are no text. */
+  encoding?: BufferEncoding;
 }
 
 export const GIT_READ_TIMEOUT_MS = 5000;
@@ -55,6 +57,7 @@ export async function runCommand(
     env,
     stdin,
     includeErrorMessage,
+    encoding,
   }: CommandOptions = {},
 ): Promise<CommandResult> {
   const result = await runProgram(file, args, {
@@ -67,7 +70,7 @@ export async function runCommand(
   const code = result.code ?? 1;
   return {
     code,
-    stdout: result.stdout.toString(),
+    stdout: result.stdout.toString(encoding),
     stderr: result.stderr,
     ...(result.failure && { spawnError: result.reason ?? result.failure }),
     ...(includeErrorMessage && code !== 0 && { errorMessage: describeRunFailure(file, result) }),

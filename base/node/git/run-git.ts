@@ -20,6 +20,8 @@ export interface GitRunOptions {
 const GIT_FAST_COMMAND_TIMEOUT_MS = 5000;
 export const GIT_INTERACTIVE_STATUS_TIMEOUT_MS = 10_000;
 export const GIT_MUTATION_COMMAND_TIMEOUT_MS = 60_000;
+/** For commands that run the project's own hooks, which may test or install whatever they like. */
+export const GIT_HOOK_TIMEOUT_MS = 10 * 60_000;
 const GIT_COMMAND_MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 /** For lists of paths and for diffs, which are long in a large project. */
 export const GIT_LIST_MAX_OUTPUT_BYTES = 32 * 1024 * 1024;

@@ -197,7 +197,10 @@ export class RunningTurn {
       ),
     ]);
     permissions.setMode(conversation_id, conversation.permissionMode);
-    const folder = conversation.folder ? await paths.find(conversation.folder) : null;
+    // A worktree that is gone comes back with the next change: until then the project is looked at.
+    const places = [conversation.folder, conversation.project].filter((place) => place !== null);
+    let folder: string | null = null;
+    for (const place of places) folder ??= await paths.find(place);
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
       this.#place = new WorkingPlace(conversation_id, binding, requests, paths);

@@ -1,12 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { HostActionResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import {
+  HostActionErrorCode,
+  HostActionResponse,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
 
-/** Longer than the desktop may take for it. */
+/** Longer than the desktop may take for one answer. */
 const ANSWER_WITHIN_MS = 200_000;
 const PATIENCE_MS = 60_000;
+/** The project's own hooks have ten minutes for a new worktree. */
+const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
 /** The desktop is about to know it. */
 const UNCONFIRMED = 'Conversation checkout binding could not be confirmed.';
@@ -18,7 +23,8 @@ interface Binding {
   project: string;
 }
 
-type Answer = { binding: Binding } | { refusal: string; mayChange: boolean };
+/** How long it is worth asking again; zero for a refusal that stays. */
+type Answer = { binding: Binding } | { refusal: string; patienceMs: number };
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -30,10 +36,14 @@ function readAnswer(response: unknown): Answer {
     if (folder) return { binding: { folder, project: textOf(git?.repo_root) || folder } };
   }
   if (outcome?.$case !== 'error') {
-    return { refusal: 'The desktop did not say where this chat works.', mayChange: false };
+    return { refusal: 'The desktop did not say where this chat works.', patienceMs: 0 };
   }
-  const { message, retryable } = outcome.error;
-  return { refusal: message, mayChange: retryable || message === UNCONFIRMED };
+  const { code, message, retryable } = outcome.error;
+  if (code === HostActionErrorCode.DEADLINE_EXCEEDED) {
+    return { refusal: message, patienceMs: PATIENCE_WITH_DESKTOP_MS };
+  }
+  const mayChange = retryable || message === UNCONFIRMED;
+  return { refusal: message, patienceMs: mayChange ? PATIENCE_MS : 0 };
 }
 
 /**
@@ -75,11 +85,11 @@ export class WorkingPlace {
   }
 
   async #findPlace(signal: AbortSignal, progress: (text: string) => void): Promise<string> {
-    const until = Date.now() + PATIENCE_MS;
+    const since = Date.now();
     for (;;) {
       const answer = await this.#ask(signal);
       if ('binding' in answer) return await this.#moveTo(answer.binding);
-      if (!answer.mayChange || Date.now() >= until) {
+      if (Date.now() - since >= answer.patienceMs) {
         throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
       }
       progress('Preparing a worktree');
@@ -103,7 +113,7 @@ export class WorkingPlace {
       return readAnswer(response);
     } catch (error) {
       if (!(error instanceof CloudUnreachable)) throw error;
-      return { refusal: error.message, mayChange: true };
+      return { refusal: error.message, patienceMs: PATIENCE_MS };
     }
   }
 

@@ -25,11 +25,13 @@ export interface ConversationRecord {
   readonly id?: string;
   readonly title?: string | null;
   readonly project_id?: string | null;
+  readonly created_at?: string;
   readonly model_selection?: ModelSelection | null;
   /** "collaborator" when the work lies on somebody else's computer. */
   readonly access_role?: string | null;
   readonly host_runtime?: {
     readonly location?: string | null;
+    readonly device_id?: string | null;
     /** The folder that the cloud service knows on the computer that the conversation works on. */
     readonly workspace_path?: string | null;
   } | null;

@@ -3,11 +3,12 @@ import { dirname, join, resolve } from 'node:path';
 import { isPathInsideRoot } from '../files/allowed-roots';
 import { run } from '../workspace/git-context';
 import { type ListedWorktree, listWorktrees } from '../workspace/worktrees/branches';
+import { worktreeContainer } from '../workspace/worktrees/worktree-names';
 
 /** One of the checkouts of a repository: its own, or a worktree beside it. */
 export interface Checkout {
   mode: 'local' | 'worktree';
-  /** Of the repository's own checkout. */
+  /** Of the project's own checkout, beside which the worktree was made. */
   repoRoot: string;
   path: string;
   /** "HEAD" while none is checked out. */
@@ -19,9 +20,9 @@ const otherRepository = () => new Error('The checkout belongs to a different pro
 /** With their real paths; folders that are gone are left out. */
 async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
   const found = await Promise.all(
-    (await listWorktrees(folder)).map(async ({ path, branch }) => {
-      const realPath = await realpath(path).catch(() => null);
-      return realPath ? [{ path: realPath, branch }] : [];
+    (await listWorktrees(folder)).map(async (listed) => {
+      const path = await realpath(listed.path).catch(() => null);
+      return path ? [{ ...listed, path }] : [];
     }),
   );
   return found.flat();
@@ -53,6 +54,13 @@ async function belongsToCheckout(
   const back = await readFile(join(own, 'gitdir'), 'utf8').catch(() => '');
   const entry = await realpath(resolve(own, back.replace(/\n$/, ''))).catch(() => null);
   return dirname(own) === join(common, 'worktrees') && entry === join(topLevel, '.git');
+}
+
+/** Git runs in none that is bare. */
+function ownerOf(path: string, checkouts: readonly ListedWorktree[]): string {
+  const beside = checkouts.find((listed) => worktreeContainer(listed.path) === dirname(path));
+  const [primary] = checkouts;
+  return beside?.path ?? (primary && !primary.isBare ? primary.path : path);
 }
 
 /**
@@ -91,7 +99,7 @@ export async function findCheckout(
   }
   return {
     mode: checkout === primary ? 'local' : 'worktree',
-    repoRoot: primary.path,
+    repoRoot: ownerOf(checkout.path, checkouts),
     path: checkout.path,
     branch: checkout.branch ?? 'HEAD',
   };

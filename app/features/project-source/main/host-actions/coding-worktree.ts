@@ -1,15 +1,23 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { withProjectGitLock } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import { withConversationGitMetadataLock } from '../workspace/actions/conversation-metadata';
-import { fetchConversationForWorktreeReconciliation, run } from '../workspace/git-context';
+import { fetchConversationForWorktreeReconciliation } from '../workspace/git-context';
 import { activateConversationWorktree } from '../workspace/worktrees/activate-worktree';
-import { provisionOwnerHostedWorktree } from '../workspace/worktrees/create-worktree';
+import {
+  type BoundWorktree,
+  bindWorktree,
+  type ConversationBinding,
+} from '../workspace/worktrees/bind-worktree';
+import {
+  createOrRepairWorktree,
+  provisionOwnerHostedWorktree,
+} from '../workspace/worktrees/create-worktree';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
+import { isMadeForConversation } from '../workspace/worktrees/worktree-names';
 import { type Checkout, findCheckout } from './checkout';
 import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
 import {
@@ -19,6 +27,9 @@ import {
   requiredText,
   textOf,
 } from './host-operation';
+import { mayWriteInPlace, type ProjectConversationCalls } from './may-write-in-place';
+
+export type WorktreeOperationServices = MoveServices & { conversations: ProjectConversationCalls };
 
 /** A folder of the project's own repository, of which every checkout has to be one. */
 function repositoryFolder(
@@ -60,7 +71,7 @@ async function selectCheckout(
   conversation: ConversationRecord,
   checkout: Checkout,
   services: MoveServices,
-  baseBranch?: string,
+  baseBranch?: string | null,
 ): Promise<ConversationRecord> {
   const { conversations, folders, isProjectRootRegistered, registerProjectRoot } = services;
   const id = conversation.id ?? '';
@@ -84,6 +95,8 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
+        // Next time it is read from what is stored then.
+        folders.forget(id);
         throw new Error(
           'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
           { cause: error },
@@ -97,16 +110,6 @@ async function selectCheckout(
   }
 }
 
-/** The branch on which no conversation works in the project's own folder. */
-async function isOnTrunk({ mode, branch, path }: Checkout): Promise<boolean> {
-  if (mode !== 'local' || (branch !== 'main' && branch !== 'master')) return false;
-  if (branch === 'main') return true;
-  return run('git', ['show-ref', '--verify', '--quiet', 'refs/heads/main'], path).then(
-    () => false,
-    () => true,
-  );
-}
-
 /** A folder without git is the same for all conversations; nothing is stored of it. */
 const plainFolder = (root: string) => ({
   git: {
@@ -118,18 +121,55 @@ const plainFolder = (root: string) => ({
   },
 });
 
-/** Says where a conversation is to write, and makes the place when it would be the trunk's own. */
+/** Binds the conversation to its new worktree. */
+const bindingOf = (
+  conversation: ConversationRecord,
+  services: WorktreeOperationServices,
+): ConversationBinding => ({
+  persist: async ({ repoRoot, resolvedProjectPath, baseBranch }) => {
+    const made = await findCheckout(repoRoot, resolvedProjectPath);
+    return selectCheckout(conversation, made, services, baseBranch);
+  },
+  readBack: () =>
+    fetchConversationForWorktreeReconciliation(services.conversations, conversation.id ?? ''),
+});
+
+/** The conversation's folder is gone. Its branch gets another one, or the work begins at the base. */
+async function restoreWorktree(
+  folder: string,
+  conversation: ConversationRecord,
+  { branch, base_branch }: ConversationGitMetadata,
+  services: WorktreeOperationServices,
+): Promise<BoundWorktree> {
+  const creation = await createOrRepairWorktree(
+    {
+      originalProjectPath: folder,
+      baseBranch: base_branch,
+      requestedBranch: branch,
+      createBranch: !branch || branch === 'HEAD',
+    },
+    services,
+  );
+  if (!creation.success) throw new Error(creation.error);
+  return bindWorktree(creation, bindingOf(conversation, services));
+}
+
+/** Says where a conversation is to write, and makes the place when it may not do so where it is. */
 async function ensureCodingWorktree(
   root: string,
   conversation: ConversationRecord,
-  services: MoveServices,
+  services: WorktreeOperationServices,
 ): Promise<object> {
   const saved = conversation.metadata?.git;
   const folder = repositoryFolder(root, conversation, services);
-  const find = () => findCheckout(folder, saved?.resolved_project_path || root);
+  if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
+  if (saved?.mode === 'worktree' && !isFolder(saved.resolved_project_path)) {
+    const restored = await restoreWorktree(folder, conversation, saved, services);
+    return { git: restored.conversation.metadata?.git };
+  }
   let checkout: Checkout;
   try {
-    checkout = await find();
+    checkout = await findCheckout(folder, saved?.resolved_project_path || root);
   } catch (error) {
     const isPlain = /not a git repository/i.test(messageOf(error));
     if (isPlain && services.isProjectRootRegistered(root)) return plainFolder(root);
@@ -140,34 +180,23 @@ async function ensureCodingWorktree(
       'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',
     );
   }
-  if (!(await isOnTrunk(checkout))) {
+  if (await mayWriteInPlace(checkout, conversation, services.conversations)) {
     if (saved) return { git: bindingTo(checkout, saved.base_branch) };
     return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
   }
-  return withProjectGitLock(checkout.repoRoot, async () => {
-    const current = await find();
-    if (current.path !== checkout.path || current.branch !== checkout.branch) {
-      throw new Error('The selected checkout changed before coding.');
-    }
-    const { repoRoot: projectPath, path: carryFrom, branch: trunk } = current;
-    const { conversation: bound } = await activateConversationWorktree(
-      { projectPath, trunk, carryFrom },
-      {
-        ...services,
-        persist: async ({ resolvedProjectPath }) => {
-          const made = await findCheckout(projectPath, resolvedProjectPath);
-          return selectCheckout(conversation, made, services, trunk);
-        },
-        readBack: () =>
-          fetchConversationForWorktreeReconciliation(services.conversations, conversation.id ?? ''),
-      },
-    );
-    return { git: bound.metadata?.git };
-  });
+  const { path: carryFrom, repoRoot } = checkout;
+  const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
+  const bound = await activateConversationWorktree(
+    { projectPath, carryFrom },
+    { ...services, ...bindingOf(conversation, services) },
+  );
+  return { git: bound.conversation.metadata?.git };
 }
 
 /** Settles in which checkout of its project a conversation works. */
-export function createWorktreeOperations(services: MoveServices): Record<string, HostOperation> {
+export function createWorktreeOperations(
+  services: WorktreeOperationServices,
+): Record<string, HostOperation> {
   return {
     'project.ensure_coding_worktree': ({ root, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () =>

@@ -13,14 +13,13 @@ import {
   runGitActionForProject,
 } from '../workspace/actions/run-git-action';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
-import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import { findCheckout } from './checkout';
-import { createWorktreeOperations } from './coding-worktree';
+import { createWorktreeOperations, type WorktreeOperationServices } from './coding-worktree';
 import { fileOperations } from './file-operations';
 import { createGitOperations } from './git-operations';
 import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
 
-export type HostOperationServices = GitActionRunServices & MoveServices;
+export type HostOperationServices = GitActionRunServices & WorktreeOperationServices;
 
 const GIT_ACTIONS = ['commit', 'push', 'create-pr', 'merge-pr'] as const;
 
@@ -87,6 +86,10 @@ export class HostOperationRouter {
     try {
       const root = await this.projectRootFor(request, payload);
       if (!root) return refuse(INVALID_PATH, 'No project root is bound to this conversation.');
+      // This one brings it back.
+      if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
+        return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
+      }
       const result = { ...(await operation({ root, payload, request })) };
       const completedAt = new Date();
       return { actionId, expectedRuntime, completedAt, outcome: { $case: 'result', result } };
@@ -123,6 +126,7 @@ export class HostOperationRouter {
     if (git) {
       const roots = getAllowedProjectRoots();
       const found = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
+      if (!found.success && found.code === 'WORKTREE_MISSING') return git.resolved_project_path;
       folder = found.success ? found.projectPath : null;
     } else if (!folder || !isFolder(folder) || !isProjectRootRegistered(folder)) {
       folder = null;

@@ -19,6 +19,8 @@ let folder: string;
 let project: string;
 let registered: Set<string>;
 let stored: ConversationRecord;
+/** The project's other chats. */
+let others: ConversationRecord[];
 let services: HostOperationServices;
 let router: HostOperationRouter;
 const generateCommitDraft = vi.fn<GenerateCommitDraft>();
@@ -34,7 +36,11 @@ beforeEach(async () => {
   await git('config', 'user.name', 'Ada');
   await git('config', 'user.email', 'ada@example.com');
   registered = new Set([project]);
-  stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
+  stored = {
+    ...{ id: 'c', project_id: 'p', created_at: '2026-01-02' },
+    ...{ host_runtime: { workspace_path: project }, metadata: {} },
+  };
+  others = [];
   generateCommitDraft.mockReset().mockResolvedValue({ message: 'Drafted' });
   const isProjectRootRegistered = (path: string) => registered.has(path);
   services = {
@@ -47,6 +53,7 @@ beforeEach(async () => {
     folders: new ConversationFolders(),
     conversations: {
       fetchConversationForPromptContext: async () => stored,
+      fetchConversationsOfProject: async () => [stored, ...others],
       updateConversationGitMetadata: async (_id, { metadata }) => {
         stored = { ...stored, metadata: { ...stored.metadata, ...metadata } };
         return stored;
@@ -225,18 +232,77 @@ describe('a conversation that is about to change something', () => {
     expect(await worktrees()).toHaveLength(1);
   });
 
-  it.each([
-    ['master', true],
-    ['develop', false],
-  ])('on the branch %s gets one: %s', async (branch, isTrunk) => {
-    await git('branch', '-m', branch);
-    expect((await ensure()).git.mode).toBe(isTrunk ? 'worktree' : 'local');
-    expect(stored.metadata?.git).toMatchObject({ mode: isTrunk ? 'worktree' : 'local' });
-    await git('branch', 'main');
-    if (!isTrunk) return;
-    stored = { ...stored, metadata: {} };
+  const onOrigin = async (name: string) => {
+    await git('update-ref', `refs/remotes/origin/${name}`, 'HEAD');
+    await git('symbolic-ref', 'refs/remotes/origin/HEAD', `refs/remotes/origin/${name}`);
+  };
+  const otherChat = (created_at: string, folder = project): ConversationRecord => ({
+    ...{ id: created_at, created_at },
+    host_runtime: { workspace_path: folder },
+  });
+
+  /** How the project's folder lies, and the base of the worktree that follows; null for none. */
+  const PLACES: [string, () => unknown, string | null][] = [
+    ['the only branch', () => git('branch', '-m', 'production'), 'production'],
+    [
+      'the default branch of origin',
+      async () => {
+        await git('checkout', '-qb', 'next');
+        await onOrigin('next');
+      },
+      'next',
+    ],
+    ['no branch', () => git('checkout', '-q', '--detach'), 'main'],
+    ['a feature branch', () => git('checkout', '-qb', 'feature'), null],
+    [
+      'a feature branch, beside a later chat and one that works elsewhere',
+      async () => {
+        await git('checkout', '-qb', 'feature');
+        others = [otherChat('2026-01-03'), otherChat('2026-01-01', folder)];
+      },
+      null,
+    ],
+    [
+      'a feature branch that an earlier chat has',
+      async () => {
+        await git('checkout', '-qb', 'feature');
+        others = [otherChat('2026-01-01')];
+      },
+      'feature',
+    ],
+  ];
+
+  it.each(PLACES)('where the project is on %s', async (_place, prepare, base) => {
+    await prepare();
+    await write('mine.txt');
+    const { git: place } = await ensure();
+    expect(place.mode).toBe(base ? 'worktree' : 'local');
+    expect(stored.metadata?.git).toMatchObject({ mode: place.mode });
+    if (!base) return;
+    expect(place.base_branch).toBe(base);
+    expect(await readdir(place.resolved_project_path)).toContain('mine.txt');
     restart();
-    expect((await ensure()).git).toMatchObject({ mode: 'local', branch: 'master' });
+    expect((await ensure()).git).toMatchObject({ branch: place.branch });
+  });
+
+  it('gets a worktree beside a checkout of a bare repository, in which git never runs', async () => {
+    await git('branch', '-m', 'production');
+    const [bare, checkout] = [join(folder, 'shop.git'), join(folder, 'checkout')];
+    await runGit(['clone', '-q', '--bare', project, bare], folder);
+    await runGit(['worktree', 'add', '-q', checkout, 'production'], bare);
+    vi.stubEnv('GIT_CONFIG_COUNT', '1');
+    vi.stubEnv('GIT_CONFIG_KEY_0', 'safe.bareRepository');
+    vi.stubEnv('GIT_CONFIG_VALUE_0', 'explicit');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    registered = new Set([checkout]);
+    stored = { ...stored, host_runtime: { workspace_path: checkout } };
+    const { git: place } = await ensure();
+    expect(place).toMatchObject({ mode: 'worktree', base_branch: 'production' });
+    expect(place.resolved_project_path).toContain('checkout-vostrel-worktrees');
+    restart();
+    expect((await ensure()).git).toMatchObject({ branch: place.branch });
+    await rm(place.resolved_project_path, { recursive: true });
+    expect((await ensure()).git).toMatchObject({ branch: place.branch });
   });
 
   it('works in a folder without git as it is', async () => {
@@ -266,13 +332,43 @@ describe('a conversation that is about to change something', () => {
     expect(services.folders.find('c')).toBe(project);
   });
 
-  it('writes nowhere when its worktree is gone', async () => {
+  it('is bound to one worktree when nobody could say whether that was stored', async () => {
+    const { conversations } = services;
+    const { fetchConversationForPromptContext, updateConversationGitMetadata } = conversations;
+    conversations.updateConversationGitMetadata = async (...args) => {
+      await updateConversationGitMetadata(...args);
+      conversations.fetchConversationForPromptContext = async () => {
+        throw new Error('Connection lost');
+      };
+      throw new Error('Connection lost');
+    };
+    expect(await ensure()).toMatchObject({ error: expect.stringContaining('could not confirm') });
+    Object.assign(conversations, {
+      fetchConversationForPromptContext,
+      updateConversationGitMetadata,
+    });
+    expect((await ensure()).git.mode).toBe('worktree');
+    expect(await worktrees()).toHaveLength(1);
+  });
+
+  it('gets its lost folder again, with its branch or from the base', async () => {
     const { git: place } = await ensure();
-    await rm(place.resolved_project_path, { recursive: true });
-    expect(await ensure()).toHaveProperty('error');
+    const { resolved_project_path: path, branch } = place;
+    await commitFile(path, 'work.txt', 'done');
+    await rm(path, { recursive: true });
+    expect(await run('git.status')).toMatchObject({ code: 'INVALID_PATH' });
+    expect((await ensure()).git).toMatchObject({ branch, resolved_project_path: path });
+    expect(await readdir(path)).toContain('work.txt');
+
+    await git('merge', '-q', branch);
+    await git('worktree', 'remove', path);
+    await git('branch', '-D', branch);
     restart();
-    expect(await ensure()).toMatchObject({ code: 'INVALID_PATH' });
-    expect(await worktrees()).toEqual([]);
+    const { git: next } = await ensure();
+    expect(next).toMatchObject({ mode: 'worktree', base_branch: 'main' });
+    expect(next.branch).not.toBe(branch);
+    expect(await readdir(next.resolved_project_path)).toContain('work.txt');
+    expect(await git('status', '--porcelain', '--branch')).toBe('## main');
   });
 
   it('is led to no other repository, whatever is stored of it', async () => {

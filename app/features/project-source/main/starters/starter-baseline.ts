@@ -45,6 +45,10 @@ const exists = (path: string) =>
     },
   );
 
+/** Whether the first commit is still to be made; the folder's git lock is needed only then. */
+export const owesStarterBaseline = (folder: string): Promise<boolean> =>
+  exists(filesOf(folder).pending);
+
 /** Lets git complete the repository where the process ended while it was being made. */
 export async function resumeStarterRepository(folder: string): Promise<void> {
   if (await exists(filesOf(folder).pending)) await initialize(folder);

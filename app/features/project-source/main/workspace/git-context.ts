@@ -90,6 +90,11 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const remote = await git('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
   const [, ofRemote] = /^origin\/(.+)$/s.exec(remote ?? '') ?? [];
   if (ofRemote) return ofRemote;
+  // Beside a bare repository, which nobody checks out, that one's own branch is the default.
+  if ((await git('config', '--bool', 'core.bare')) === 'true') {
+    const ofRepository = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
+    if (ofRepository) return branchNameOf(ofRepository);
+  }
 
   const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const ofGitHub = await textOrNull(run('gh', ['repo', 'view', ...question], folder));

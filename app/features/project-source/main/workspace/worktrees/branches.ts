@@ -32,6 +32,8 @@ export interface ListedWorktree {
   path: string;
   /** Null while none is checked out. */
   branch: string | null;
+  /** Only the repository itself, without files. */
+  isBare: boolean;
 }
 
 /** "HEAD" while no branch is checked out; fails before the first commit. */
@@ -44,7 +46,7 @@ export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
   return output.split('\0\0').flatMap((record) => {
     const [, path] = /^worktree ([^\0]+)/.exec(record) ?? [];
     const [, branch = null] = /\0branch refs\/heads\/([^\0]+)/.exec(record) ?? [];
-    return path ? [{ path, branch }] : [];
+    return path ? [{ path, branch, isBare: /\0bare(?:\0|$)/.test(record) }] : [];
   });
 }
 

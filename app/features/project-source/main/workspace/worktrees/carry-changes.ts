@@ -1,79 +1,144 @@
 import { constants, type Stats } from 'node:fs';
-import { copyFile, cp, mkdir, readlink, rm, symlink } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { copyFile, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { dirname, join, sep } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
-import { runGitCommand } from '../../../../../../base/node/git';
-import { statusOf } from '../../../../../../base/node/status-of';
+import { GIT_HOOK_TIMEOUT_MS, hasGitEntry, runGitCommand } from '../../../../../../base/node/git';
 import { splitPaths } from '../../publishing/commit';
 import { parseNameStatus } from '../diffs/change-list';
+import { run } from '../git-context';
 
 const READ_TIMEOUT_MS = 60_000;
-const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
-const SUBMODULE = /^160000 \S+ \d\t/;
 
+/** Names are bytes, one for each character: not every system has only text there. */
 async function listOf(folder: string, ...args: string[]): Promise<string[]> {
   const result = await runGitCommand(args, folder, {
     env: { GIT_OPTIONAL_LOCKS: '0' },
     timeoutMs: READ_TIMEOUT_MS,
     maxBuffer: MAX_OUTPUT_BYTES,
+    encoding: 'latin1',
   });
   if (result.code === 0) return splitPaths(result.stdout);
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
 
+const textOf = (name: string) => Buffer.from(name, 'latin1').toString();
+const pathIn = (folder: string, name: string) =>
+  Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
+const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
+
+const isMissing = (error: unknown) =>
+  ['ENOENT', 'ENOTDIR'].includes(String((error as NodeJS.ErrnoException).code));
+
 /** On one side a folder may be what is a file on the other: then nothing is at the path. */
-const entryAt = (path: string): Promise<Stats | null> =>
-  statusOf(path).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOTDIR') return null;
+const entryAt = (path: Buffer): Promise<Stats | null> =>
+  lstat(path).catch((error) => {
+    if (isMissing(error)) return null;
     throw error;
   });
 
-/** Links stay links, and a repository inside arrives as plain files. */
-async function copyEntry(source: string, target: string): Promise<void> {
+/** Links stay links. */
+async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   const status = await entryAt(source);
   if (!status) return;
   await rm(target, { recursive: true, force: true });
-  await mkdir(dirname(target), { recursive: true });
-  if (status.isSymbolicLink()) {
-    await symlink(await readlink(source, 'buffer'), target);
-  } else if (status.isDirectory()) {
-    await cp(source, target, {
-      recursive: true,
-      verbatimSymlinks: true,
-      filter: (path) => basename(path) !== '.git',
-    });
-  } else if (status.isFile()) {
-    await copyFile(source, target, constants.COPYFILE_FICLONE);
+  await mkdir(folderOf(target), { recursive: true });
+  try {
+    if (status.isSymbolicLink()) await symlink(await readlink(source, 'buffer'), target);
+    else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
+  } catch (error) {
+    // Editors put files beside their own for a moment.
+    if (!isMissing(error) || (await entryAt(source))) throw error;
+  }
+}
+
+/** The files of a worktree's commit; of what they replace nothing is kept. */
+export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string> =>
+  run(
+    'git',
+    ['reset', '--hard', '--quiet', '--no-recurse-submodules', commit],
+    worktree,
+    // It may fetch large files.
+    GIT_HOOK_TIMEOUT_MS,
+  );
+
+interface IndexEntry {
+  /** Bytes, as above. */
+  name: string;
+  commit: string;
+  isSubmodule: boolean;
+  isConflicted: boolean;
+}
+
+const listIndex = async (folder: string): Promise<IndexEntry[]> =>
+  (await listOf(folder, 'ls-files', '-z', '--stage')).map((entry) => {
+    const [mode, commit = '', stage] = entry.slice(0, entry.indexOf('\t')).split(' ');
+    return {
+      name: entry.slice(entry.indexOf('\t') + 1),
+      commit,
+      isSubmodule: mode === '160000',
+      isConflicted: stage !== '0',
+    };
+  });
+
+/**
+ * A submodule arrives as a worktree of the copy that the other checkout has: that needs no network,
+ * and its commits stay when the folder goes. One that is not there stays as empty as in a clone.
+ */
+async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
+  if (!hasGitEntry(source)) return false;
+  const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
+  try {
+    await run('git', add, source);
+  } catch (error) {
+    console.warn(`The submodule in ${source} could not be brought along:`, error);
+    return false;
+  }
+  await checkOutFiles(target);
+  return true;
+}
+
+/** The submodules of a fresh worktree, with the commits that its own commit names. */
+export async function addSubmodules(source: string, worktree: string): Promise<void> {
+  for (const { name, commit, isSubmodule } of await listIndex(worktree)) {
+    if (!isSubmodule) continue;
+    const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
+    if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
   }
 }
 
 /**
  * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
- * that differ. What git ignores stays behind. Git lists no file that lies behind a link, so neither
- * removing nor copying can leave the two folders.
+ * that differ. What git ignores stays behind, repositories that it does not know, and conflicts. Git
+ * lists no file that lies behind a link, so neither removing nor copying can leave the two folders.
  */
 export async function copyWorktreeFiles(source: string, worktree: string): Promise<void> {
   const [commit] = await listOf(worktree, 'rev-parse', '--revs-only', 'HEAD');
   const [nothing] = commit ? [] : await listOf(source, 'hash-object', '-t', 'tree', '/dev/null');
   const start = (commit ?? nothing ?? '').trim();
-  const names = ['--name-status', '--no-renames', '--ignore-submodules', '-z'];
-  const [differing, held, others] = await Promise.all([
-    listOf(source, 'diff', ...names, start, '--'),
-    listOf(source, 'ls-files', '-z', '--stage'),
+  const names = ['--name-status', '--no-renames', '--no-relative', '--ignore-submodules', '-z'];
+  const [differing, index, others] = await Promise.all([
+    // Else git writes its list of files, whatever is said of locks.
+    listOf(source, '-c', 'diff.autoRefreshIndex=false', 'diff', ...names, start, '--'),
+    listIndex(source),
     listOf(source, 'ls-files', '-z', '--others', '--exclude-standard'),
   ]);
-  const changed = parseNameStatus(differing);
-  const submodules = held.filter((entry) => SUBMODULE.test(entry));
+  const conflicted = new Set(index.flatMap((entry) => (entry.isConflicted ? entry.name : [])));
+  const changed = parseNameStatus(differing).filter(({ path }) => !conflicted.has(path));
   const toCopy = new Set([
     ...changed.filter(({ status }) => status !== 'deleted').map(({ path }) => path),
-    ...submodules.map((entry) => entry.slice(entry.indexOf('\t') + 1)),
-    ...others,
+    ...others.filter((path) => !path.endsWith('/')),
   ]);
   await someAtOnce(FILES_AT_ONCE, changed, ({ path }) =>
-    rm(join(worktree, path), { recursive: true, force: true }),
+    rm(pathIn(worktree, path), { recursive: true, force: true }),
   );
   await someAtOnce(FILES_AT_ONCE, [...toCopy], (path) =>
-    copyEntry(join(source, path), join(worktree, path)),
+    copyEntry(pathIn(source, path), pathIn(worktree, path)),
   );
+  for (const { name, isSubmodule, isConflicted } of index) {
+    if (!isSubmodule || isConflicted) continue;
+    const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
+    if (await addSubmodule(from, to, 'HEAD')) await copyWorktreeFiles(from, to);
+  }
 }

@@ -3,8 +3,10 @@ import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
+import { withProjectGitLock } from '../../../../../../base/node/git';
 import type { GitContext } from '../../../contract/git-context';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
+import { owesStarterBaseline } from '../../starters/starter-baseline';
 import {
   canonicalFilesystemPath,
   checkedOutBranch,
@@ -14,7 +16,10 @@ import {
   validateBranchName,
   validateRegisteredProject,
 } from '../git-context';
-import { resolveBranchStartPoint } from './branches';
+import { listWorktrees, resolveBranchStartPoint } from './branches';
+import { addSubmodules, checkOutFiles } from './carry-changes';
+import { runCheckoutHook } from './checkout-hook';
+import { readHead, takeOverState } from './take-over-state';
 import {
   buildRandomWorktreeBranchName,
   type PickIndex,
@@ -36,10 +41,15 @@ export interface WorktreeServices {
 
 export interface WorktreeRequest {
   originalProjectPath: string;
-  baseBranch: string;
+  /** What the work is compared with; when left out, the branch where it begins, or the default one. */
+  baseBranch?: string | null;
   /** Where a new branch starts; the base branch when left out. */
   startPoint?: string;
-  /** An existing branch that is to have a folder again, in place of a new one. */
+  /** The checkout with whose commit and changes a new branch begins, in place of a start point. */
+  carryFrom?: string;
+  /** Leaves the changes behind. */
+  noCopy?: boolean;
+  /** The branch that is to have a folder again; a new one takes its place when it is gone, too. */
   requestedBranch?: string;
   createBranch: boolean;
 }
@@ -118,14 +128,14 @@ async function addWithNewBranch(
     const existed = await exists();
     // Without tracking: a later push must not go to the branch that this one starts from.
     const start = startPoint
-      ? ['--no-track', '-b', branch, path, startPoint]
+      ? ['--no-checkout', '--no-track', '-b', branch, path, startPoint]
       : ['--orphan', '-b', branch, path];
     try {
       await git('worktree', 'add', ...start);
       Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
       return;
     } catch (error) {
-      if (/branch.*already exists/is.test(messageOf(error))) continue;
+      if (/branch.*already exists|already registered worktree/is.test(messageOf(error))) continue;
       made.hasMadeBranch = !existed && (await exists());
       made.hasMadeWorktree = existsSync(path);
       throw error;
@@ -135,10 +145,13 @@ async function addWithNewBranch(
 }
 
 async function addForBranch(folder: string, git: Git, made: Made, branch: string): Promise<void> {
-  made.branch = await validateBranchName(folder, branch);
-  made.path = uniqueWorktreePath(folder, made.branch);
+  // Git remembers the folder that is gone. Other folders may only be on a disk that is away.
+  const lost = (await listWorktrees(folder)).find((listed) => listed.branch === branch);
+  if (lost && !existsSync(lost.path)) await git('worktree', 'remove', '--force', lost.path);
+  made.branch = branch;
+  made.path = uniqueWorktreePath(folder, branch);
   try {
-    await git('worktree', 'add', made.path, made.branch);
+    await git('worktree', 'add', '--no-checkout', made.path, branch);
   } finally {
     made.hasMadeWorktree = existsSync(made.path);
   }
@@ -167,7 +180,68 @@ async function verifyWorktree(folder: string, { path, branch }: Made): Promise<s
   return topLevel;
 }
 
-/** Makes a worktree beside the project, for a new branch or for one that lost its folder. */
+/** The base of a branch that is gone may be gone, too. */
+async function findNewStart(folder: string, baseBranch: string | null | undefined) {
+  const hasCommit = (ref: string) =>
+    succeeds(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
+  for (const branch of [baseBranch, await detectDefaultBranch(folder)]) {
+    const start = branch && (await resolveBranchStartPoint(folder, branch));
+    if (start && (await hasCommit(start))) return start;
+  }
+  return 'HEAD';
+}
+
+/**
+ * Adds the worktree, still without files, while nobody else may add one. Answers the branch where a
+ * new one begins.
+ */
+async function addWorktree(
+  folder: string,
+  git: Git,
+  made: Made,
+  { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch }: WorktreeRequest,
+  pickIndex?: PickIndex,
+): Promise<string | null> {
+  const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
+  const isThere = lost && (await succeeds(git('show-ref', '--verify', `refs/heads/${lost}`)));
+  const head = await readHead(carryFrom ?? folder);
+  const findStart = async () => {
+    if (startPoint) return startPoint;
+    if (lost) return findNewStart(folder, baseBranch);
+    return baseBranch && !carryFrom ? resolveBranchStartPoint(folder, baseBranch) : head.commit;
+  };
+  const start = isThere || !head.commit ? null : await findStart();
+  const common = resolve(folder, await git('rev-parse', '--git-common-dir'));
+  await mkdir(worktreeContainer(folder), { recursive: true });
+  await withProjectGitLock(common, () =>
+    isThere
+      ? addForBranch(folder, git, made, lost)
+      : addWithNewBranch(folder, git, made, start, pickIndex),
+  );
+  return head.branch;
+}
+
+/** Gives the worktree its files. Answers the branch whose state it has taken over, if any. */
+async function fillWorktree(
+  folder: string,
+  worktree: string,
+  { carryFrom, noCopy }: WorktreeRequest,
+): Promise<string | null> {
+  let branch: string | null = null;
+  if (carryFrom && !noCopy) {
+    branch = (await takeOverState(carryFrom, worktree)).branch;
+  } else if ((await readHead(worktree)).commit) {
+    await checkOutFiles(worktree);
+    await addSubmodules(folder, worktree);
+  }
+  await runCheckoutHook(worktree);
+  return branch;
+}
+
+/**
+ * Makes a worktree beside the project, for a new branch or for one that lost its folder. The caller
+ * holds no lock: files and hooks take their time, and others may begin meanwhile.
+ */
 export async function createOrRepairWorktree(
   request: WorktreeRequest,
   services: WorktreeServices,
@@ -177,11 +251,10 @@ export async function createOrRepairWorktree(
   if (!project.success) return project;
   const folder = project.resolved;
   const git: Git = (...args) => run('git', args, folder);
-  await ensureStarterBaseline?.(folder);
-  const baseBranch = await validateBranchName(folder, request.baseBranch, 'Base branch');
-  const isBorn = await succeeds(git('rev-parse', '--verify', 'HEAD'));
-  // A branch whose folder is gone can be checked out again.
-  await succeeds(git('worktree', 'prune'));
+  if (ensureStarterBaseline && (await owesStarterBaseline(folder))) {
+    await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
+  }
+  if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 
   const made: Made = {
     path: '',
@@ -192,19 +265,16 @@ export async function createOrRepairWorktree(
   };
   const rollback = () => undo(git, made, services);
   try {
-    await mkdir(worktreeContainer(folder), { recursive: true });
-    if (request.createBranch) {
-      const start = request.startPoint ?? (await resolveBranchStartPoint(folder, baseBranch));
-      await addWithNewBranch(folder, git, made, isBorn ? start : null, services.pickIndex);
-    } else {
-      await addForBranch(folder, git, made, request.requestedBranch ?? '');
-    }
+    const begunAt = await addWorktree(folder, git, made, request, services.pickIndex);
     made.path = canonicalFilesystemPath(made.path);
     const { path, branch } = made;
     const repoRoot = await verifyWorktree(folder, made);
     made.hasRegistered = !isProjectRootRegistered(path);
     await registerProjectRoot(path);
-    const headSha = await run('git', ['rev-parse', 'HEAD'], path).catch(() => null);
+    const takenOver = await fillWorktree(folder, path, request);
+    const baseBranch =
+      request.baseBranch || (takenOver ?? begunAt) || (await detectDefaultBranch(folder));
+    const { commit: headSha } = await readHead(path);
     const context: GitContext = {
       mode: 'worktree',
       originalProjectPath: folder,

@@ -46,24 +46,22 @@ export async function moveConversationToWorktree(
   checkRequest(request);
   const { conversationId, projectPath, baseBranch, branch } = request;
   const binding = bindingOf(conversationId, services);
-  return withProjectGitLock(projectPath, async () => {
-    if (!request.repair) {
-      const activation = { projectPath, trunk: baseBranch, carryFrom: projectPath };
-      const moved = await activateConversationWorktree(activation, { ...services, ...binding });
-      return { success: true, ...moved };
-    }
-    const creation = await createOrRepairWorktree(
-      {
-        originalProjectPath: projectPath,
-        requestedBranch: branch,
-        baseBranch,
-        createBranch: false,
-      },
-      services,
-    );
-    if (!creation.success) return creation;
-    return { success: true, ...(await bindWorktree(creation, binding)) };
-  });
+  if (!request.repair) {
+    const activation = { projectPath, trunk: baseBranch, carryFrom: projectPath };
+    const moved = await activateConversationWorktree(activation, { ...services, ...binding });
+    return { success: true, ...moved };
+  }
+  const creation = await createOrRepairWorktree(
+    {
+      originalProjectPath: projectPath,
+      requestedBranch: branch,
+      baseBranch,
+      createBranch: false,
+    },
+    services,
+  );
+  if (!creation.success) return creation;
+  return { success: true, ...(await bindWorktree(creation, binding)) };
 }
 
 /** The worktree stays where it is, with all that was done there. */

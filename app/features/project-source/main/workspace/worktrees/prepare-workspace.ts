@@ -71,24 +71,24 @@ export async function prepareExecutionWorkspace(
   );
   if (!project.success) return project;
   const folder = project.resolved;
+  if (worktree && !expectedGit) {
+    const { branch, baseBranch, repair = false } = worktree;
+    const found = repair ? await findWorktree(folder, branch, services) : null;
+    if (found) return { success: true, git: contextToMetadata(found) };
+    const creation = await createOrRepairWorktree(
+      {
+        originalProjectPath: folder,
+        requestedBranch: branch,
+        baseBranch,
+        createBranch: !repair,
+      },
+      services,
+    );
+    if (!creation.success) return creation;
+    return { success: true, git: contextToMetadata(creation.context) };
+  }
   return withProjectGitLock(folder, async () => {
     if (expectedGit) return confirmWorkspace(folder, expectedGit, services);
-    if (worktree) {
-      const { branch, baseBranch, repair = false } = worktree;
-      const found = repair ? await findWorktree(folder, branch, services) : null;
-      if (found) return { success: true, git: contextToMetadata(found) };
-      const creation = await createOrRepairWorktree(
-        {
-          originalProjectPath: folder,
-          requestedBranch: branch,
-          baseBranch,
-          createBranch: !repair,
-        },
-        services,
-      );
-      if (!creation.success) return creation;
-      return { success: true, git: contextToMetadata(creation.context) };
-    }
     if (!hasGitEntry(folder)) return { success: true, git: null };
     await ensureSafeCheckout(folder);
     return { success: true, git: contextToMetadata(await buildLocalContext(folder)) };

@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
 const WORKTREE_DIRECTORY_SUFFIX = '-vostrel-worktrees';
-const WORKTREE_BRANCH_PREFIX = 'vostrel/';
+export const WORKTREE_BRANCH_PREFIX = 'vostrel/';
 const WORKTREE_PATH_FALLBACK_SLUG = 'chat-worktree';
 const LONGEST_SLUG = 80;
 
@@ -40,6 +40,10 @@ export function worktreeBranchSlug(branch: string): string {
 /** Where a project's worktrees lie: beside its own folder. */
 export const worktreeContainer = (projectPath: string): string =>
   join(dirname(projectPath), basename(projectPath) + WORKTREE_DIRECTORY_SUFFIX);
+
+/** A folder that was made for a conversation, in distinction to those of the user. */
+export const isMadeForConversation = (checkout: string): boolean =>
+  basename(dirname(checkout)).endsWith(WORKTREE_DIRECTORY_SUFFIX);
 
 export function uniqueWorktreePath(projectPath: string, branch: string): string {
   const first = join(worktreeContainer(projectPath), worktreeBranchSlug(branch));

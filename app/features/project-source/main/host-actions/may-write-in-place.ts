@@ -1,0 +1,54 @@
+import { isSameFolder } from '../../../../../base/node/canonical-path';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import { type ConversationGitCalls, detectDefaultBranch } from '../workspace/git-context';
+import {
+  isMadeForConversation,
+  WORKTREE_BRANCH_PREFIX,
+} from '../workspace/worktrees/worktree-names';
+import type { Checkout } from './checkout';
+
+export interface ProjectConversationCalls extends ConversationGitCalls {
+  /** Without those that are archived. */
+  fetchConversationsOfProject(projectId: string): Promise<ConversationRecord[]>;
+}
+
+const folderOf = ({ metadata, host_runtime }: ConversationRecord) =>
+  metadata?.git?.resolved_project_path ?? host_runtime?.workspace_path;
+
+const isBefore = (one: ConversationRecord, other: ConversationRecord): boolean => {
+  const [first = '', second = ''] = [one.created_at, other.created_at];
+  return first < second || (first === second && String(one.id) < String(other.id));
+};
+
+/** Of the conversations that are bound to one folder, the first keeps it. */
+export const isTakenByOther = (
+  folder: string,
+  conversation: ConversationRecord,
+  all: readonly ConversationRecord[],
+): boolean =>
+  all.some(
+    (other) =>
+      other.id !== conversation.id &&
+      other.host_runtime?.device_id === conversation.host_runtime?.device_id &&
+      isSameFolder(folderOf(other), folder) &&
+      isBefore(other, conversation),
+  );
+
+/**
+ * Whether a conversation may change files in the checkout as it is. The user's own folder is left
+ * alone on the default branch and on none, and is never shared by two conversations.
+ */
+export async function mayWriteInPlace(
+  { path, branch }: Checkout,
+  conversation: ConversationRecord,
+  { fetchConversationsOfProject }: ProjectConversationCalls,
+): Promise<boolean> {
+  const isOwnWorktree = isMadeForConversation(path);
+  if (isOwnWorktree && (branch === 'HEAD' || branch.startsWith(WORKTREE_BRANCH_PREFIX)))
+    return true;
+  // Where no branch is known as the default one, this may be it.
+  if (branch === 'HEAD' || branch === ((await detectDefaultBranch(path)) ?? branch)) return false;
+  if (isOwnWorktree || !conversation.project_id) return true;
+  const all = await fetchConversationsOfProject(conversation.project_id);
+  return !isTakenByOther(path, conversation, all);
+}

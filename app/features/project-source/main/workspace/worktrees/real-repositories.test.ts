@@ -1,0 +1,107 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git';
+import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { createOrRepairWorktree } from './create-worktree';
+
+let folder: string;
+let project: string;
+const git = (...args: string[]) => runGit(args, project);
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await git('config', 'user.name', 'Ada');
+  await git('config', 'user.email', 'ada@example.com');
+});
+
+async function begin(request = {}): Promise<string> {
+  const creation = await createOrRepairWorktree(
+    { originalProjectPath: project, carryFrom: project, createBranch: true, ...request },
+    { isProjectRootRegistered: () => true, registerProjectRoot: async () => {} },
+  );
+  if (!creation.success) throw new Error(creation.error);
+  return creation.context.resolvedProjectPath;
+}
+const statusOf = (worktree: string) => runGit(['status', '--porcelain'], worktree);
+
+it('begins with one state of the project while another program changes it', async () => {
+  for (let number = 0; number < 60; number += 1) {
+    await writeFile(join(project, `${number}.txt`), 'one');
+  }
+  await commitFile(project, 'a.txt', 'one');
+  await git('checkout', '-qb', 'other');
+  for (let number = 0; number < 60; number += 2) await rm(join(project, `${number}.txt`));
+  for (let number = 1; number < 60; number += 2) {
+    await writeFile(join(project, `${number}.txt`), 'two');
+  }
+  await commitFile(project, 'b.txt', 'two');
+  const others = async () => {
+    for (let round = 0; round < 12; round += 1) {
+      await git('checkout', '-q', round % 2 ? 'other' : 'main');
+      await commitFile(project, `${round}.md`, 'more');
+    }
+  };
+  const [, ...worktrees] = await Promise.all([others(), begin(), begin(), begin()]);
+  for (const worktree of worktrees) expect(await statusOf(worktree)).toBe('');
+}, 60_000);
+
+it('has its files whatever the hook of the checkout does', async () => {
+  const hook = '#!/bin/sh\necho "$1 $3" > hooked.txt\nexit 1\n';
+  await writeFile(join(project, '.git/hooks/post-checkout'), hook, { mode: 0o755 });
+  const worktree = await begin();
+  expect(await readFile(join(worktree, 'hooked.txt'), 'utf8')).toBe(`${'0'.repeat(40)} 1\n`);
+  expect((await readdir(worktree)).sort()).toEqual(['.git', 'hooked.txt', 'readme.md']);
+});
+
+it('has the submodules of the project, and none of the repositories that only lie there', async () => {
+  const library = join(folder, 'library');
+  await mkdir(library);
+  await makeRepository(library);
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+  await git(...add, library, 'lib/inner');
+  await git('commit', '-qm', 'Library');
+  await rm(library, { recursive: true });
+  await mkdir(join(project, 'unlisted'));
+  await makeRepository(join(project, 'unlisted'));
+  await writeFile(join(project, 'lib/inner/half-done.txt'), 'mine');
+
+  const worktree = await begin();
+  const inner = join(worktree, 'lib/inner');
+  expect(await readdir(worktree)).not.toContain('unlisted');
+  expect((await readdir(inner)).sort()).toEqual(['.git', 'half-done.txt', 'readme.md']);
+  await rm(join(inner, 'half-done.txt'));
+  expect(await statusOf(worktree)).toBe('');
+  await writeFile(join(inner, 'readme.md'), 'changed');
+  expect(await statusOf(worktree)).toBe('M lib/inner');
+  await expect(git('worktree', 'remove', worktree)).rejects.toThrow('submodules');
+
+  await commitFile(inner, 'work.txt', 'done');
+  const commit = await runGit(['rev-parse', 'HEAD'], inner);
+  await rm(worktree, { recursive: true });
+  expect(await runGit(['cat-file', '-t', commit], join(project, 'lib/inner'))).toBe('commit');
+  const again = await begin({ carryFrom: undefined });
+  expect(await readdir(join(again, 'lib/inner'))).toContain('readme.md');
+});
+
+it('takes conflicts as they were committed, and names that are no text', async () => {
+  const name = Buffer.from([0x6e, 0xff, 0x2e, 0x74]);
+  const pathOf = (place: string) => Buffer.concat([Buffer.from(`${place}/`), name]);
+  await git('checkout', '-qb', 'other');
+  await commitFile(project, 'readme.md', 'theirs');
+  await git('checkout', '-q', 'main');
+  await commitFile(project, 'readme.md', 'ours');
+  await expect(git('merge', 'other')).rejects.toThrow();
+  await writeFile(pathOf(project), 'mine');
+  const worktree = await begin();
+  expect(await readFile(join(worktree, 'readme.md'), 'utf8')).toBe('ours');
+  expect(await readFile(pathOf(worktree), 'utf8')).toBe('mine');
+  expect(execFileSync('git', ['status', '--porcelain'], { cwd: worktree }).toString()).toBe(
+    '?? "n\\377.t"\n',
+  );
+});

@@ -1,0 +1,76 @@
+import { existsSync } from 'node:fs';
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { checkedOutBranch, run } from '../git-context';
+import { checkOutFiles, copyWorktreeFiles } from './carry-changes';
+
+const MOST_BEGINNINGS = 20;
+const PATIENCE_MS = 60_000;
+const PAUSE_MS = 100;
+
+/** What a checkout has checked out. */
+export interface CheckoutHead {
+  /** Null before the first commit. */
+  commit: string | null;
+  /** Null while none is checked out. */
+  branch: string | null;
+}
+
+export const readHead = async (folder: string): Promise<CheckoutHead> => ({
+  branch: await checkedOutBranch(folder),
+  commit: await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => null),
+});
+
+/** Git writes its list of files anew whenever it has changed them. */
+const versionOf = (index: string): Promise<string> =>
+  stat(index, { bigint: true }).then(
+    ({ ino, mtimeNs, size }) => `${ino} ${mtimeNs} ${size}`,
+    () => '',
+  );
+
+async function waitForGit(lock: string): Promise<void> {
+  for (const until = Date.now() + PATIENCE_MS; existsSync(lock); await sleep(PAUSE_MS)) {
+    if (Date.now() < until) continue;
+    throw new Error(
+      `Git is still changing the project. Wait for it to stop, then retry. If no git runs there, delete ${lock}.`,
+    );
+  }
+}
+
+/** Back to a worktree without a file. */
+async function clear(worktree: string): Promise<void> {
+  const names = (await readdir(worktree)).filter((name) => name !== '.git');
+  for (const name of names) await rm(join(worktree, name), { recursive: true, force: true });
+  await run('git', ['read-tree', '--empty'], worktree);
+}
+
+/**
+ * Gives a fresh worktree the commit and the files of another checkout, in which other programs go on
+ * meanwhile. Git changes files first, then its list of them, and its head last: a copy counts only
+ * when all of that was the same before and after. Answers what was checked out there.
+ */
+export async function takeOverState(source: string, worktree: string): Promise<CheckoutHead> {
+  const index = resolve(source, await run('git', ['rev-parse', '--git-path', 'index'], source));
+  const lock = `${index}.lock`;
+  for (let beginning = 1; beginning <= MOST_BEGINNINGS; beginning += 1) {
+    if (beginning > 1) await clear(worktree);
+    await waitForGit(lock);
+    const version = await versionOf(index);
+    const head = await readHead(source);
+    if (head.commit) await checkOutFiles(worktree, head.commit);
+    const failure = await copyWorktreeFiles(source, worktree).then(
+      () => null,
+      (error: Error) => error,
+    );
+    await waitForGit(lock);
+    const now = await readHead(source);
+    const hasStayed =
+      now.commit === head.commit &&
+      now.branch === head.branch &&
+      (await versionOf(index)) === version;
+    if (hasStayed && !failure) return head;
+    if (hasStayed) throw failure;
+  }
+  throw new Error('Git keeps changing the project. Wait for it to stop, then retry.');
+}
