@@ -109,7 +109,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             credentials: accountCredentials.forRuntime,
             permissions: services.permissions,
             registerDesktopDevice: services.deviceRegistration,
-            loadProjectPaths: services.projectAccess.loadProjectPaths,
+            loadProjectPaths: services.projectAccess.folders.load,
             isProjectRootRegistered: services.projectRoots.isRegistered,
             executeHostOperation: services.hostOperations.execute,
           },

@@ -3,6 +3,7 @@ import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
+import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
 import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
@@ -20,7 +21,7 @@ import { createCommitDrafts } from '../backend/commit-drafts';
 import type { Conversations } from '../backend/service';
 import type { ProjectCalls } from '../projects/project-calls';
 import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
-import type { Roots } from '../projects/service';
+import type { Folders, ProjectAccess, Roots } from '../projects/service';
 import type { Service } from '../start/service';
 
 /** Before everything that starts git. */
@@ -33,15 +34,22 @@ export const git: Service<void> = {
     ),
 };
 
-export const gitDiffs: Service<Unsubscribe, Roots> = {
-  create: ({ shell }, { projectRoots }) =>
-    setupGitDiffIpc(shell.channels, projectRoots.isRegistered, projectRoots.trustedValues),
+export const gitDiffs: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupGitDiffIpc(
+      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      projectRoots.isRegistered,
+      projectRoots.trustedValues,
+    ),
   close: (cleanUp) => cleanUp(),
 };
 
-export const gitFileActions: Service<Unsubscribe, Roots> = {
-  create: ({ shell }, { projectRoots }) =>
-    setupGitActionsIpc(shell.channels, projectRoots.isRegistered),
+export const gitFileActions: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupGitActionsIpc(
+      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      projectRoots.isRegistered,
+    ),
   close: (cleanUp) => cleanUp(),
 };
 
@@ -82,25 +90,27 @@ export const gitWork: Service<
 
 interface Work {
   gitWork: HostOperationServices;
+  projectAccess: ProjectAccess;
 }
 
 /** Branches, worktrees, and the moves of conversations between them. */
 export const gitWorktrees: Service<Unsubscribe, Work> = {
-  create: ({ shell }, { gitWork }) => setupGitContextIpc(shell.channels, gitWork),
+  create: ({ shell }, { gitWork, projectAccess }) =>
+    setupGitContextIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), gitWork),
   close: (cleanUp) => cleanUp(),
 };
 
 /** The panel of a conversation's checkout, and what the user does there. */
 export const gitActions: Service<Unsubscribe, Work & { projectCalls: ProjectCalls }> = {
-  create: ({ shell }, { gitWork, projectCalls: { readProjectSource } }) =>
+  create: ({ shell }, { gitWork, projectAccess, projectCalls: { readProjectSource } }) =>
     setupGitActionServiceIpc(
-      shell.channels,
+      onceFoldersAreKnown(shell.channels, projectAccess.folders),
       new GitActionService({ ...gitWork, windows: shell.windows, readProjectSource }),
     ),
   close: (cleanUp) => cleanUp(),
 };
 
 /** What the conversations' other participants, and the agents themselves, ask of this computer. */
-export const hostOperations: Service<HostOperationRouter, Work> = {
+export const hostOperations: Service<HostOperationRouter, Pick<Work, 'gitWork'>> = {
   create: (_context, { gitWork }) => new HostOperationRouter(gitWork),
 };

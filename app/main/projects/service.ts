@@ -4,13 +4,17 @@ import { setupFilePreviewIpc } from '../../features/project-source/main/files/fi
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
 import { setupProjectShellIpc } from '../../features/project-source/main/files/project-shell';
 import {
+  type AccountFolders,
+  createAccountFolders,
+  onceFoldersAreKnown,
+} from '../../features/project-source/main/roots/account-folders';
+import {
   ProjectAccessCleanup,
   setupProjectAccessCleanupIpc,
 } from '../../features/project-source/main/roots/project-access-cleanup';
 import {
   type AuthorizeProjectRoot,
   createDesktopProjectAuthorization,
-  loadInitialProjectPaths,
   rememberAuthorizedProjectWorktrees,
 } from '../../features/project-source/main/roots/project-root-authorization';
 import {
@@ -39,9 +43,16 @@ export interface Roots {
   projectRoots: ProjectRootRegistry;
 }
 
-export const fileWatch: Service<Unsubscribe, Roots> = {
-  create: ({ shell }, { projectRoots }) =>
-    setupFileWatchIpc(shell.channels, { getAllowedProjectRoots: projectRoots.values }),
+/** For channels about folders. */
+export interface Folders extends Roots {
+  projectAccess: ProjectAccess;
+}
+
+export const fileWatch: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupFileWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
+      getAllowedProjectRoots: projectRoots.values,
+    }),
   close: (cleanUp) => cleanUp(),
 };
 
@@ -50,9 +61,11 @@ export const projectShell: Service<Unsubscribe> = {
   close: (cleanUp) => cleanUp(),
 };
 
-export const projectWatch: Service<Unsubscribe, Roots> = {
-  create: ({ shell }, { projectRoots }) =>
-    setupProjectWatchIpc(shell.channels, { isProjectRootRegistered: projectRoots.isRegistered }),
+export const projectWatch: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupProjectWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
+      isProjectRootRegistered: projectRoots.isRegistered,
+    }),
   close: (cleanUp) => cleanUp(),
 };
 
@@ -68,8 +81,7 @@ export const projectCalls: Service<ProjectCalls, { sessionSupervisor: DesktopSes
 
 export interface ProjectAccess {
   authorizeProjectRoot: AuthorizeProjectRoot;
-  /** Trusts the folders that the signed-in account has on this computer. */
-  loadProjectPaths(): Promise<Iterable<string> | null>;
+  folders: AccountFolders;
   /** False while a lost project is being cleaned up. */
   isRegistrationAllowed(): boolean;
   close: Unsubscribe;
@@ -108,7 +120,10 @@ export const projectAccess: Service<
     };
     return {
       authorizeProjectRoot: createDesktopProjectAuthorization(authorization),
-      loadProjectPaths: () => loadInitialProjectPaths(authorization),
+      folders: createAccountFolders({
+        ...authorization,
+        restoreSignIn: sessionSupervisor.acquireAccessToken,
+      }),
       isRegistrationAllowed: cleanup.isRegistrationAllowed,
       close: setupProjectAccessCleanupIpc(shell.channels, cleanup),
     };
@@ -161,6 +176,7 @@ export const projectCheckouts: Service<
       materializeStarter: createStarterSource(join(builtFolder, 'starters')),
       roots: {
         registry,
+        areKnown: services.projectAccess.folders.areKnown,
         authorize,
         remember: (path, options) =>
           rememberProjectRootUnderCleanupGuard(path, { ...trust, ...options }),
@@ -182,10 +198,10 @@ export const projectCheckouts: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-export const filePreview: Service<() => Promise<void>, Roots> = {
-  create: ({ shell, mainWindow }, { projectRoots }) =>
+export const filePreview: Service<() => Promise<void>, Folders> = {
+  create: ({ shell, mainWindow }, { projectAccess, projectRoots }) =>
     setupFilePreviewIpc({
-      shell,
+      shell: { ...shell, channels: onceFoldersAreKnown(shell.channels, projectAccess.folders) },
       getMainWindow: mainWindow.current,
       getAllowedProjectRoots: projectRoots.trustedValues,
     }),

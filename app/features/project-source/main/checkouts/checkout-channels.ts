@@ -3,6 +3,7 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { sessionChannels } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
+import { SERVICE_AWAY } from '../../../../shared/sentences';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import type {
@@ -46,8 +47,9 @@ async function describeCheckout(
   { deviceSession, getBackend, github, roots }: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<CheckoutAnswer<CheckoutRegistration>> {
+  const areKnown = await roots.areKnown();
   if (!hasText(path) || !(await roots.authorize(path))) {
-    return { success: false, error: PROJECT_PATH_UNAVAILABLE_MESSAGE };
+    return { success: false, error: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_AWAY };
   }
   try {
     if (intent === 'import') origins.noteImported(path);
@@ -84,12 +86,13 @@ async function openToAgents(
   { roots }: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<CheckoutAnswer> {
+  const areKnown = await roots.areKnown();
   const generation = roots.registry.generation();
   if (!hasText(path) || !(await roots.authorize(path, generation))) {
     return {
       success: false,
       error: 'Vostrel cannot access this project folder.',
-      details: PROJECT_PATH_UNAVAILABLE_MESSAGE,
+      details: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_AWAY,
     };
   }
   try {

@@ -21,6 +21,8 @@ export interface RuntimeSession {
 /** The trusted folders, and the ways in which one becomes trusted. */
 export interface ProjectRoots {
   registry: Pick<ProjectRootRegistry, 'generation'>;
+  /** False when nobody could tell which folders the account has here. */
+  areKnown(): Promise<boolean>;
   authorize: AuthorizeProjectRoot;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
   /** Opens the folder to the agents, too. */

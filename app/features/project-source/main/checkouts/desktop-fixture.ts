@@ -55,6 +55,7 @@ export class TestDesktop {
       registerDesktopDevice: async () => {},
       roots: {
         registry,
+        areKnown: async () => true,
         authorize,
         remember: (path, options) =>
           rememberProjectRootUnderCleanupGuard(path, {

@@ -153,15 +153,18 @@ export function createDesktopProjectAuthorization(
   };
 }
 
-/** For each start of the agent runtime and each sign-in: all folders that it may work in. */
+/** All folders that the account has here. When they can't be read, those that are trusted already. */
 export async function loadInitialProjectPaths(
   options: DesktopProjectAuthorizationOptions,
+  onLoaded = () => {},
 ): Promise<Iterable<string> | null> {
   const { registry, isRegistrationAllowed } = options;
   const scope = readScope(options);
   try {
     if (!scope) throw new Error('Authenticated device identity is unavailable');
-    return await loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...scope });
+    const paths = await loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...scope });
+    onLoaded();
+    return paths;
   } catch (error) {
     console.error('[Backend] Failed to fetch projects for path registration:', messageOf(error));
     return livePaths(registry);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git';
 import { makeFolder, makeRepository } from '../project-fixture';
+import { createAccountFolders } from './account-folders';
 import {
   createDesktopProjectAuthorization,
   loadInitialProjectPaths,
@@ -218,6 +219,25 @@ describe("the account's folders on this computer", () => {
     await mkdir(later);
     await trust(later);
     expect([...(paths ?? [])]).toContain(later);
+  });
+
+  it('are waited for right after a start, which greets the user before there is a token', async () => {
+    token = null;
+    const restoreSignIn = vi.fn(async () => {
+      token = 'ada';
+    });
+    const folders = createAccountFolders({ ...options(), restoreSignIn });
+    // The service is away at first: whoever asks next asks it again.
+    listed = { detail: 'no' };
+    expect(await folders.areKnown()).toBe(false);
+    listed = [{ local_path: project }];
+    expect(await Promise.all([folders.areKnown(), folders.areKnown()])).toEqual([true, true]);
+    expect(registry.isRegistered(project)).toBe(true);
+    await folders.areKnown();
+    expect(fetchImpl).toHaveBeenCalledTimes(2);
+    token = 'eve';
+    listed = { detail: 'no' };
+    expect(await folders.areKnown()).toBe(false);
   });
 
   it('reach the agent runtime, which may be away', async () => {
