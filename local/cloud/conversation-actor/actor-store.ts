@@ -10,28 +10,13 @@ import {
 } from './actor';
 import { answerText } from './answer-text';
 import { type CommandRecord, isFinished } from './records';
+import { createTranscript, STORED_COMMAND, type StoredCommand } from './transcript';
 
 interface ActorRow {
   revision: number;
   last_actor_sequence: number;
   last_execution_sequence: number;
   stopping: number;
-}
-
-/** A command as it is kept: its record as published, and its snapshot, both as JSON texts. */
-export interface StoredCommand {
-  actor_sequence: number;
-  execution_sequence: number | null;
-  record: string;
-  snapshot: string | null;
-}
-
-/** What an agent remembers of a command. */
-export interface Exchange {
-  command_id: string;
-  delivered_to: string | null;
-  prompt: string;
-  answer: string | null;
 }
 
 interface NotedActivity {
@@ -48,13 +33,12 @@ const PREVIEW_LENGTH = 200;
 
 /** The actors' tables: what is written here inside one transaction is one step of an actor. */
 export function createActorStore(database: Database.Database) {
-  const columns = 'actor_sequence, execution_sequence, record, snapshot';
   const { one, all, run } = createStatements(database);
   const readActor = one<ActorRow>(
     'SELECT revision, last_actor_sequence, last_execution_sequence, stopping FROM conversation_actors WHERE conversation_id = ?',
   );
   const readAtWork = all<StoredCommand>(
-    `SELECT ${columns} FROM conversation_commands WHERE conversation_id = ? AND state IN ('pending', 'processing')`,
+    `SELECT ${STORED_COMMAND} FROM conversation_commands WHERE conversation_id = ? AND state IN ('pending', 'processing')`,
   );
   const writeActor = run(
     `INSERT INTO conversation_actors (conversation_id, revision, last_actor_sequence, last_execution_sequence, stopping)
@@ -86,44 +70,17 @@ export function createActorStore(database: Database.Database) {
     'SELECT context_usage FROM conversation_actors WHERE conversation_id = ?',
   );
   const readCommand = one<StoredCommand>(
-    `SELECT ${columns} FROM conversation_commands WHERE conversation_id = ? AND command_id = ?`,
+    `SELECT ${STORED_COMMAND} FROM conversation_commands WHERE conversation_id = ? AND command_id = ?`,
   );
   const listAtWork = all<{ conversation_id: string }>(
     "SELECT DISTINCT conversation_id FROM conversation_commands WHERE state IN ('pending', 'processing')",
-  );
-  // Pages are counted in turns: what was delivered into a turn stays with it.
-  const turnsBefore = <Row>(selected: string) =>
-    all<Row>(
-      `SELECT ${selected} FROM conversation_commands
-     WHERE conversation_id = ?1 AND execution_sequence < ?2 AND execution_sequence >= (
-       SELECT min(execution_sequence) FROM (
-         SELECT execution_sequence FROM conversation_commands
-         WHERE conversation_id = ?1 AND execution_sequence < ?2 AND delivered_to IS NULL
-         ORDER BY execution_sequence DESC LIMIT ?3))
-     ORDER BY execution_sequence`,
-    );
-  const commandsBefore = turnsBefore<StoredCommand>(columns);
-  const exchangesBefore = turnsBefore<Exchange>('command_id, delivered_to, prompt, answer');
-  const anyBefore = one(
-    'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
-  );
-  const pageAfter = all<StoredCommand>(
-    `SELECT ${columns} FROM conversation_commands
-     WHERE conversation_id = ? AND execution_sequence > ? ORDER BY execution_sequence LIMIT ?`,
-  );
-  const neverRunSince = all<StoredCommand>(
-    `SELECT ${columns} FROM conversation_commands
-     WHERE conversation_id = ? AND execution_sequence IS NULL AND published = 1 AND actor_sequence >= ?
-     ORDER BY actor_sequence`,
-  );
-  const byMessage = one<StoredCommand>(
-    `SELECT ${columns} FROM conversation_commands
-     WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
   );
   const forgetActor = run('DELETE FROM conversation_actors WHERE conversation_id = ?');
   const forgetCommands = run('DELETE FROM conversation_commands WHERE conversation_id = ?');
 
   return {
+    ...createTranscript(database),
+
     load(conversationId: string): ActorState {
       const row = readActor(conversationId);
       if (!row) return newActor(conversationId);
@@ -177,26 +134,6 @@ export function createActorStore(database: Database.Database) {
 
     /** Conversations with a turn under way or prompts that wait. */
     atWork: () => listAtWork().map((row) => row.conversation_id),
-
-    /** The last turns before a place in the transcript, oldest first. */
-    turnsBefore: (conversationId: string, execution: number, turns: number) =>
-      commandsBefore(conversationId, execution, turns),
-
-    exchangesBefore: (conversationId: string, execution: number, turns: number) =>
-      exchangesBefore(conversationId, execution, turns),
-
-    hasBefore: (conversationId: string, execution: number) =>
-      anyBefore(conversationId, execution) !== null,
-
-    after: (conversationId: string, execution: number, limit: number) =>
-      pageAfter(conversationId, execution, limit),
-
-    /** Commands accepted since then that no turn has taken: waiting or canceled ones. */
-    neverRunSince: (conversationId: string, actorSequence: number) =>
-      neverRunSince(conversationId, actorSequence),
-
-    byMessage: (conversationId: string, messageId: string) =>
-      byMessage(conversationId, messageId, messageId),
 
     activity: (conversationId: string): NotedActivity =>
       readActivity(conversationId) ?? { last_prompt: null, last_message_at: null },

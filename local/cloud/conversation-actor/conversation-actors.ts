@@ -1,8 +1,9 @@
-import { RUNTIME_LINK_PATH } from '../../runtime-link';
+import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
 import type { CloudContext } from '../area';
 import type { ActorState } from './actor';
 import { createActorStore } from './actor-store';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
+import { messageRoutes } from './message-routes';
 import { receiveCommand } from './receive-command';
 import { actorRoutes } from './routes';
 import { createRuntimeMessages } from './runtime-messages';
@@ -123,16 +124,19 @@ export function createConversationActors(
   return {
     area: {
       name: 'conversation-actor',
-      routes: (app) =>
-        actorRoutes(app, {
+      routes(app) {
+        const services = {
           context,
           store,
           directory,
           stateOf,
-          accept: (command) => receiveCommand(steps, store, command),
+          accept: (command: ConversationCommand) => receiveCommand(steps, store, command),
           recoverHost,
           activity,
-        }),
+        };
+        actorRoutes(app, services);
+        messageRoutes(app, services);
+      },
       websockets: { [RUNTIME_LINK_PATH]: runtimes.takeWebsocket },
       async close() {
         steps.close();

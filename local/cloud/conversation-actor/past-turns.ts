@@ -1,5 +1,5 @@
 import type { PastTurn } from '../../runtime-link';
-import type { Exchange } from './actor-store';
+import type { Exchange } from './transcript';
 
 /** Older turns than these many characters reach back are left out. */
 const MEMORY_LENGTH = 200_000;

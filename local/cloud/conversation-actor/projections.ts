@@ -1,7 +1,8 @@
 import { writeJson } from '../json-text';
 import { type ActorState, controlOf } from './actor';
-import type { ActorStore, StoredCommand } from './actor-store';
+import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
+import type { StoredCommand } from './transcript';
 
 /** Frames above this size are announced instead of sent; whoever watches fetches what changed. */
 const LARGEST_FRAME = 256 * 1024;

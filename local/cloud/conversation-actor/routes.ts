@@ -5,10 +5,10 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { ActorState } from './actor';
-import { type ActorStore, toRecord } from './actor-store';
-import { answerText } from './answer-text';
+import type { ActorStore } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { checkpoint, END, messageWindow, scopedCheckpoint } from './projections';
+import { answerJson, readCount, readLimit } from './pages';
+import { checkpoint, END, scopedCheckpoint } from './projections';
 import type { CommandRecord } from './records';
 
 export interface ActorRouteServices {
@@ -21,7 +21,6 @@ export interface ActorRouteServices {
   activity(conversationId: string): ConversationActivity;
 }
 
-const LARGEST_PAGE = 200;
 /** What a model holds when the runtime has not told yet. */
 const USUAL_CONTEXT_WINDOW = 200_000;
 const CHARACTERS_PER_TOKEN = 4;
@@ -51,24 +50,6 @@ const commandBody = z.object({
 const statusesBody = z.object({ conversation_ids: z.array(z.string()).max(100) });
 const recoverBody = z.object({ checkout_binding_id: z.string().min(1) });
 
-const invalid = (message: string) => new CloudError(422, 'invalid_request', message);
-
-/** A whole number of the query, or the fallback when it is not given. */
-function readCount<T>(
-  c: Context<CloudEnvironment>,
-  name: string,
-  fallback: T,
-  largest = Number.MAX_SAFE_INTEGER,
-): number | T {
-  const text = c.req.query(name);
-  if (text === undefined) return fallback;
-  if (!/^\d{1,15}$/.test(text)) throw invalid(`${name} must be a whole number.`);
-  return Math.min(Number(text), largest);
-}
-
-const answerJson = (c: Context, text: string) =>
-  c.body(text, 200, { 'Content-Type': 'application/json' });
-
 const withoutUndefined = <T extends object>(value: T): T =>
   Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as T;
 
@@ -94,7 +75,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const { userId } = c.get('caller');
     const { command } = readBody(c, commandBody);
     if (command.conversation_id && command.conversation_id !== id) {
-      throw invalid('The command belongs to another conversation.');
+      throw new CloudError(422, 'invalid_request', 'The command belongs to another conversation.');
     }
     if (command.author_id && command.author_id !== userId) {
       throw new CloudError(403, 'command_author_mismatch', 'Messages are sent in one’s own name.');
@@ -136,7 +117,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     }
     const commandIds = c.req.queries('command_ids');
     if (commandIds) return answerJson(c, scopedCheckpoint(store, state, commandIds));
-    const limit = Math.max(1, readCount(c, 'limit', 50, LARGEST_PAGE));
+    const limit = Math.max(1, readLimit(c, 'limit', 50));
     // Places in the transcript are unique: the actor sequence that readers add tells nothing more.
     const before = readCount(c, 'before_transcript_sequence', END);
     return answerJson(c, checkpoint(store, state, limit, before));
@@ -189,51 +170,5 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
       },
       compacted: false,
     });
-  });
-
-  app.get('/chat/conversations/:id/messages', (c) => {
-    const { id } = conversationOf(c);
-    const limit = Math.max(1, readCount(c, 'limit', 50, LARGEST_PAGE));
-    const messageId = c.req.query('before_message_id');
-    const from = messageId ? store.byMessage(id, messageId) : null;
-    if (messageId && !from) {
-      throw new CloudError(404, 'message_not_found', 'This message is no longer available.');
-    }
-    const turns = store.turnsBefore(id, from?.execution_sequence ?? END, Math.ceil(limit / 2));
-    const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
-    const messages = turns.map(toRecord).flatMap((record) => [
-      {
-        id: record.user_message_id,
-        role: 'user',
-        author_id: record.command.author_id,
-        content: record.command.content,
-        created_at: record.command.created_at,
-      },
-      ...(record.snapshot
-        ? [
-            {
-              id: record.assistant_message_id,
-              role: 'assistant',
-              author_id: null,
-              content: answerText(record.snapshot.units),
-              created_at: record.snapshot.updated_at,
-            },
-          ]
-        : []),
-    ]);
-    return c.json({ messages, has_more: hasMore });
-  });
-
-  app.get('/chat/conversations/:id/messages/:message/around', (c) => {
-    const { id } = conversationOf(c);
-    const counts = {
-      before: readCount(c, 'before', 20, LARGEST_PAGE),
-      after: readCount(c, 'after', 20, LARGEST_PAGE),
-    };
-    const window = messageWindow(store, stateOf(id), c.req.param('message'), counts);
-    if (!window) {
-      throw new CloudError(404, 'message_not_found', 'This message is no longer available.');
-    }
-    return answerJson(c, window);
   });
 }

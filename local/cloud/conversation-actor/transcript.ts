@@ -1,0 +1,77 @@
+import type Database from 'libsql';
+import { createStatements } from '../statements';
+
+/** A command as it is kept: its record as published, and its snapshot, both as JSON texts. */
+export interface StoredCommand {
+  actor_sequence: number;
+  execution_sequence: number | null;
+  record: string;
+  snapshot: string | null;
+}
+
+/** Its columns. */
+export const STORED_COMMAND = 'actor_sequence, execution_sequence, record, snapshot';
+
+/** What an agent remembers of a command. */
+export interface Exchange {
+  command_id: string;
+  delivered_to: string | null;
+  prompt: string;
+  answer: string | null;
+}
+
+/** The commands of conversations in the order in which they ran. */
+export function createTranscript(database: Database.Database) {
+  const { one, all } = createStatements(database);
+  // Pages are counted in turns: what was delivered into a turn stays with it.
+  const turnsBefore = <Row>(selected: string) =>
+    all<Row>(
+      `SELECT ${selected} FROM conversation_commands
+     WHERE conversation_id = ?1 AND execution_sequence < ?2 AND execution_sequence >= (
+       SELECT min(execution_sequence) FROM (
+         SELECT execution_sequence FROM conversation_commands
+         WHERE conversation_id = ?1 AND execution_sequence < ?2 AND delivered_to IS NULL
+         ORDER BY execution_sequence DESC LIMIT ?3))
+     ORDER BY execution_sequence`,
+    );
+  const commandsBefore = turnsBefore<StoredCommand>(STORED_COMMAND);
+  const exchangesBefore = turnsBefore<Exchange>('command_id, delivered_to, prompt, answer');
+  const anyBefore = one(
+    'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
+  );
+  const pageAfter = all<StoredCommand>(
+    `SELECT ${STORED_COMMAND} FROM conversation_commands
+     WHERE conversation_id = ? AND execution_sequence > ? ORDER BY execution_sequence LIMIT ?`,
+  );
+  const neverRunSince = all<StoredCommand>(
+    `SELECT ${STORED_COMMAND} FROM conversation_commands
+     WHERE conversation_id = ? AND execution_sequence IS NULL AND published = 1 AND actor_sequence >= ?
+     ORDER BY actor_sequence`,
+  );
+  const byMessage = one<StoredCommand>(
+    `SELECT ${STORED_COMMAND} FROM conversation_commands
+     WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
+  );
+
+  return {
+    /** The last turns before a place in the transcript, oldest first. */
+    turnsBefore: (conversationId: string, execution: number, turns: number) =>
+      commandsBefore(conversationId, execution, turns),
+
+    exchangesBefore: (conversationId: string, execution: number, turns: number) =>
+      exchangesBefore(conversationId, execution, turns),
+
+    hasBefore: (conversationId: string, execution: number) =>
+      anyBefore(conversationId, execution) !== null,
+
+    after: (conversationId: string, execution: number, limit: number) =>
+      pageAfter(conversationId, execution, limit),
+
+    /** Commands accepted since then that no turn has taken: waiting or canceled ones. */
+    neverRunSince: (conversationId: string, actorSequence: number) =>
+      neverRunSince(conversationId, actorSequence),
+
+    byMessage: (conversationId: string, messageId: string) =>
+      byMessage(conversationId, messageId, messageId),
+  };
+}
