@@ -97,7 +97,14 @@ const MAY_IMPORT = {
     'app/renderer/transcript',
   ],
   'app/renderer/changes/page': [...SCREEN, 'app/renderer/changes', 'app/renderer/styles'],
-  'app/renderer/sidebar': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
+  // How projects are made, brought in and shared.
+  'app/renderer/projects': [...SCREEN, 'app/renderer/account'],
+  'app/renderer/sidebar': [
+    ...SCREEN,
+    'app/renderer/account',
+    'app/renderer/conversation',
+    'app/renderer/projects',
+  ],
   'app/renderer/transcript/page': [
     ...SCREEN,
     'app/renderer/composer',

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
+import { clearSetupKickoff, readSetupKickoff } from '../projects/setup-kickoff-outbox';
 import type { ChatPageProps } from '../regions';
-import { clearSetupKickoff, readSetupKickoff } from '../sidebar/projects/setup-kickoff-outbox';
 
 /** The prompt with which the open chat is to begin, until it has been sent. */
 export function useHeldKickoff(

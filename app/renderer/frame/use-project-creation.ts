@@ -1,9 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useUserPreferences } from '../account/preferences/user-preferences';
 import { useLatest } from '../kit/use-latest';
+import { createProject } from '../projects/create-project';
 import type { CreateProjectOptions } from '../regions';
 import type { Project } from '../services/cloud/projects/project';
-import { createProject } from '../sidebar/projects/create-project';
 import type { ConversationActions } from './selection/conversation-actions';
 import type { SelectionOwner } from './selection/selection-owner';
 import type { WorkspaceTabsOwner } from './selection/workspace-tabs-owner';

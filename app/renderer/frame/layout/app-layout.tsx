@@ -1,17 +1,17 @@
 import { type ReactNode, useState } from 'react';
 import { Toaster } from '../../kit';
 import { useFocusAfter } from '../../kit/use-focus-after';
-import type { AppSidebarProps, SettingsPageProps } from '../../regions';
-import type { AppRoute } from '../../services/navigation/app-route';
-import type { HistoryControls } from '../../services/navigation/route-history';
-import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
-import { AgentsPage } from '../../sidebar/personas/agents-page';
-import { FirstProjectLanding } from '../../sidebar/projects/first-project-landing';
-import { ChatSearchModal, type ChatSearchModalProps } from '../../sidebar/search/chat-search-modal';
+import { AgentsPage } from '../../personas/agents-page';
+import { FirstProjectLanding } from '../../projects/first-project-landing';
 import {
   ShareProjectModal,
   type ShareProjectModalProps,
-} from '../../sidebar/sharing/share-project-modal';
+} from '../../projects/sharing/share-project-modal';
+import type { AppSidebarProps, SettingsPageProps } from '../../regions';
+import { ChatSearchModal, type ChatSearchModalProps } from '../../search/chat-search-modal';
+import type { AppRoute } from '../../services/navigation/app-route';
+import type { HistoryControls } from '../../services/navigation/route-history';
+import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
 import { InviteJoinPage, type InviteJoinPageProps } from '../../sign-in/invite-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
 import { ConfirmRequestDialog } from '../messages/confirm-request-dialog';

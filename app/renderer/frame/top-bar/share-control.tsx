@@ -13,13 +13,13 @@ import {
   ShortcutTooltip,
 } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
+import { InviteCollaboratorsModal } from '../../projects/sharing/invite-collaborators-modal';
+import { ShareDetails } from '../../projects/sharing/share-details';
+import { sharedConversation } from '../../projects/sharing/shared-conversation';
+import { sharedProject } from '../../projects/sharing/shared-project';
+import type { SharedThing } from '../../projects/sharing/shared-thing';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import { InviteCollaboratorsModal } from '../../sidebar/sharing/invite-collaborators-modal';
-import { ShareDetails } from '../../sidebar/sharing/share-details';
-import { sharedConversation } from '../../sidebar/sharing/shared-conversation';
-import { sharedProject } from '../../sidebar/sharing/shared-project';
-import type { SharedThing } from '../../sidebar/sharing/shared-thing';
 
 /**
  * What is shared with a chat: its whole project, where it has one. The window may still show another

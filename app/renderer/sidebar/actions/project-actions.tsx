@@ -8,8 +8,8 @@ import {
   Trash2,
   UserPlus,
 } from 'lucide-react';
+import { SharingUnavailableHint } from '../../projects/sharing/sharing-unavailable-hint';
 import type { Project } from '../../services/cloud/projects/project';
-import { SharingUnavailableHint } from '../sharing/sharing-unavailable-hint';
 import type { SidebarAction } from '../sidebar-action';
 import { type SharingState, shareActionDisabledReason, shareHint } from './share-offer';
 

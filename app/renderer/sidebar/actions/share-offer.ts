@@ -1,5 +1,8 @@
+import {
+  type SharingAvailability,
+  sharingBlockedReason,
+} from '../../projects/sharing/sharing-checks';
 import type { Project } from '../../services/cloud/projects/project';
-import { type SharingAvailability, sharingBlockedReason } from '../sharing/sharing-checks';
 
 export interface SharingState {
   isChecking: boolean;

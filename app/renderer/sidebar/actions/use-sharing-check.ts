@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { needsSharingCheck, SharingChecks } from '../../projects/sharing/sharing-checks';
 import type { Project } from '../../services/cloud/projects/project';
-import { needsSharingCheck, SharingChecks } from '../sharing/sharing-checks';
 import { useLatestCallback } from '../use-latest-callback';
 import type { SharingState } from './share-offer';
 

@@ -1,15 +1,15 @@
 import { useState, useSyncExternalStore } from 'react';
 import { useLatest } from '../../kit/use-latest';
+import { linkExistingFolder } from '../../projects/link-existing-folder';
+import {
+  isProjectCheckoutBusy,
+  subscribeProjectCheckoutLock,
+} from '../../projects/project-checkout-lock';
+import { checkoutSetups, setupProjectCheckout } from '../../projects/set-up-project-checkout';
 import type { AppSidebarProps } from '../../regions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import type { SidebarMenus } from '../open-menu';
-import { linkExistingFolder } from '../projects/link-existing-folder';
-import {
-  isProjectCheckoutBusy,
-  subscribeProjectCheckoutLock,
-} from '../projects/project-checkout-lock';
-import { checkoutSetups, setupProjectCheckout } from '../projects/set-up-project-checkout';
 import type { SidebarState } from '../sidebar-state';
 import { chatActions } from './chat-actions';
 import { openProjectFolder } from './open-project-folder';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AccountNudges } from '../../account/nudges/use-account-nudges';
+import { SidebarInvitationBanner } from '../../projects/invitations/sidebar-invitation-banner';
 import type { ProjectInvitations } from '../../regions';
-import { SidebarInvitationBanner } from '../invitations/sidebar-invitation-banner';
 import { AiProviderNudge, FreePlanWelcomeNudge, LowCreditsNudge } from './nudges';
 import { SidebarNoticeStack } from './sidebar-notice-stack';
 import { useLowUsageNotice } from './use-low-usage-notice';

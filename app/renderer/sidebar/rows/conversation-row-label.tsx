@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { usePromptPreview } from '../../conversation/prompt-preview';
+import { BusyRing } from '../../identity/busy-ring';
+import { chatStatusIcon } from '../../identity/chat-status-icon';
 import { classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { useConversationAttention } from '../attention/use-conversation-attention';
-import { BusyRing } from './busy-ring';
-import { chatStatusIcon } from './chat-status-icon';
 import { rowText } from './row-text';
 
 /** Title, state and last prompt of a chat. */

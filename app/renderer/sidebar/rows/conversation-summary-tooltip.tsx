@@ -1,9 +1,9 @@
 import { Folder, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { ReactElement } from 'react';
+import { chatStatusIcon } from '../../identity/chat-status-icon';
 import { formatAgeShort } from '../../identity/short-age';
 import { Icon, Tooltip, TooltipContent, TooltipTrigger } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { chatStatusIcon } from './chat-status-icon';
 
 function activityLine({ last_message_at, updated_at }: Conversation): string {
   const age = formatAgeShort(last_message_at ?? updated_at);

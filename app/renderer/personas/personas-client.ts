@@ -1,0 +1,60 @@
+import { apiPath, read, send, withStatus } from '../services/cloud/request';
+import { jsonRequest } from '../services/session/api-fetch';
+
+/** What a reviewer looks at, and how. */
+export interface PersonaForm {
+  name: string;
+  perspective: string;
+  focus_areas: string[];
+  signal_keywords: string[];
+  review_criteria: string[];
+  owns: string[];
+  does_not_own: string[];
+  expertise_description: string;
+  review_methodology: string;
+  example_feedback?: { issue: string; suggestion: string }[];
+}
+
+export interface ReviewerPersona extends Required<PersonaForm> {
+  id: string;
+  source: 'builtin' | 'custom' | 'cloned';
+  enabled: boolean;
+  is_mutable: boolean;
+  cloned_from: string;
+}
+
+const PERSONAS = '/api/personas';
+const pathOf = (id: string) => apiPath`/api/personas/${id}`;
+
+export const personasClient = {
+  listPersonas: () => read<ReviewerPersona[]>(PERSONAS, withStatus('Failed to list personas')),
+
+  createPersona: (form: PersonaForm) =>
+    read<ReviewerPersona>(
+      PERSONAS,
+      withStatus('Failed to create persona'),
+      jsonRequest('POST', form),
+    ),
+
+  updatePersona: (id: string, form: PersonaForm) =>
+    read<ReviewerPersona>(
+      pathOf(id),
+      withStatus('Failed to update persona'),
+      jsonRequest('PUT', form),
+    ),
+
+  deletePersona: (id: string) =>
+    send(pathOf(id), { method: 'DELETE' }, withStatus('Failed to delete persona')),
+
+  clonePersona: (id: string) =>
+    read<ReviewerPersona>(
+      `${pathOf(id)}/clone`,
+      withStatus('Failed to clone persona'),
+      jsonRequest('POST', {}),
+    ),
+
+  togglePersona: (id: string) =>
+    read<ReviewerPersona>(`${pathOf(id)}/toggle`, withStatus('Failed to toggle persona'), {
+      method: 'PATCH',
+    }),
+};

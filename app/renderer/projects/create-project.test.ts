@@ -1,0 +1,82 @@
+import { QueryClient } from '@tanstack/react-query';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { cloudApi } from '../services/cloud/cloud-api';
+import { authSession } from '../services/session/auth-session';
+import { createProject } from './create-project';
+import { readSetupKickoff } from './setup-kickoff-outbox';
+import { unfinishedSetup } from './unfinished-setup';
+
+const bridge = { getProjectCheckoutRegistration: vi.fn(), registerProjectPath: vi.fn() };
+let isThere = true;
+const creation = {
+  client: new QueryClient(),
+  openProject: vi.fn(() => () => isThere),
+  openConversation: vi.fn(),
+  invalidateSidebar: vi.fn(),
+  newChatDefaults: () => ({ default_coding_executor: 'codex' }),
+};
+const project = { id: 'proj_1', name: 'shop', checkout_binding_id: 'b1' };
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  localStorage.clear();
+  isThere = true;
+  vi.stubGlobal('DesktopBridge', bridge);
+  bridge.getProjectCheckoutRegistration.mockResolvedValue({
+    success: true,
+    checkout: { local_path: '/home/me/shop/' },
+    project_origin: 'imported',
+  });
+  bridge.registerProjectPath.mockResolvedValue({ success: true });
+  vi.spyOn(cloudApi, 'createProject').mockResolvedValue(project as never);
+  vi.spyOn(cloudApi, 'createConversation').mockImplementation(
+    async (request) => ({ id: 'c1', ...request }) as never,
+  );
+});
+
+it('names a project after its folder, and keeps its first prompt before the chat opens', async () => {
+  creation.openConversation.mockImplementationOnce(() =>
+    expect(readSetupKickoff('c1')?.clientMessageId).toBe('setup:c1'),
+  );
+  await createProject('/home/me/shop/', { setupDevEnvironment: true }, creation);
+  expect(cloudApi.createProject).toHaveBeenCalledWith(expect.objectContaining({ name: 'shop' }));
+  expect(creation.openConversation).toHaveBeenCalledWith({
+    id: 'c1',
+    project_id: 'proj_1',
+    checkout_binding_id: 'b1',
+    default_coding_executor: 'codex',
+    permission_mode: 'full_access',
+  });
+});
+
+it('leaves a user alone who has gone elsewhere; the prompt waits in its chat', async () => {
+  isThere = false;
+  await createProject('/p', { setupDevEnvironment: true }, creation);
+  expect(creation.openConversation).not.toHaveBeenCalled();
+  expect(readSetupKickoff('c1')).not.toBeNull();
+});
+
+it('keeps the project when its folder can’t be made ready for agents', async () => {
+  bridge.registerProjectPath.mockResolvedValue({ success: false, error: 'Gone.' });
+  await expect(createProject('/p', { setupDevEnvironment: true }, creation)).rejects.toThrow(
+    'Project path registration failed: Gone.',
+  );
+  expect(creation.openProject).toHaveBeenCalled();
+  expect(cloudApi.createConversation).not.toHaveBeenCalled();
+});
+
+it('takes up the chat that the service had made when the application ended', async () => {
+  vi.spyOn(cloudApi, 'listConversations').mockResolvedValue({
+    conversations: [{ id: 'c0', last_user_prompt_preview: null }],
+  } as never);
+  vi.spyOn(authSession, 'getState').mockReturnValue({
+    status: 'authenticated',
+    user: { id: 'ada' },
+  } as never);
+  localStorage.setItem('vostrel.unfinished-setup.ada', '/p');
+  expect(unfinishedSetup()).toBe('/p');
+  await createProject('/p', { setupDevEnvironment: true }, creation);
+  expect(creation.openConversation).toHaveBeenCalledWith(expect.objectContaining({ id: 'c0' }));
+  expect(readSetupKickoff('c0')).not.toBeNull();
+  expect(localStorage.getItem('vostrel.unfinished-setup.ada')).toBeNull();
+});

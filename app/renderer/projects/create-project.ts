@@ -1,0 +1,62 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { CreateProjectOptions } from '../regions';
+import { cloudApi } from '../services/cloud/cloud-api';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { Project } from '../services/cloud/projects/project';
+import { writeProjectQuery } from '../services/placement/project-query';
+import { beginSetupChat, type NewChatDefaults } from './setup-chat';
+import { noteSetup, unfinishedSetup } from './unfinished-setup';
+
+export interface ProjectCreation {
+  client: QueryClient;
+  /** Opens the project with a new chat. The answer tells later whether the user is still there. */
+  openProject(project: Project): () => boolean;
+  openConversation(conversation: Conversation): void;
+  invalidateSidebar(): void;
+  /** What the account has chosen for new chats. */
+  newChatDefaults(): NewChatDefaults;
+}
+
+async function inspectProjectCheckout(folderPath: string) {
+  const folder = await window.DesktopBridge?.getProjectCheckoutRegistration(folderPath, 'import');
+  if (!folder?.success) throw new Error(folder?.error || 'Selected folder could not be inspected.');
+  return folder;
+}
+
+const nameOfFolder = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
+
+/** Makes a project of a folder, and opens it. */
+export async function createProject(
+  folderPath: string,
+  { setupDevEnvironment, displayName }: CreateProjectOptions,
+  { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
+): Promise<Project> {
+  const isResumed = unfinishedSetup() === folderPath;
+  const forgetSetup = setupDevEnvironment ? noteSetup(folderPath) : null;
+  try {
+    const { checkout, repository, managed_source_eligible, project_origin } =
+      await inspectProjectCheckout(folderPath);
+    const { local_path: localPath } = checkout;
+    const project = await cloudApi.createProject({
+      name: displayName?.trim() || nameOfFolder(localPath),
+      checkout,
+      repository,
+      managed_source_eligible,
+      project_origin,
+    });
+    await writeProjectQuery(client, project);
+    const isStillThere = openProject(project);
+    invalidateSidebar();
+    if (!setupDevEnvironment) {
+      // Whoever works there registers the folder again.
+      void window.DesktopBridge?.registerProjectPath(localPath).catch(() => {});
+      return project;
+    }
+    const conversation = await beginSetupChat(project, localPath, newChatDefaults(), isResumed);
+    if (isStillThere()) openConversation(conversation);
+    else invalidateSidebar();
+    return project;
+  } finally {
+    forgetSetup?.();
+  }
+}

@@ -1,0 +1,69 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { PickedFolder } from '../../shared/channels/session';
+import { waitingAlerts } from '../services/show-alert';
+import { ProjectAdding } from './project-adding';
+
+const session = { pickFolder: vi.fn(), createProjectFolder: vi.fn() };
+const createProject = vi.fn();
+let isPending = false;
+let adding: ProjectAdding;
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  waitingAlerts.publish([]);
+  isPending = false;
+  vi.stubGlobal('DesktopBridge', { session });
+  adding = new ProjectAdding({ createProject, isDesktopSetupPending: () => isPending });
+});
+
+const picks = (folder: Partial<PickedFolder>) =>
+  session.pickFolder.mockResolvedValueOnce({ success: true, path: '/p', ...folder });
+const question = () => adding.question.getSnapshot();
+
+it('asks about a folder only what has to be asked', async () => {
+  picks({ hasGit: true, isEmpty: true });
+  await adding.openExistingFolder();
+  expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: false });
+
+  picks({ hasGit: false, isEmpty: true });
+  await adding.openExistingFolder();
+  expect(question()).toEqual({ kind: 'missing-git' });
+
+  picks({ hasGit: true, isEmpty: false });
+  await adding.openExistingFolder();
+  expect(createProject).toHaveBeenCalledTimes(1);
+  isPending = true;
+  await adding.answerSetup(true);
+  expect(question()).toEqual({ kind: 'setup', folderPath: '/p' });
+  isPending = false;
+  await adding.answerSetup(true);
+  await adding.answerSetup(true);
+  expect(createProject).toHaveBeenCalledTimes(2);
+  expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: true });
+});
+
+it('says why there is no project, unless the user has changed their mind', async () => {
+  session.pickFolder.mockResolvedValueOnce({ success: false, canceled: true, path: null });
+  await adding.openExistingFolder();
+  expect(waitingAlerts.getSnapshot()).toEqual([]);
+
+  session.createProjectFolder.mockResolvedValueOnce({ success: false, error: 'Disk full.' });
+  expect(await adding.createNew('Shop')).toBeNull();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  session.createProjectFolder.mockRejectedValueOnce(new Error('No answer.'));
+  expect(await adding.createNew('Shop')).toBeNull();
+  session.createProjectFolder.mockResolvedValue({ success: true, path: '/shop' });
+  createProject.mockRejectedValueOnce(new Error('The service said no.'));
+  expect(await adding.createNew('Shop')).toBeNull();
+  expect(waitingAlerts.getSnapshot()).toEqual([
+    'Disk full.',
+    'Failed to create project folder.',
+    'The service said no.',
+  ]);
+
+  expect(await adding.createNew('Shop')).toBe('/shop');
+  expect(createProject).toHaveBeenLastCalledWith('/shop', {
+    setupDevEnvironment: false,
+    displayName: 'Shop',
+  });
+});

@@ -1,0 +1,106 @@
+import { toast } from '../kit';
+import type { CreateProjectOptions } from '../regions';
+import { failureText } from '../services/cloud/errors/failure-text';
+import type { Project } from '../services/cloud/projects/project';
+import { showAlert } from '../services/show-alert';
+import { createSnapshotStore } from '../services/snapshot-store';
+import { unfinishedSetup } from './unfinished-setup';
+
+/** What the user is asked while a project is added. */
+export type ProjectQuestion =
+  | { kind: 'name' }
+  /** The chosen folder has no repository. */
+  | { kind: 'missing-git' }
+  /** Whether an agent may prepare the folder. */
+  | { kind: 'setup'; folderPath: string };
+
+export interface ProjectAddingInputs {
+  createProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
+  /** This computer can't run agents yet. */
+  isDesktopSetupPending(): boolean;
+}
+
+type DesktopSession = NonNullable<Window['DesktopBridge']>['session'];
+
+const FINISHING = 'Finishing desktop setup.';
+
+/** Leads from a new name, or from a folder on disk, to an open project. */
+export class ProjectAdding {
+  readonly question = createSnapshotStore<ProjectQuestion | null>(null);
+
+  constructor(private readonly inputs: ProjectAddingInputs) {}
+
+  startNewProject = () => this.question.publish({ kind: 'name' });
+  cancel = () => this.question.publish(null);
+
+  openExistingFolder = async (): Promise<void> => {
+    if (this.inputs.isDesktopSetupPending()) {
+      toast.info(`${FINISHING} You can import a folder when it is ready.`);
+      return;
+    }
+    this.cancel();
+    const folder = await this.ask(
+      (session) => session.pickFolder(),
+      'Failed to prepare project folder.',
+    );
+    if (!folder) return;
+    if (!folder.hasGit) this.question.publish({ kind: 'missing-git' });
+    else if (folder.isEmpty) await this.add(folder.path, { setupDevEnvironment: false });
+    else this.question.publish({ kind: 'setup', folderPath: folder.path });
+  };
+
+  /** The question stays while this computer isn't ready: the folder would have to be chosen again. */
+  answerSetup = async (setupDevEnvironment: boolean): Promise<void> => {
+    const question = this.question.getSnapshot();
+    if (question?.kind !== 'setup') return;
+    if (this.inputs.isDesktopSetupPending()) {
+      toast.info(`${FINISHING} Your selected folder will stay here.`);
+      return;
+    }
+    this.cancel();
+    await this.add(question.folderPath, { setupDevEnvironment });
+  };
+
+  /** Goes on with the folder during whose setup the application ended. */
+  resumeSetup = async (): Promise<void> => {
+    const folderPath = unfinishedSetup();
+    if (folderPath) await this.add(folderPath, { setupDevEnvironment: true });
+  };
+
+  /** Answers where the new project lies, or null when there is none; the user knows why by then. */
+  createNew = async (name: string): Promise<string | null> => {
+    if (this.inputs.isDesktopSetupPending()) return null;
+    const folder = await this.ask(
+      (session) => session.createProjectFolder(name, 'scratch'),
+      'Failed to create project folder.',
+    );
+    if (!folder) return null;
+    const options = { setupDevEnvironment: false, displayName: name };
+    return (await this.add(folder.path, options)) ? folder.path : null;
+  };
+
+  /** Null when there is no folder; unless the user has closed the dialog, they are told why. */
+  private async ask<Answer extends { success: boolean; error?: string; canceled?: boolean }>(
+    question: (session: DesktopSession) => Promise<Answer>,
+    fallback: string,
+  ): Promise<Extract<Answer, { success: true }> | null> {
+    const session = window.DesktopBridge?.session;
+    const answer = await (session && question(session))?.catch((error) => {
+      console.error(fallback, error);
+    });
+    if (answer?.success) return answer as Extract<Answer, { success: true }>;
+    if (!answer?.canceled) showAlert(answer?.error || fallback);
+    return null;
+  }
+
+  private async add(folderPath: string, options: CreateProjectOptions): Promise<boolean> {
+    try {
+      await this.inputs.createProject(folderPath, options);
+      return true;
+    } catch (error) {
+      console.error('Failed to add project:', error);
+      showAlert(failureText(error, 'Failed to add project.'));
+      return false;
+    }
+  }
+}

@@ -1,0 +1,74 @@
+import { X } from 'lucide-react';
+import { useId } from 'react';
+import { projectGradientStyle } from '../identity/project-gradient';
+import { AppModal, Button, IconButton } from '../kit';
+import { SetupEnvironmentArtwork } from './setup-environment-artwork';
+import './project-modals.css';
+
+const texts = {
+  setup: {
+    title: 'Setup with Full Access?',
+    introduction:
+      'Vostrel can edit, run commands, and use the internet to setup this project and show a preview. It can also access data outside this folder. So continue only if you trust it.',
+    cancel: 'Not Now',
+    confirm: 'Onboard Project',
+  },
+  'missing-git': {
+    title: 'No Git repository found',
+    introduction:
+      'This folder has no Git repository attached. Create a new project or select another folder to import.',
+    cancel: 'Select another folder',
+    confirm: 'Create new project',
+  },
+};
+
+interface SetupEnvironmentModalProps {
+  open: boolean;
+  mode: keyof typeof texts;
+  onClose(): void;
+  onCancel(): void;
+  onConfirm(): void;
+}
+
+/** Says what is to be known of a folder before it becomes a project. */
+export function SetupEnvironmentModal({
+  open,
+  mode,
+  onClose,
+  onCancel,
+  onConfirm,
+}: SetupEnvironmentModalProps) {
+  const id = useId();
+  const { title, introduction, cancel, confirm } = texts[mode];
+  return (
+    <AppModal
+      open={open}
+      size="lg"
+      className="setup-environment-modal"
+      labelledBy={`${id}-title`}
+      describedBy={`${id}-text`}
+      onClose={onClose}
+    >
+      <div className="setup-artwork" style={projectGradientStyle(1)} aria-hidden="true">
+        <SetupEnvironmentArtwork kind={mode} />
+      </div>
+      <IconButton
+        icon={X}
+        size={16}
+        title="Close dialog"
+        className="modal-close"
+        onClick={onClose}
+      />
+      <header className="modal-header">
+        <h2 id={`${id}-title`}>{title}</h2>
+        <p id={`${id}-text`}>{introduction}</p>
+      </header>
+      <footer className="modal-footer">
+        <Button variant="outline" onClick={onCancel}>
+          {cancel}
+        </Button>
+        <Button onClick={onConfirm}>{confirm}</Button>
+      </footer>
+    </AppModal>
+  );
+}

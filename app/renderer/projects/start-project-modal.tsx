@@ -1,0 +1,161 @@
+import { CircleCheck, Folder, LoaderCircle } from 'lucide-react';
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { normalizeProjectFolderName } from '../../shared/project-folder-name';
+import { AppModal, Button, Icon, Input, ProgressBar } from '../kit';
+import { projectNameError, useProjectNameValidation } from './use-project-name-validation';
+import './project-modals.css';
+
+const SUCCESS_MS = 900;
+const PROJECTS_FOLDER = '~/vostrel-projects';
+
+interface StartProjectModalProps {
+  open: boolean;
+  desktopSetupPending?: boolean;
+  onCancel(): void;
+  /** Answers the folder of the new project, or null when there is none. */
+  onCreate(name: string): Promise<string | null>;
+}
+
+function PathPreview({ path }: { path: string }) {
+  const nameStart = path.lastIndexOf('/') + 1;
+  return (
+    <p className="start-project__path">
+      <Icon icon={Folder} size={14} />
+      <span>{path.slice(0, nameStart)}</span>
+      {path.slice(nameStart)}
+    </p>
+  );
+}
+
+type Phase = 'editing' | 'submitting' | { createdPath: string };
+
+function NewProjectForm({
+  titleId,
+  desktopSetupPending = false,
+  isSubmitting,
+  onPhaseChange,
+  onCancel,
+  onCreate,
+}: Omit<StartProjectModalProps, 'open'> & {
+  titleId: string;
+  isSubmitting: boolean;
+  onPhaseChange(phase: Phase): void;
+}) {
+  const [name, setName] = useState('');
+  const [wasTried, setWasTried] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  const fieldId = useId();
+  const { error, isPending } = useProjectNameValidation(name);
+  const shownError = wasTried || name.trim() ? error : null;
+  const folder = name.trim() && !error ? normalizeProjectFolderName(name) : 'my_project';
+
+  useEffect(() => {
+    if (isSubmitting) return;
+    const frame = requestAnimationFrame(() => field.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [isSubmitting]);
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isSubmitting) return;
+    setWasTried(true);
+    onPhaseChange('submitting');
+    // Whoever types and at once presses Enter is ahead of the last answer.
+    const createdPath = (await projectNameError(name)) ? null : await onCreate(name.trim());
+    onPhaseChange(createdPath ? { createdPath } : 'editing');
+  };
+
+  return (
+    <form aria-busy={isSubmitting} onSubmit={(event) => void submit(event)}>
+      <header className="modal-header">
+        <h2 id={titleId}>Start a new project</h2>
+        <p>Vostrel creates a local folder to keep your project organized.</p>
+      </header>
+      <div className="start-project__field">
+        <label htmlFor={fieldId}>Project name</label>
+        <Input
+          id={fieldId}
+          ref={field}
+          value={name}
+          placeholder="My project"
+          autoComplete="off"
+          spellCheck={false}
+          disabled={isSubmitting}
+          aria-invalid={shownError ? true : undefined}
+          aria-describedby={`${fieldId}-note`}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <p id={`${fieldId}-note`} className="start-project__error" aria-live="polite">
+          {shownError}
+        </p>
+      </div>
+      {desktopSetupPending && (
+        <p className="start-project__field" role="status">
+          Finishing desktop setup. You can create this project when it’s ready.
+        </p>
+      )}
+      <div className="start-project__field">
+        <span>Project folder</span>
+        <PathPreview path={`${PROJECTS_FOLDER}/${folder}`} />
+      </div>
+      {isSubmitting && <ProgressBar aria-label="Creating the project" />}
+      <footer className="modal-footer">
+        <Button variant="outline" disabled={isSubmitting} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button
+          type="submit"
+          disabled={isSubmitting || (error !== null && !isPending) || desktopSetupPending}
+        >
+          {isSubmitting && <Icon icon={LoaderCircle} className="is-spinning" />}
+          {isSubmitting ? 'Creating…' : 'Create Project'}
+        </Button>
+      </footer>
+    </form>
+  );
+}
+
+/** Asks for the name of a new project. Each opening begins anew. */
+export function StartProjectModal({ open, onCancel, ...form }: StartProjectModalProps) {
+  const [phase, setPhase] = useState<Phase>('editing');
+  const [opening, setOpening] = useState({ open, count: 0 });
+  if (open !== opening.open) {
+    setOpening({ open, count: opening.count + 1 });
+    if (open) setPhase('editing');
+  }
+  const titleId = useId();
+  const isCreated = typeof phase === 'object';
+  useEffect(() => {
+    if (!open || !isCreated) return;
+    const timer = setTimeout(onCancel, SUCCESS_MS);
+    return () => clearTimeout(timer);
+  }, [open, isCreated, onCancel]);
+
+  return (
+    <AppModal
+      open={open}
+      size="md"
+      className="app-modal--invite start-project-modal"
+      labelledBy={titleId}
+      onClose={phase === 'editing' ? onCancel : undefined}
+    >
+      {isCreated ? (
+        <div className="start-project__success" role="status">
+          <Icon icon={CircleCheck} size={24} />
+          <h2 id={titleId}>Project created</h2>
+          <p>Your local folder is ready.</p>
+          <PathPreview path={phase.createdPath} />
+        </div>
+      ) : (
+        <NewProjectForm
+          key={opening.count}
+          titleId={titleId}
+          isSubmitting={phase === 'submitting'}
+          onPhaseChange={setPhase}
+          onCancel={onCancel}
+          {...form}
+        />
+      )}
+    </AppModal>
+  );
+}

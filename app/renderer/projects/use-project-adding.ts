@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react';
+import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-gate';
+import { useLatest } from '../kit/use-latest';
+import type { AppSidebarProps } from '../regions';
+import type { Project } from '../services/cloud/projects/project';
+import { ProjectAdding } from './project-adding';
+
+/** The list that shows the user's projects. */
+interface ProjectList {
+  loadProjects(options?: { fresh?: boolean }): Promise<void>;
+  updateLinkedProject(project: Project): void;
+}
+
+/** The ways to a new project. Until the list has it, nobody is told the old one. */
+export function useProjectAdding(
+  { loadProjects, updateLinkedProject }: ProjectList,
+  { onCreateProject }: Pick<AppSidebarProps, 'onCreateProject'>,
+) {
+  const setup = useDesktopSetupStatus();
+  const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';
+  const latest = useLatest({
+    loadProjects,
+    updateLinkedProject,
+    onCreateProject,
+    isDesktopSetupPending,
+  });
+  const [isAdding, setIsAdding] = useState(false);
+  const [adding] = useState(
+    () =>
+      new ProjectAdding({
+        async createProject(folderPath, options) {
+          setIsAdding(true);
+          try {
+            const project = await latest().onCreateProject(folderPath, options);
+            latest().updateLinkedProject(project);
+            return project;
+          } finally {
+            await latest().loadProjects({ fresh: true });
+            setIsAdding(false);
+          }
+        },
+        isDesktopSetupPending: () => latest().isDesktopSetupPending,
+      }),
+  );
+  useEffect(() => {
+    if (!isDesktopSetupPending) void adding.resumeSetup();
+  }, [adding, isDesktopSetupPending]);
+  return { adding, isAdding, isDesktopSetupPending };
+}

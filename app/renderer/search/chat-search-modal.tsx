@@ -1,0 +1,260 @@
+import { useQuery } from '@tanstack/react-query';
+import { Search, X } from 'lucide-react';
+import { type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
+import { AppModal, classNames, Icon, IconButton } from '../kit';
+import { cloudApi } from '../services/cloud/cloud-api';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { Project } from '../services/cloud/projects/project';
+import { setSearchTarget } from '../services/navigation/search-target';
+import { type FoundChat, foundItems, SHORTEST_QUERY } from './found-items';
+import {
+  ChatSearchProgress,
+  ChatSearchResultRow,
+  ProjectSearchResultRow,
+} from './search-result-rows';
+import { useChatSearch } from './use-chat-search';
+import { useRunningChats } from './use-running-chats';
+import './chat-search-modal.css';
+
+const LONGEST_QUERY = 256;
+
+interface ChatSearchProps {
+  onClose(): void;
+  onSelectConversation(conversation: Conversation): void;
+  onSelectProject(project: Project): void;
+  onNewConversation(): void;
+  /** Absent while there are no settings. */
+  onOpenSettings?(): void;
+}
+
+/** Opens the chat that was chosen last, if the user still wants it when it has been read. */
+function useChosenChat({ onSelectConversation, onClose }: ChatSearchProps) {
+  const [error, setError] = useState<string | null>(null);
+  const lastChoice = useRef(0);
+  const isReading = useRef(false);
+  const forget = () => {
+    lastChoice.current++;
+    isReading.current = false;
+    setError(null);
+  };
+  useEffect(() => () => void lastChoice.current++, []);
+
+  const choose = async ({ conversation, hit }: FoundChat) => {
+    if (isReading.current) return;
+    forget();
+    const choice = lastChoice.current;
+    isReading.current = true;
+    const read = hit ? cloudApi.getConversation(conversation.id) : Promise.resolve(conversation);
+    const chosen = await read.catch(() => null);
+    if (choice !== lastChoice.current) return;
+    isReading.current = false;
+    if (!chosen) return setError('This conversation is no longer available.');
+    setSearchTarget(chosen.id, hit?.match.message_id ?? null);
+    onSelectConversation(chosen);
+    onClose();
+  };
+  return { error, choose, forget };
+}
+
+interface HintInputs {
+  query: string;
+  isEmpty: boolean;
+  isLoading: boolean;
+  error: string | null;
+}
+
+/** What stands in place of the results. */
+export function searchHint({ query, isEmpty, isLoading, error }: HintInputs): string | null {
+  if (isLoading) return null;
+  if (!query) {
+    if (!isEmpty) return null;
+    return error
+      ? `Couldn't load recent chats — ${error}`
+      : 'No chats yet. Start a new conversation to see it here.';
+  }
+  if (error) return error;
+  if (query.length < SHORTEST_QUERY) return 'Type at least two characters to search.';
+  return isEmpty ? 'No results.' : null;
+}
+
+function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }) {
+  const { onClose, onSelectProject, onNewConversation, onOpenSettings } = props;
+  const [typed, setTyped] = useState('');
+  const [activeIndex, setActiveIndex] = useState(0);
+  const input = useRef<HTMLInputElement>(null);
+  const results = useRef<HTMLDivElement>(null);
+  const query = typed.trim();
+  const search = useChatSearch(typed);
+  const projectsQuery = useQuery({ queryKey: ['projects'], queryFn: cloudApi.listProjects });
+  const allProjects = projectsQuery.data ?? [];
+  const { projects, recent, titles, messages } = foundItems(
+    query,
+    search.hits,
+    search.recents,
+    allProjects,
+  );
+  const chats = [...recent, ...titles, ...messages];
+  const count = projects.length + chats.length;
+  const active = Math.min(activeIndex, count - 1);
+  const running = useRunningChats([...new Set(chats.map(({ conversation }) => conversation.id))]);
+  const chosen = useChosenChat(props);
+
+  const chooseProject = (project: Project) => {
+    chosen.forget();
+    onSelectProject(project);
+    onClose();
+  };
+  const chooseItem = (index: number) => {
+    const project = projects[index];
+    const chat = chats[index - projects.length];
+    if (project) chooseProject(project);
+    else if (chat) void chosen.choose(chat);
+  };
+
+  const followShortcut = (key: string): boolean => {
+    const chat = /^[1-9]$/.test(key) && chats.find(({ shortcut }) => shortcut === Number(key));
+    if (chat) void chosen.choose(chat);
+    else if (key.toLowerCase() === 'n') {
+      onClose();
+      onNewConversation();
+    } else if (key === ',' && onOpenSettings) {
+      onClose();
+      onOpenSettings();
+    } else return false;
+    return true;
+  };
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target } = event;
+    const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;
+    if (step && count > 0) {
+      event.preventDefault();
+      input.current?.focus({ preventScroll: true });
+      setActiveIndex((active + step + count) % count);
+    } else if (key === 'Enter' && !event.isComposing && active >= 0) {
+      const isHere = target === input.current || results.current?.contains(target as Node);
+      if (!isHere) return;
+      event.preventDefault();
+      chooseItem(active);
+    } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
+      event.preventDefault();
+    }
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    document.addEventListener('keydown', listener);
+    return () => document.removeEventListener('keydown', listener);
+  }, []);
+  useEffect(() => {
+    const row = results.current?.querySelectorAll('.chat-search-modal__result')[active];
+    row?.scrollIntoView({ block: 'nearest' });
+  }, [active]);
+
+  const rowOf = (index: number) => ({
+    isActive: index === active,
+    onPointerMove: () => setActiveIndex(index),
+    onFocus: () => setActiveIndex(index),
+    onClick: () => chooseItem(index),
+  });
+  const drawChats = (label: string, shown: FoundChat[], offset: number) =>
+    shown.length > 0 && (
+      <Section label={label}>
+        {shown.map((chat, index) => (
+          <ChatSearchResultRow
+            key={chat.key}
+            chat={chat}
+            query={query}
+            isRunning={running[chat.conversation.id] ?? false}
+            projectName={allProjects.find(({ id }) => id === chat.conversation.project_id)?.name}
+            {...rowOf(offset + index)}
+          />
+        ))}
+      </Section>
+    );
+
+  const error = chosen.error ?? search.error;
+  const isLoading = search.isLoading || (query.length >= SHORTEST_QUERY && projectsQuery.isLoading);
+  const hint = searchHint({ query, isEmpty: count === 0, isLoading, error });
+  const progress = query ? 'Searching chat content' : 'Loading recent chats';
+  return (
+    <>
+      <div className="chat-search-modal__field">
+        <Icon icon={Search} size={16} />
+        <input
+          ref={input}
+          id={fieldId}
+          type="text"
+          // biome-ignore lint/a11y/noAutofocus: whoever opens the search is about to type
+          autoFocus
+          maxLength={LONGEST_QUERY}
+          placeholder="Search projects and chats"
+          aria-label="Search projects and chats"
+          autoComplete="off"
+          spellCheck={false}
+          value={typed}
+          onChange={(event) => {
+            setTyped(event.target.value);
+            setActiveIndex(0);
+            chosen.forget();
+          }}
+        />
+        <IconButton icon={X} size={16} title="Close search" onClick={onClose} />
+      </div>
+      <div ref={results} className="chat-search-modal__results">
+        {projects.length > 0 && (
+          <Section label={`Projects (${projects.length})`}>
+            {projects.map((project, index) => (
+              <ProjectSearchResultRow
+                key={project.id}
+                project={project}
+                query={query}
+                {...rowOf(index)}
+              />
+            ))}
+          </Section>
+        )}
+        {drawChats('Recent chats', recent, 0)}
+        {drawChats(`Titles (${titles.length})`, titles, projects.length)}
+        {drawChats(`In chats (${messages.length})`, messages, projects.length + titles.length)}
+        {hint && (
+          <p
+            className={classNames('chat-search-modal__hint', hint === error && 'is-error')}
+            role="status"
+          >
+            {hint}
+          </p>
+        )}
+        {isLoading && recent.length === 0 && <ChatSearchProgress label={progress} />}
+      </div>
+    </>
+  );
+}
+
+function Section({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <section aria-label={label}>
+      <h2>{label}</h2>
+      {children}
+    </section>
+  );
+}
+
+export interface ChatSearchModalProps extends ChatSearchProps {
+  open: boolean;
+}
+
+/** Finds projects by their names, and chats by what is said in them. */
+export function ChatSearchModal({ open, ...search }: ChatSearchModalProps) {
+  const fieldId = useId();
+  return (
+    <AppModal
+      open={open}
+      size="lg"
+      className="chat-search-modal"
+      labelledBy={fieldId}
+      onClose={search.onClose}
+      closeOnOverlayClick
+    >
+      <ChatSearch {...search} fieldId={fieldId} />
+    </AppModal>
+  );
+}

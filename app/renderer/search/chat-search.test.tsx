@@ -1,0 +1,114 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { cloudApi } from '../services/cloud/cloud-api';
+import { getSearchTarget } from '../services/navigation/search-target';
+import { ChatSearchModal, searchHint } from './chat-search-modal';
+import { foundItems } from './found-items';
+import { highlightQueryMatches, highlightRanges } from './marked-text';
+
+const hit = (id: string, kind: 'title' | 'message', snippet?: string) => ({
+  conversation_id: id,
+  title: `Chat ${id}`,
+  project_id: 'p',
+  updated_at: '2026-01-01T10:00:00',
+  match: { kind, snippet, message_id: kind === 'message' ? `m-${id}` : null },
+});
+const shop = { id: 'p', name: 'Shop for Drafts', conversation_count: 1 } as never;
+const props = {
+  onClose: vi.fn(),
+  onSelectConversation: vi.fn(),
+  onSelectProject: vi.fn(),
+  onNewConversation: vi.fn(),
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  Element.prototype.scrollIntoView = () => {};
+  vi.spyOn(cloudApi, 'listProjects').mockResolvedValue([shop]);
+  vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
+  vi.spyOn(cloudApi, 'getConversation').mockImplementation(async (id) => ({ id }) as never);
+  vi.spyOn(cloudApi, 'listConversations').mockResolvedValue({
+    conversations: [],
+    total: 0,
+  } as never);
+  vi.spyOn(cloudApi, 'searchConversations').mockResolvedValue({
+    results: [hit('a', 'title'), hit('a', 'message', 'my draft'), hit('b', 'message', 'a draft')],
+  });
+});
+afterEach(cleanup);
+
+const textsAt = (text: string, ranges: { start: number; end: number }[]) =>
+  ranges.map(({ start, end }) => text.slice(start, end));
+
+it('marks what was found, whatever its letters are made of', () => {
+  expect(textsAt('Draft, drafts (İ)', highlightQueryMatches('Draft, drafts (İ)', 'draft'))).toEqual(
+    ['Draft', 'draft'],
+  );
+  const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'';
+  const line = `a ${signs} c`;
+  expect(textsAt(line, highlightQueryMatches(line, signs.toUpperCase()))).toEqual([signs]);
+  const text = '👩🏽 draft here';
+  const places = [
+    { start: 5, end: 99 },
+    { start: 3, end: 6 },
+    { start: 9, end: 2 },
+  ];
+  expect(textsAt(text, highlightRanges(text, places))).toEqual(['draft here']);
+});
+
+it('gives each chat one shortcut, however often it was found', () => {
+  const { titles, messages } = foundItems(
+    'draft',
+    [hit('a', 'message'), hit('b', 'title'), hit('a', 'title')],
+    [],
+    [],
+  );
+  expect(
+    [...titles, ...messages].map(({ conversation, shortcut }) => [conversation.id, shortcut]),
+  ).toEqual([
+    ['b', 1],
+    ['a', 2],
+    ['a', 2],
+  ]);
+});
+
+it.each([
+  [{ query: '', isEmpty: true }, /^No chats yet/],
+  [{ query: '', isEmpty: true, error: 'Away.' }, /^Couldn't load recent chats — Away/],
+  [{ query: 'a', isEmpty: true }, /at least two/],
+  [{ query: 'ab', isEmpty: true }, /^No results/],
+  [{ query: 'ab', isEmpty: true, isLoading: true }, null],
+  [{ query: 'ab', isEmpty: false }, null],
+])('says for %o what there is to say', (state, hint) => {
+  const text = searchHint({ isLoading: false, error: null, ...state });
+  if (hint) expect(text).toMatch(hint);
+  else expect(text).toBeNull();
+});
+
+it('lands on the message that was found, by keyboard alone', async () => {
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <ChatSearchModal open {...props} />
+    </QueryClientProvider>,
+  );
+  const field = await screen.findByLabelText('Search projects and chats');
+  fireEvent.change(field, { target: { value: ' draft' } });
+  await screen.findByText('In chats (2)');
+  expect(screen.getByRole('button', { name: 'Open project Shop for Drafts' }).dataset.active).toBe(
+    'true',
+  );
+  fireEvent.keyDown(field, { key: 'ArrowUp' });
+  fireEvent.keyDown(field, { key: 'Enter' });
+  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }));
+  expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
+  expect(props.onClose).toHaveBeenCalled();
+
+  // A choice that is still being read is dropped for another query.
+  vi.mocked(cloudApi.getConversation).mockReturnValueOnce(new Promise(() => {}));
+  fireEvent.keyDown(field, { key: '1', ctrlKey: true });
+  fireEvent.change(field, { target: { value: 'draft' } });
+  fireEvent.keyDown(field, { key: '2', ctrlKey: true });
+  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(2));
+  expect(getSearchTarget()).toMatchObject({ conversationId: 'b' });
+});

@@ -1,0 +1,151 @@
+import { Folder, LoaderCircle } from 'lucide-react';
+import type { HTMLAttributes, ReactNode } from 'react';
+import { BusyRing } from '../identity/busy-ring';
+import { chatStatusIcon } from '../identity/chat-status-icon';
+import { parseServiceTimestamp } from '../identity/short-age';
+import { Icon, Skeleton } from '../kit';
+import type { Project } from '../services/cloud/projects/project';
+import type { FoundChat } from './found-items';
+import { highlightQueryMatches, highlightRanges, MarkedText } from './marked-text';
+
+const DAY_MS = 86_400_000;
+const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const wholeTime = new Intl.DateTimeFormat(undefined, {
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+
+export function formatSearchResultTime(time: number, now = Date.now()): string {
+  const isOn = (day: number) => new Date(time).toDateString() === new Date(day).toDateString();
+  if (isOn(now)) return `Today, ${clock.format(time)}`;
+  return isOn(now - DAY_MS) ? `Yesterday, ${clock.format(time)}` : wholeTime.format(time);
+}
+
+interface ResultProps extends HTMLAttributes<HTMLButtonElement> {
+  isActive: boolean;
+  icon: ReactNode;
+  shortcut?: number | null;
+}
+
+function Result({ isActive, icon, shortcut, children, ...attributes }: ResultProps) {
+  return (
+    <button
+      type="button"
+      className="chat-search-modal__result"
+      data-active={isActive}
+      {...attributes}
+    >
+      {icon}
+      {children}
+      <kbd>{shortcut && `⌘${shortcut}`}</kbd>
+    </button>
+  );
+}
+
+type RowAttributes = Omit<ResultProps, 'icon' | 'shortcut'>;
+
+export function ProjectSearchResultRow({
+  project,
+  query,
+  ...row
+}: RowAttributes & { project: Project; query: string }) {
+  const { name, conversation_count: count } = project;
+  return (
+    <Result aria-label={`Open project ${name}`} icon={<Icon icon={Folder} size={16} />} {...row}>
+      <span className="chat-search-modal__text">
+        <b>
+          <MarkedText text={name} ranges={highlightQueryMatches(name, query)} />
+        </b>
+        {typeof count === 'number' && (
+          <span>
+            {count} {count === 1 ? 'chat' : 'chats'}
+          </span>
+        )}
+      </span>
+    </Result>
+  );
+}
+
+function StatusIcon({ chat, isRunning }: { chat: FoundChat; isRunning: boolean }) {
+  const { icon, label, tone } = chatStatusIcon(chat.conversation, isRunning);
+  return (
+    <span className="chat-search-modal__status" data-tone={tone} role="img" aria-label={label}>
+      {isRunning && <BusyRing size={16} />}
+      {/* The title is still being made. */}
+      {!isRunning && !chat.conversation.title && (
+        <Icon icon={LoaderCircle} size={16} className="is-spinning" />
+      )}
+      {!isRunning && chat.conversation.title && icon && <Icon icon={icon} size={16} />}
+    </span>
+  );
+}
+
+function Snippet({ hit, query }: { hit: NonNullable<FoundChat['hit']>; query: string }) {
+  const { snippet, highlights } = hit.match;
+  if (!snippet) return null;
+  const ranges = highlights?.length
+    ? highlightRanges(snippet, highlights)
+    : highlightQueryMatches(snippet, query);
+  return (
+    <span>
+      <MarkedText text={snippet} ranges={ranges} />
+    </span>
+  );
+}
+
+export function ChatSearchResultRow({
+  chat,
+  query,
+  isRunning,
+  projectName,
+  ...row
+}: RowAttributes & {
+  chat: FoundChat;
+  query: string;
+  isRunning: boolean;
+  projectName: string | undefined;
+}) {
+  const { conversation, hit } = chat;
+  const title = conversation.title || 'Generating title';
+  const { last_message_at, updated_at } = conversation;
+  const time = parseServiceTimestamp((last_message_at as string | undefined) ?? updated_at);
+  return (
+    <Result
+      icon={<StatusIcon chat={chat} isRunning={isRunning} />}
+      shortcut={chat.shortcut}
+      {...row}
+    >
+      <span className="chat-search-modal__text">
+        <b>
+          <MarkedText text={title} ranges={highlightQueryMatches(title, query)} />
+        </b>
+        {hit?.match.kind === 'message' && <Snippet hit={hit} query={query} />}
+        {time !== null && (
+          <time dateTime={new Date(time).toISOString()}>
+            Updated {formatSearchResultTime(time)}
+          </time>
+        )}
+      </span>
+      {projectName && (
+        <span className="chat-search-modal__project" title={projectName}>
+          <Icon icon={Folder} size={14} />
+          <span>{projectName}</span>
+        </span>
+      )}
+    </Result>
+  );
+}
+
+export function ChatSearchProgress({ label }: { label: string }) {
+  return (
+    <div role="status" aria-label={label} className="chat-search-modal__progress">
+      <span className="visually-hidden">{label}…</span>
+      {[0, 1, 2].map((row) => (
+        <Skeleton key={row} />
+      ))}
+    </div>
+  );
+}

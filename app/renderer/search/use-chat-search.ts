@@ -1,0 +1,47 @@
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { cloudApi } from '../services/cloud/cloud-api';
+import { isSubagentConversation } from '../services/cloud/conversations/conversation';
+import { SHORTEST_QUERY } from './found-items';
+
+const TYPING_MS = 120;
+const MOST_RECENT = 20;
+/** Another look asks again. */
+const FRESH = { retry: false, gcTime: 0, staleTime: 0 };
+
+/** The query once nobody has typed for a moment. */
+function useTypedQuery(query: string): string {
+  const [settled, setSettled] = useState(query);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(query), TYPING_MS);
+    return () => clearTimeout(timer);
+  }, [query]);
+  return settled;
+}
+
+/** The chats that say what is sought, or the newest ones while nothing is. */
+export function useChatSearch(typed: string) {
+  const query = typed.normalize('NFKC').trim();
+  const settled = useTypedQuery(query);
+  const isLongEnough = query.length >= SHORTEST_QUERY;
+  const hits = useQuery({
+    ...FRESH,
+    queryKey: ['chat-search', settled],
+    queryFn: ({ signal }) => cloudApi.searchConversations({ query: settled }, signal),
+    enabled: isLongEnough && settled === query,
+  });
+  const recents = useQuery({
+    ...FRESH,
+    queryKey: ['recent-chats'],
+    queryFn: () => cloudApi.listConversations({ limit: MOST_RECENT }),
+    enabled: query === '',
+  });
+  const active = query ? hits : recents;
+  const isFound = isLongEnough && settled === query;
+  return {
+    hits: (isFound && hits.data?.results) || [],
+    recents: recents.data?.conversations.filter((chat) => !isSubagentConversation(chat)) ?? [],
+    isLoading: active.isFetching || (isLongEnough && settled !== query),
+    error: active.error && (active.error.message || 'Conversation search is unavailable.'),
+  };
+}

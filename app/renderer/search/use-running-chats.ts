@@ -1,0 +1,33 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { cloudApi } from '../services/cloud/cloud-api';
+import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
+
+type Running = Readonly<Record<string, boolean>>;
+
+const KEY = 'running-chats';
+
+/** Which of these chats are at work, asked once and then told of. */
+export function useRunningChats(ids: readonly string[]): Running {
+  const client = useQueryClient();
+  useEffect(() => {
+    const note = ({ conversationId, running }: { conversationId: string; running: boolean }) =>
+      client.setQueriesData<Running>({ queryKey: [KEY] }, (known) => ({
+        ...known,
+        [conversationId]: running,
+      }));
+    userRealtimeChannel.on('conversationActivityChanged', note);
+    return () => void userRealtimeChannel.off('conversationActivityChanged', note);
+  }, [client]);
+  const { data } = useQuery({
+    queryKey: [KEY, ...ids],
+    queryFn: async (): Promise<Running> => {
+      const statuses = await cloudApi.getActorStatuses([...ids]);
+      return Object.fromEntries(Object.entries(statuses).map(([id, { running }]) => [id, running]));
+    },
+    enabled: ids.length > 0,
+    retry: false,
+    gcTime: 0,
+  });
+  return data ?? {};
+}
