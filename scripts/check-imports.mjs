@@ -67,7 +67,7 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
   ],
   // Joins engine, transcript and composer; neither of them knows it.
-  'app/renderer/conversation/page': [
+  'app/renderer/chat': [
     ...SCREEN,
     'app/renderer/account',
     'app/renderer/changes',

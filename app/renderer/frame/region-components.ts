@@ -1,5 +1,5 @@
+import { ChatPage } from '../chat/chat-page';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
-import { ChatPage } from '../conversation/page/chat-page';
 import { PermissionPromptOverlay } from '../conversation/permissions/permission-prompt-overlay';
 import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
 import type { Regions } from '../regions';

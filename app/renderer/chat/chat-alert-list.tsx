@@ -1,0 +1,42 @@
+import { useState } from 'react';
+import { ErrorBanner } from '../kit';
+import { ModelChangeNotice } from '../transcript/messages/transcript-notice';
+import type { ChatAlert } from './chat-alerts';
+import './chat-alert-list.css';
+
+function ChatAlertItem({ alert }: { alert: ChatAlert }) {
+  const [isDismissed, setDismissed] = useState(false);
+  const { tone } = alert;
+  if (isDismissed) return null;
+  if (alert.id === 'model-change') {
+    const { modelLabel = alert.message, provider } = alert;
+    return <ModelChangeNotice label={modelLabel} provider={provider} />;
+  }
+  const dismiss = () => {
+    setDismissed(true);
+    alert.onDismiss?.();
+  };
+  return (
+    <ErrorBanner
+      title={alert.message}
+      tone={tone}
+      alertId={alert.id}
+      action={alert.action}
+      secondaryAction={alert.secondaryAction}
+      loading={alert.loading ?? tone !== 'error'}
+      onDismiss={alert.dismissible === false ? undefined : dismiss}
+    />
+  );
+}
+
+/** Hangs on the composer. What changes its words shows again, also when it was dismissed. */
+export function ChatAlertList({ alerts }: { alerts: readonly ChatAlert[] }) {
+  if (alerts.length === 0) return null;
+  return (
+    <div className="u-chat-alert">
+      {alerts.map((alert) => (
+        <ChatAlertItem key={JSON.stringify([alert.id, alert.tone, alert.message])} alert={alert} />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
+import { type AlertSources, buildChatAlerts } from './chat-alerts';
+
+const NOTHING: AlertSources = {
+  conversationError: null,
+  onDismissConversationError: () => {},
+  controlPhase: undefined,
+  runtimeStatus: null,
+  stopProgress: null,
+  gitNotice: null,
+  worktreeRepair: null,
+  modelChange: null,
+  failedAttachments: [],
+  partialAttachments: [],
+  onRetryAttachment: () => {},
+  codingAgentError: null,
+};
+
+const file = (name: string, _file?: File) => ({
+  attachment: { _localId: name, filename: name, _file } as ComposerAttachment,
+  message: 'Lost.',
+});
+
+it('says nothing where nothing is wrong, and everything in its order', () => {
+  expect(buildChatAlerts(NOTHING)).toEqual([]);
+  const alerts = buildChatAlerts({
+    ...NOTHING,
+    conversationError: 'Away',
+    controlPhase: 'blocked',
+    runtimeStatus: { message: 'Starting', tone: 'info' },
+    stopProgress: { id: 'stop-progress', message: 'Stopping', tone: 'info' },
+    modelChange: { label: 'Own', provider: 'openai' },
+    failedAttachments: [file('a.txt')],
+    partialAttachments: [file('b.txt')],
+    codingAgentError: 'No agent',
+  });
+  expect(alerts.map(({ id }) => id)).toEqual([
+    'conversation-error',
+    'lane-blocked',
+    'runtime-status',
+    'stop-progress',
+    'model-change',
+    'attachment-error',
+    'attachment-warning',
+    'coding-agent-error',
+  ]);
+});
+
+it('tries again only those files that the window still holds', () => {
+  const retried: string[] = [];
+  const [alert] = buildChatAlerts({
+    ...NOTHING,
+    failedAttachments: [file('a.txt'), file('b.txt', new File([], 'b.txt'))],
+    onRetryAttachment: (id) => retried.push(id),
+  });
+  expect(alert?.message).toBe('a.txt — Lost. b.txt — Lost.');
+  alert?.action?.onClick();
+  expect(retried).toEqual(['b.txt']);
+});

@@ -1,0 +1,129 @@
+import type { WorktreeRepairAction } from '../changes/git-bar/use-git-context-bar';
+import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
+import type { BannerAction } from '../kit';
+import type { ActorControl } from '../services/cloud/actors/actor-records';
+
+export interface ChatAlert {
+  id:
+    | 'conversation-error'
+    | 'lane-blocked'
+    | 'git-action'
+    | 'worktree-missing'
+    | 'runtime-status'
+    | 'stop-progress'
+    | 'model-change'
+    | 'attachment-error'
+    | 'attachment-warning'
+    | 'coding-agent-error';
+  message: string;
+  tone: 'error' | 'warning' | 'info';
+  action?: BannerAction;
+  secondaryAction?: BannerAction;
+  /** All alerts can be dismissed but those that say no. */
+  dismissible?: boolean;
+  /** By default everything but an error is waiting for something. */
+  loading?: boolean;
+  provider?: string;
+  modelLabel?: string;
+  onDismiss?(): void;
+}
+
+/** A file that did not get through as a whole, with what the user can do about it. */
+export interface AttachmentTrouble {
+  attachment: ComposerAttachment;
+  message: string;
+}
+
+export interface AlertSources {
+  conversationError: string | null;
+  onDismissConversationError(): void;
+  controlPhase: ActorControl['phase'] | undefined;
+  /** What has gone wrong with the chat's checkout. */
+  gitNotice: string | null;
+  worktreeRepair: WorktreeRepairAction | null;
+  runtimeStatus: Omit<ChatAlert, 'id'> | null;
+  stopProgress: ChatAlert | null;
+  modelChange: { label: string; provider: string } | null;
+  failedAttachments: readonly AttachmentTrouble[];
+  partialAttachments: readonly AttachmentTrouble[];
+  onRetryAttachment(localId: string): void;
+  codingAgentError: string | null;
+}
+
+const joined = (troubles: readonly AttachmentTrouble[], separator: string) =>
+  troubles
+    .map(({ attachment, message }) => `${attachment.filename}${separator}${message}`)
+    .join(' ');
+
+function attachmentError({ failedAttachments, onRetryAttachment }: AlertSources): ChatAlert | null {
+  if (failedAttachments.length === 0) return null;
+  const retryable = failedAttachments.filter(({ attachment }) => attachment._file);
+  const retry = () => {
+    for (const { attachment } of retryable) onRetryAttachment(attachment._localId);
+  };
+  return {
+    id: 'attachment-error',
+    message: joined(failedAttachments, ' — '),
+    tone: 'error',
+    ...(retryable.length > 0 && { action: { label: 'Retry', onClick: retry } }),
+  };
+}
+
+/** What is said above the composer, in its order. */
+export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
+  const { conversationError, runtimeStatus, modelChange, partialAttachments } = sources;
+  const alerts: (ChatAlert | null)[] = [
+    conversationError === null
+      ? null
+      : {
+          id: 'conversation-error',
+          message: conversationError,
+          tone: 'error',
+          onDismiss: sources.onDismissConversationError,
+        },
+    sources.controlPhase === 'blocked'
+      ? {
+          id: 'lane-blocked',
+          message:
+            'This chat paused after a connection problem. Vostrel is checking whether it can safely continue.',
+          tone: 'error',
+          dismissible: false,
+        }
+      : null,
+    sources.gitNotice === null
+      ? null
+      : { id: 'git-action', message: sources.gitNotice, tone: 'error' },
+    sources.worktreeRepair && {
+      id: 'worktree-missing',
+      message: 'This chat’s worktree is missing.',
+      tone: 'error',
+      action: { label: 'Repair worktree', ...sources.worktreeRepair },
+      dismissible: false,
+    },
+    runtimeStatus && { ...runtimeStatus, id: 'runtime-status' },
+    sources.stopProgress,
+    modelChange && {
+      id: 'model-change',
+      message: `Model changed to ${modelChange.label}`,
+      tone: 'info',
+      modelLabel: modelChange.label,
+      provider: modelChange.provider,
+      dismissible: false,
+      loading: false,
+    },
+    attachmentError(sources),
+    partialAttachments.length === 0
+      ? null
+      : {
+          id: 'attachment-warning',
+          message: joined(partialAttachments, ' — Partly processed: '),
+          tone: 'warning',
+          dismissible: false,
+          loading: false,
+        },
+    sources.codingAgentError === null
+      ? null
+      : { id: 'coding-agent-error', message: sources.codingAgentError, tone: 'error' },
+  ];
+  return alerts.filter((alert) => alert !== null);
+}

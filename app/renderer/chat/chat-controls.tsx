@@ -1,0 +1,175 @@
+import { type Ref, useEffect } from 'react';
+import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
+import { attachmentProcessingNotice } from '../composer/attachments/attachment-processing-notice';
+import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
+import { isUnsupportedFileType } from '../composer/attachments/unsupported-file-type';
+import { ChatInput } from '../composer/chat-input';
+import { ComposerFooter } from '../composer/composer-footer';
+import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
+import { NextActionPills } from '../composer/models/next-action-pills';
+import { ComposerTray } from '../composer/trays/composer-tray';
+import { PermissionPromptCard } from '../conversation/permissions/permission-prompt-card';
+import type { ChatPageProps } from '../regions';
+import { isSubagentConversation } from '../services/cloud/conversations/conversation';
+import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
+import { ChatAlertList } from './chat-alert-list';
+import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
+import { nextActionsReason } from './composer-gate';
+import type { useChatInput } from './use-chat-input';
+import type { ChatSession } from './use-chat-session';
+import type { useComposerGate } from './use-composer-gate';
+import { suggestedNextActions } from './visible-rows';
+
+interface ChatControlsProps extends ReturnType<typeof useComposerGate> {
+  ref: Ref<HTMLDivElement>;
+  page: ChatPageProps;
+  session: ChatSession;
+  composing: ReturnType<typeof useChatInput>;
+}
+
+const troubleOf = (attachment: ComposerAttachment): AttachmentTrouble => ({
+  attachment,
+  message: attachmentProcessingNotice(attachment)?.message ?? '',
+});
+
+/** Where the chat works, under the prompt, and what is wrong with its checkout. */
+function useGitBar({ page, session }: ChatControlsProps) {
+  const { thread, runtime } = session;
+  const { projectSurface: surface, conversationId, isProjectFetching } = page;
+  const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;
+  const isLoaded = conversationId === null || conversation !== null;
+  const isUnresolved = surface.status === 'unresolved';
+  const isProjectResolving =
+    surface.hasProjectSurface && (isUnresolved || surface.status === 'loading');
+  return useGitContextBar({
+    conversation,
+    projectPath: (isLoaded || isProjectResolving ? surface.projectPath : null) ?? null,
+    remoteConversationId: surface.remoteConversationId ?? null,
+    runtimeHandoff: runtime.runtimeHandoff,
+    isProjectResolving,
+    onProjectRetry:
+      isUnresolved && !isProjectFetching && isLoaded ? page.retryProjectLoad : undefined,
+    areGitActionsDisabled: !surface.canUseProjectSurfaceActions || !isLoaded,
+    isAgentBusy: thread.isActorBusy,
+    onConversationUpdated(updated) {
+      thread.setConversation(updated);
+      page.onConversationUpdated();
+    },
+    onMessagesChanged: runtime.reloadRuntimeContext,
+  });
+}
+
+function alertsOf(
+  { session, composer, gate, stopNotice, composing }: ChatControlsProps,
+  gitBar: ReturnType<typeof useGitBar>,
+) {
+  const { thread, ui, parts, latestModelChange } = session;
+  const { setUIState, setDismissedError } = ui;
+  const { attachments } = parts.attachments;
+  return buildChatAlerts({
+    conversationError: composer.visibleError,
+    onDismissConversationError() {
+      if (ui.uiState.error) setUIState({ error: null });
+      else setDismissedError(thread.error);
+    },
+    controlPhase: thread.actorControl?.phase,
+    gitNotice: gitBar.notice,
+    worktreeRepair: gitBar.worktreeRepair,
+    runtimeStatus: gate.notice,
+    stopProgress: stopNotice,
+    modelChange: composer.showChatLanding ? latestModelChange : null,
+    failedAttachments: attachments
+      .filter(
+        ({ status, processingStatus, error }) =>
+          status === 'error' && !isUnsupportedFileType({ status: processingStatus, error }),
+      )
+      .map(troubleOf),
+    partialAttachments: attachments
+      .filter(
+        ({ status, processingStatus }) => status === 'ready' && processingStatus === 'partial',
+      )
+      .map(troubleOf),
+    onRetryAttachment: (localId) => void composing.handleRetryAttachment(localId),
+    codingAgentError: parts.agent.codingAgentError,
+  });
+}
+
+/** The composer comes back in the place of an answered question, and with it whoever was there. */
+function useFocusAfterQuestion(isAsked: boolean, focusComposer: () => void): void {
+  useEffect(() => {
+    if (!isAsked) return;
+    return () => {
+      if (document.activeElement === document.body) focusComposer();
+    };
+  }, [isAsked, focusComposer]);
+}
+
+/** What stands under the transcript: all that concerns the next prompt. */
+export function ChatControls(props: ChatControlsProps) {
+  const { page, session, composer, access, runtime, composing } = props;
+  const { thread, chat, history, parts } = session;
+  const { conversation, plan, actorControl } = thread;
+  const gitBar = useGitBar(props);
+  const question = chat.pendingPermissionPrompt;
+  useFocusAfterQuestion(question !== null, composing.focusComposer);
+  const isReadOnly = conversation !== null && isSubagentConversation(conversation);
+  const isStoppable = thread.stoppableCommandId !== null;
+  const fillIn = (prompt: string) => {
+    parts.draft.setDraftForCurrentScope(prompt);
+    composing.focusComposer();
+  };
+  return (
+    <div ref={props.ref} className="chat-controls">
+      <SearchHistoryBar history={history} />
+      <ChatAlertList key={`alerts ${conversation?.id}`} alerts={alertsOf(props, gitBar)} />
+      <NextActionPills
+        key={`actions ${conversation?.id}`}
+        actions={suggestedNextActions(session.rows)}
+        open={!isReadOnly && !question && !isStoppable}
+        disabled={access.sendBlocked || isStoppable}
+        disabledReason={nextActionsReason({ access, runtime }) ?? undefined}
+        onSelect={chat.handleNextAction}
+      />
+      <ComposerTray
+        queuedMessages={thread.queuedMessages}
+        plan={plan}
+        chatSessionKey={page.chatSessionKey}
+        planProvenance={plan ? thread.planProvenance.get(plan.revisionKey) : undefined}
+        isTurnRunning={actorControl?.phase === 'running' || actorControl?.phase === 'stopping'}
+        isSteerReady={chat.isActiveTurnReadyToSteer}
+        activeSteerTargetId={actorControl?.active_command_id ?? null}
+        resolveAuthor={thread.isSharedChat ? thread.resolveQueuedAuthor : undefined}
+        attachmentPreview={parts.files}
+        onSteerQueuedMessage={chat.handleQueuedSteer}
+        onDeleteQueuedMessage={(message) => void chat.handleQueuedDelete(message)}
+      />
+      {question ? (
+        <>
+          <PermissionPromptCard
+            prompt={question}
+            selectedChoiceId={chat.selectedPermissionChoiceId}
+            onSelect={(choice) => void chat.handlePermissionChoice(choice)}
+            onDeny={() => void chat.handlePermissionDeny()}
+          />
+          {!isReadOnly && (
+            <ComposerFooter
+              contextUsage={composing.input.contextUsage}
+              draft={composing.input.initialDraft ?? ''}
+            >
+              {gitBar.bar}
+            </ComposerFooter>
+          )}
+        </>
+      ) : (
+        !isReadOnly && <ChatInput {...composing.input} footer={gitBar.bar} />
+      )}
+      {composer.showChatLanding && !question && !isReadOnly && (
+        <SuggestedPrompts
+          mode={page.activeProject?.project_origin}
+          disabled={access.composerDisabled}
+          onSelect={fillIn}
+        />
+      )}
+    </div>
+  );
+}

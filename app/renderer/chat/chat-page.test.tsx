@@ -1,0 +1,158 @@
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../bridge/fake-bridge';
+import { authChannels } from '../../shared/channels/auth';
+import { backendChannels } from '../../shared/channels/backend';
+import { sessionChannels } from '../../shared/channels/session';
+import type { PermissionSnapshot } from '../../shared/permission-prompt';
+import { UserPreferencesScope } from '../account/preferences/user-preferences';
+import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
+import { projection, record } from '../conversation/actor/actor-records-fixture';
+import type { ChatPageProps } from '../regions';
+import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
+import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
+import { reply, stubService } from '../services/cloud/service-fixture';
+import { PlatformProvider } from '../services/platform/platform-provider';
+import { AuthProvider } from '../services/session/auth-provider';
+import { snapshotOf } from '../services/session/session-fixture';
+import { createSnapshotStore } from '../services/snapshot-store';
+import { ChatPage } from './chat-page';
+
+// The plain field takes the text as long as the editor is not there.
+vi.mock('../composer/editor/rich-prompt-editor', () => new Promise(() => {}));
+
+const model = { provider: 'openrouter', model_id: 'own' } as const;
+const NO_PROVIDERS: ProviderAvailability = {
+  anthropic: false,
+  openai: false,
+  google: false,
+  default_model_selection: model,
+  model_catalog: [],
+};
+
+const CONVERSATION = { id: 'c1', title: null, project_id: null, status: 'active' };
+
+/** The window of a user whose computer can work, at a service that offers only what the test answers. */
+function openWindow(answer: Parameters<typeof stubService>[0]) {
+  const service = stubService((request) =>
+    request.path === '/auth/me/preferences'
+      ? { preferences: {}, is_persisted: false }
+      : answer(request) || reply({}, 404),
+  );
+  const { bridge } = service;
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(sessionChannels.getId, () => ({ success: true as const, sessionId: 'runtime' }));
+  bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
+  return service;
+}
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const drawn = (props: Partial<ChatPageProps>) => (
+  <AuthProvider>
+    <AccountQueryClientProvider accountId="ada">
+      <UserPreferencesScope>
+        <PlatformProvider>
+          <GitContextRefreshProvider
+            {...{ conversation: null, projectPath: null, remoteConversationId: null }}
+            onConversationUpdated={() => {}}
+          >
+            <ChatPage
+              {...({
+                chatSessionKey: 'page',
+                activeProject: null,
+                projectSurface: {},
+                availableProviders: NO_PROVIDERS,
+                latestUserTurnChannel: createSnapshotStore(null),
+                findViewportChannel: createSnapshotStore(null),
+                chatReachChannel: createSnapshotStore(null),
+                fileViewer: {},
+                onBusyChange: () => {},
+                onConversationUpdated: () => {},
+                ...props,
+              } as ChatPageProps)}
+            />
+          </GitContextRefreshProvider>
+        </PlatformProvider>
+      </UserPreferencesScope>
+    </AccountQueryClientProvider>
+  </AuthProvider>
+);
+
+it('keeps a prompt that comes early for the model that it is meant for', async () => {
+  const { sent } = openWindow(({ path }) => (path === '/chat/conversations' ? {} : null));
+  const made = () => sent.find(({ path }) => path === '/chat/conversations')?.body;
+
+  const page = render(drawn({ conversationId: null, providersLoaded: false }));
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
+  await waitFor(() => expect(screen.queryByText(/Getting Vostrel ready/)).toBeNull());
+  await userEvent.type(field, 'Hello{Enter}');
+  await waitFor(() => expect(field.value).toBe(''));
+  expect(made()).toBeUndefined();
+
+  const entry = { model_selection: model, model_id: 'own', label: 'Own', provider: 'openrouter' };
+  const availableProviders = { ...NO_PROVIDERS, openrouter: true, model_catalog: [entry] };
+  page.rerender(drawn({ conversationId: null, providersLoaded: true, availableProviders }));
+  await waitFor(() => expect(made()).toMatchObject({ model_selection: model }));
+});
+
+it('lets go of the word that a chat could not be loaded', async () => {
+  openWindow(({ path }) =>
+    path.includes('/projection')
+      ? reply({ detail: 'Out of order' }, 500)
+      : path === '/chat/conversations/c1' && CONVERSATION,
+  );
+  render(drawn({ conversationId: 'c1' }));
+  await screen.findByText('Out of order');
+  await userEvent.click(screen.getByRole('button', { name: /dismiss/i }));
+  await waitFor(() => expect(screen.queryByText('Out of order')).toBeNull());
+});
+
+it('keeps the text of a new chat that could not be made', async () => {
+  openWindow(({ path }) =>
+    path === '/chat/conversations' ? reply({ detail: 'Away' }, 503) : null,
+  );
+  render(drawn({ conversationId: null, providersLoaded: true }));
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
+  await waitFor(() => expect(screen.queryByText(/Getting Vostrel ready/)).toBeNull());
+  await userEvent.clear(field);
+  await userEvent.type(field, 'Hello{Enter}');
+  await screen.findByText(/Your message is saved/);
+  expect(field.value).toBe('Hello');
+});
+
+it('gives the composer back to whoever has answered an agent’s question', async () => {
+  const { bridge } = openWindow(({ path }) =>
+    path.includes('/projection')
+      ? projection(1, [])
+      : path === '/chat/conversations/c1' && CONVERSATION,
+  );
+  const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
+  const prompt = { requestId: 'q', correlationId: 'q', command: 'ls', choices: [choice] };
+  bridge.answer(
+    backendChannels.getPermissionSnapshot,
+    () => ({ revision: 1, prompts: [prompt] }) as unknown as PermissionSnapshot,
+  );
+  bridge.answer(backendChannels.respondToPermission, () => ({ success: true as const }));
+  render(drawn({ conversationId: 'c1' }));
+  await userEvent.click(await screen.findByRole('button', { name: 'Allow once' }));
+  const field = await screen.findByRole('textbox');
+  await waitFor(() => expect(document.activeElement).toBe(field));
+});
+
+it('reads the files on another desktop anew when a chat with finished turns is opened', async () => {
+  openWindow(({ path }) =>
+    path.includes('/projection')
+      ? projection(1, [record('a', { state: 'processed' })])
+      : path === '/chat/conversations/c1' &&
+        // The turns are there before it.
+        new Promise((resolve) => setTimeout(resolve, 100, CONVERSATION)),
+  );
+  const projectSurface = { remoteConversationId: 'c1' } as ChatPageProps['projectSurface'];
+  const fileViewer = { refreshProjectFiles: vi.fn() } as unknown as ChatPageProps['fileViewer'];
+  render(drawn({ conversationId: 'c1', projectSurface, fileViewer }));
+  await waitFor(() => expect(fileViewer.refreshProjectFiles).toHaveBeenCalledOnce());
+});

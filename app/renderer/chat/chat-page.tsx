@@ -1,0 +1,173 @@
+import { type ReactNode, useCallback, useEffect, useRef } from 'react';
+import { ChatLanding } from '../composer/landing/chat-landing';
+import { NoProviderNotice } from '../composer/landing/no-provider-notice';
+import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
+import { PullRequestLinkProvider } from '../conversation/pull-requests/pull-request-links';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import { classNames } from '../kit';
+import type { ChatPageProps } from '../regions';
+import { isSubagentConversation } from '../services/cloud/conversations/conversation';
+import { resolveCloudPreviewLink } from '../services/links/cloud-preview-links';
+import { CloudPreviewLinkProvider } from '../services/links/use-cloud-preview-links';
+import { usePlatform } from '../services/platform/platform-provider';
+import { useAuth } from '../services/session/auth-provider';
+import { ChatMessageRow } from '../transcript/messages/chat-message-row';
+import { TranscriptActionsProvider } from '../transcript/messages/transcript-actions';
+import { ChatControls } from './chat-controls';
+import { ChatTranscript } from './chat-transcript';
+import { isAwaitingMessages } from './turn-progress';
+import { isActiveTurnRow, precedingPrompt } from './turn-rows';
+import { useChatInput } from './use-chat-input';
+import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
+import { useChatReach } from './use-chat-reach';
+import { type ChatSession, useChatSession } from './use-chat-session';
+import { useComposerGate } from './use-composer-gate';
+import { useRowActions } from './use-row-actions';
+import './chat-page.css';
+
+type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
+
+/** Where the links of a conversation lead. */
+function ChatLinks({
+  thread,
+  page: { conversationId, activeProject },
+  children,
+}: Pick<ChatSession, 'thread'> & { page: ChatPageProps; children: ReactNode }) {
+  const { openExternal } = usePlatform();
+  const openPreview = useCallback(
+    (link: string) => {
+      const preview = resolveCloudPreviewLink(conversationId, link);
+      if (preview) openExternal(preview.url);
+    },
+    [conversationId, openExternal],
+  );
+  return (
+    <CloudPreviewLinkProvider conversationId={conversationId} openPreview={openPreview}>
+      <PullRequestLinkProvider
+        conversation={thread.conversation}
+        project={activeProject}
+        onOpen={openExternal}
+      >
+        {children}
+      </PullRequestLinkProvider>
+    </CloudPreviewLinkProvider>
+  );
+}
+
+function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
+  const { conversationId, findViewportChannel } = page;
+  const session = useChatSession(viewer, page);
+  const { thread, shownRows: rows, viewport, parts } = session;
+  const situation = useComposerGate(session);
+  const { access, composer } = situation;
+  const composing = useChatInput({ ...situation, viewerId: viewer.id, session, page });
+  const actions = useRowActions(session, page, composing.focusComposer);
+  const block = useRef<HTMLElement>(null);
+  const controls = useRef<HTMLDivElement>(null);
+  useChatOverlayOffsets(controls, block);
+
+  const { findViewport } = viewport;
+  useEffect(() => {
+    findViewportChannel.publish(findViewport);
+    return () => findViewportChannel.publish(null);
+  }, [findViewportChannel, findViewport]);
+
+  useChatReach(page, {
+    prefillPrompt(text) {
+      parts.draft.setDraftForCurrentScope(text);
+      composing.focusComposer();
+    },
+  });
+
+  const { stoppableCommandId, activeAssistantMessageId } = thread;
+  const isTurnActive = stoppableCommandId !== null || session.pendingTurn !== null;
+  const isWorking = isTurnActive && !access.turnHostUnavailable;
+  const isAwaiting = isAwaitingMessages({
+    rows,
+    access,
+    stoppableCommandId,
+    activeAssistantMessageId,
+    hasConversation: conversationId !== null,
+    isLoading: thread.isLoading,
+    isSyncing: thread.threadStore.state.projectionSync !== null,
+  });
+  const activeTurn = {
+    commandId:
+      stoppableCommandId ??
+      session.pendingTurn?.commandId ??
+      thread.actorControl?.active_command_id ??
+      null,
+    assistantMessageId: activeAssistantMessageId,
+  };
+  const renderRow = (row: TranscriptRow, index: number) => (
+    <ChatMessageRow
+      message={row}
+      turnRunning={isWorking && isActiveTurnRow(row, activeTurn)}
+      showStreamingIndicator={isWorking && !isAwaiting && !access.turnConnectionInterrupted}
+      retryText={row.type === 'ai' ? precedingPrompt(rows, index) : undefined}
+    />
+  );
+
+  const isReadOnly = thread.conversation !== null && isSubagentConversation(thread.conversation);
+  const landing = composer.showChatLanding ? (
+    <ChatLanding projectName={page.activeProject?.name} />
+  ) : (
+    composer.showNoApiKeys &&
+    !isReadOnly && (
+      <NoProviderNotice
+        onNavigateToSettings={page.onNavigateToSettings}
+        usageNotice={parts.credits.usageNotice}
+        onRefreshUsage={parts.credits.refresh}
+        refreshing={parts.credits.refreshing}
+      />
+    )
+  );
+  return (
+    <section
+      ref={block}
+      className={classNames('chat-area', composer.showChatLanding && 'chat-area--landing')}
+    >
+      {page.headerSlot}
+      {page.chatOverlay}
+      <ChatLinks thread={thread} page={page}>
+        <TranscriptActionsProvider value={actions}>
+          <div className="chat-page__conversation">
+            <ChatTranscript
+              conversationId={conversationId}
+              session={session}
+              rows={rows}
+              renderRow={renderRow}
+              landing={landing}
+              footer={
+                session.projectId && (
+                  <UiLibraryControl
+                    key={session.projectId}
+                    projectId={session.projectId}
+                    messages={thread.messages}
+                    busy={thread.isActorBusy}
+                  />
+                )
+              }
+              isWorking={isWorking}
+              isConnectionInterrupted={access.turnConnectionInterrupted}
+              isAwaitingMessages={isAwaiting}
+            />
+            <ChatControls
+              ref={controls}
+              page={page}
+              session={session}
+              composing={composing}
+              {...situation}
+            />
+          </div>
+        </TranscriptActionsProvider>
+      </ChatLinks>
+    </section>
+  );
+}
+
+/** A conversation, with all that can be done in it. */
+export function ChatPage(props: ChatPageProps) {
+  const { user } = useAuth();
+  return user && <Chat viewer={user} {...props} />;
+}

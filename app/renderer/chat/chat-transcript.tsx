@@ -1,0 +1,118 @@
+import { ArrowDown, LoaderCircle } from 'lucide-react';
+import { type ReactNode, useCallback } from 'react';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import { DotMatrixSpinner, Icon, WorkingIndicator } from '../kit';
+import { ChatViewportLatestButton } from '../transcript/scrolling/chat-latest-button';
+import { ChatMessageList } from '../transcript/scrolling/chat-message-list';
+import { ConversationMinimap } from '../transcript/scrolling/conversation-minimap';
+import { ChatFetchStatus } from './chat-fetch-status';
+import type { ChatSession } from './use-chat-session';
+
+interface ChatTranscriptProps {
+  conversationId: string | null;
+  session: Pick<ChatSession, 'thread' | 'viewport' | 'history'>;
+  /** With what the page says between them. */
+  rows: readonly TranscriptRow[];
+  renderRow(row: TranscriptRow, index: number): ReactNode;
+  /** What an empty chat begins with. */
+  landing: ReactNode;
+  /** Stands under the messages. */
+  footer: ReactNode;
+  /** A turn runs where it can be followed. */
+  isWorking: boolean;
+  isAwaitingMessages: boolean;
+  isConnectionInterrupted: boolean;
+}
+
+/** The place of a transcript that cannot be shown yet. */
+function ViewportLoader({ isLoading }: { isLoading: boolean }) {
+  return (
+    <div className="chat-viewport-loader">
+      {isLoading ? (
+        <ChatFetchStatus showSkeleton />
+      ) : (
+        <p role="status" aria-label="Positioning conversation" className="chat-fetch-status__row">
+          <DotMatrixSpinner size={14} />
+          Preparing this chat…
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** The messages of a chat, and the ways through them. */
+export function ChatTranscript(props: ChatTranscriptProps) {
+  const { conversationId, session, rows, landing, isWorking } = props;
+  const { thread, viewport, history } = session;
+  const { isViewportReady, scrollState, messagesContainerRef, followLatest } = viewport;
+  const { navigateToSection } = viewport;
+  const isEmpty = rows.length === 0;
+  const isHidden =
+    conversationId !== null &&
+    !thread.hasCachedConversation &&
+    (!isViewportReady || (thread.isLoading && isEmpty));
+
+  const returnToLatest = () => {
+    if (history.window) history.latest();
+    followLatest('smooth');
+  };
+  const onNavigateSection = useCallback(
+    (key: string) => navigateToSection(key, 'smooth'),
+    [navigateToSection],
+  );
+  return (
+    <>
+      {isHidden && <ViewportLoader isLoading={thread.isLoading} />}
+      <section
+        ref={messagesContainerRef}
+        className="chat-thread-scroll"
+        data-conversation-id={conversationId ?? undefined}
+        data-viewport-ready={isViewportReady}
+        aria-label="Conversation"
+        aria-busy={isHidden || undefined}
+        aria-hidden={isHidden || undefined}
+        tabIndex={isHidden ? -1 : 0}
+      >
+        <div ref={viewport.chatThreadRef} className="chat-thread">
+          {landing}
+          {thread.isLoadingOlder && (
+            <p role="status" aria-label="Loading earlier messages" className="chat-thread__older">
+              <Icon icon={LoaderCircle} className="is-spinning" />
+            </p>
+          )}
+          <ChatMessageList
+            messages={rows}
+            viewport={viewport.viewport}
+            renderRow={props.renderRow}
+            targetKey={history.targetKey}
+          />
+          {props.footer}
+          {props.isAwaitingMessages && <ChatFetchStatus />}
+          {props.isConnectionInterrupted && (
+            <WorkingIndicator label="Connection interrupted. Reconnecting automatically." />
+          )}
+        </div>
+      </section>
+      {!landing && isViewportReady && (
+        <ConversationMinimap
+          messages={rows}
+          scrollState={scrollState}
+          scrollContainerRef={messagesContainerRef}
+          onNavigateSection={onNavigateSection}
+        />
+      )}
+      <ChatViewportLatestButton
+        scrollState={scrollState}
+        enabled={isViewportReady}
+        aria-label="Scroll to bottom"
+        title={isWorking ? 'Working — scroll to latest output' : 'Scroll to bottom'}
+        onClick={returnToLatest}
+      >
+        <Icon
+          icon={isWorking ? LoaderCircle : ArrowDown}
+          className={isWorking ? 'is-spinning' : undefined}
+        />
+      </ChatViewportLatestButton>
+    </>
+  );
+}

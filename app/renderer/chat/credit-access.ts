@@ -1,0 +1,104 @@
+import type { CreditWallet } from '../services/cloud/credentials/credits';
+import {
+  type CatalogModel,
+  isModelUsable,
+  type ModelSelection,
+  type ProviderAvailability,
+} from '../services/cloud/credentials/model-selection';
+
+/** What is known of the credits with which the service pays for models. */
+export interface CreditFacts {
+  status: 'unavailable' | 'loading' | 'ready' | 'error';
+  summary: CreditWallet | null;
+  billingEnabled: boolean;
+  walletSpendMode?: string;
+}
+
+export interface CreditAccess {
+  isWalletOn: boolean;
+  isBalanceConfirmed: boolean;
+  /** The models that the service pays for. */
+  paidModels: ReadonlySet<string>;
+  /** The user's own providers, with what credits add to them. */
+  providers: ProviderAvailability;
+}
+
+const PAYERS = ['anthropic', 'openai', 'openrouter'] as const;
+
+function withPaidModels(
+  own: ProviderAvailability,
+  paid: ReadonlySet<string>,
+): ProviderAvailability {
+  if (paid.size === 0) return own;
+  const isPaid = ({ model_id }: CatalogModel) => paid.has(model_id);
+  const raised = own.model_catalog
+    .filter(isPaid)
+    .map(({ provider, personal_credential_provider }) => personal_credential_provider ?? provider);
+  const flags = PAYERS.map((name) => [name, own[name] || raised.includes(name)]);
+  return {
+    ...own,
+    ...Object.fromEntries(flags),
+    model_catalog: own.model_catalog.map((entry) =>
+      isPaid(entry)
+        ? { ...entry, available: true, unavailable_reason: null }
+        : // The provider's flag says nothing about its other models any more.
+          { ...entry, available: isModelUsable(entry.model_selection, own, true) },
+    ),
+  };
+}
+
+/** Which models the user can reach, with and without credits. */
+export function creditAccess(
+  { status, summary, billingEnabled, walletSpendMode }: CreditFacts,
+  /** The user's own choice; null where none was made. */
+  walletPreference: boolean | null | undefined,
+  own: ProviderAvailability,
+): CreditAccess {
+  const known = status === 'ready' && summary?.stale === false ? summary : null;
+  const chosen =
+    walletSpendMode === 'user_choice'
+      ? (walletPreference ?? summary?.wallet_preference ?? summary?.wallet_enabled)
+      : summary?.wallet_enabled;
+  const isWalletOn = billingEnabled && chosen === true;
+  const hasCredits = isWalletOn && known?.wallet_enabled === true && known.available_usd > 0;
+  const paidModels = new Set([
+    ...(hasCredits ? (known.credit_models ?? known.allowed_models) : []),
+    ...(known?.included_usage?.has_capacity ? (known.included_models ?? []) : []),
+  ]);
+  return {
+    isWalletOn,
+    isBalanceConfirmed: known !== null,
+    paidModels,
+    providers: withPaidModels(own, paidModels),
+  };
+}
+
+export interface ModelAccess {
+  /** Nobody can pay for the chosen model. */
+  isModelUnavailable: boolean;
+  /** It needs credits, of which nobody knows whether there are any. */
+  isBalanceUnconfirmed: boolean;
+  /** Some model can answer in a chat. */
+  hasUsableModel: boolean;
+}
+
+export function modelAccess(
+  selection: ModelSelection,
+  credits: CreditAccess,
+  own: ProviderAvailability,
+): ModelAccess {
+  const { providers, isBalanceConfirmed } = credits;
+  const { model_catalog, anthropic, openai, google } = providers;
+  const isOwn = isModelUsable(selection, own, true);
+  const isPaidFor = !isOwn && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
+  const canChat = (entry: CatalogModel) =>
+    entry.capabilities?.includes('chat') === true &&
+    isModelUsable(entry.model_selection, providers);
+  return {
+    isModelUnavailable: model_catalog.length > 0 && !isModelUsable(selection, providers, true),
+    isBalanceUnconfirmed: !isOwn && credits.isWalletOn && !isBalanceConfirmed,
+    hasUsableModel:
+      isPaidFor ||
+      (model_catalog.length > 0 ? model_catalog.some(canChat) : anthropic || openai || google),
+  };
+}

@@ -1,0 +1,40 @@
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import type { TurnPreparation } from '../conversation/sending/submission-inputs';
+import type { LatestUserTurn } from '../regions';
+
+const MAX_TITLE = 160;
+const MAX_TEXT = 8000;
+
+type Chat = Pick<LatestUserTurn, 'conversationId' | 'chatSessionKey' | 'projectId'>;
+
+function describe(prompt: string): Pick<LatestUserTurn, 'title' | 'text'> {
+  const text = prompt.slice(0, MAX_TEXT);
+  const [line = ''] = text.split(/\r\n|\r|\n/, 1);
+  return { title: line.trim().slice(0, MAX_TITLE) || null, text: text || null };
+}
+
+export const latestPrompt = (rows: readonly TranscriptRow[]): string | null =>
+  rows.findLast(({ type }) => type === 'user')?.content.trim() || null;
+
+export const preparingTurn = (
+  chat: Chat,
+  { commandId, goal }: Pick<TurnPreparation, 'commandId' | 'goal'>,
+): LatestUserTurn => ({ ...chat, commandId, ...describe(goal.trim()) });
+
+/** What the window's frame knows of the chat's newest prompt, after its rows have changed. */
+export function nextLatestTurn(
+  known: LatestUserTurn | null,
+  chat: Chat,
+  prompt: string | null,
+  isPreparing: boolean,
+): LatestUserTurn | null {
+  const own = known?.chatSessionKey === chat.chatSessionKey ? known : null;
+  const turn = prompt === null ? null : describe(prompt);
+  const isSame = own && (turn ? own.text === turn.text : isPreparing);
+  if (isSame) {
+    const { conversationId } = chat;
+    return own.conversationId === conversationId ? own : { ...own, conversationId };
+  }
+  if (turn) return { ...chat, ...turn };
+  return own ? null : known;
+}

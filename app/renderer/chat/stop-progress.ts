@@ -1,0 +1,71 @@
+import { useEffect, useState } from 'react';
+import type { ActorCommandEntry, ConversationActorState } from '../conversation/actor/actor-state';
+import type { ChatAlert } from './chat-alerts';
+
+/** What takes less needs no word. */
+const GRACE_MS = 3000;
+
+export interface StopProgress {
+  isStopping: boolean;
+  /** Names the stop under way; null when there is none. */
+  key: string | null;
+  message: string;
+}
+
+function newestCommand(commands: Iterable<ActorCommandEntry>): ActorCommandEntry | null {
+  let newest: ActorCommandEntry | null = null;
+  for (const entry of commands) {
+    if ((entry.executionSequence ?? 0) > (newest?.executionSequence ?? 0)) newest = entry;
+  }
+  return newest;
+}
+
+export function stopProgress(
+  { conversationId, commandsById, control }: ConversationActorState,
+  isActorStopping: boolean,
+): StopProgress {
+  const newest = newestCommand(commandsById.values());
+  const { stop_phase: phase, stop_recovery_message: recovery } = newest?.snapshot?.metadata ?? {};
+  const isStopping = isActorStopping || phase === 'stopping' || phase === 'cleanup_pending';
+  const isReconciling = phase === 'reconciling';
+  const isAwaited = (control?.pending_command_ids.length ?? 0) > 0;
+  const commandId = newest?.command.command_id ?? control?.active_command_id;
+  const words = isReconciling
+    ? [
+        'Turn stopped. Syncing cancellation.',
+        'Turn stopped. Syncing cancellation before starting your next message.',
+      ]
+    : [
+        'Still confirming that this turn’s tools have stopped.',
+        'Still confirming that this turn’s tools have stopped. Your next message will start after cleanup.',
+      ];
+  return {
+    isStopping,
+    key: isStopping || isReconciling ? `${conversationId}:${commandId}` : null,
+    message: (typeof recovery === 'string' && recovery) || String(words[Number(isAwaited)]),
+  };
+}
+
+/** Says that a turn is still being stopped, once that takes long. */
+export function useStopProgressNotice(
+  state: ConversationActorState,
+  isActorStopping: boolean,
+): { stopping: boolean; notice: ChatAlert | null } {
+  const { isStopping, key, message } = stopProgress(state, isActorStopping);
+  const [dueKey, setDueKey] = useState<string | null>(null);
+  useEffect(() => {
+    if (!key) return;
+    const timer = setTimeout(() => setDueKey(key), GRACE_MS);
+    return () => {
+      clearTimeout(timer);
+      setDueKey(null);
+    };
+  }, [key]);
+  return {
+    stopping: isStopping,
+    notice:
+      key !== null && key === dueKey
+        ? { id: 'stop-progress', message, tone: 'info', dismissible: false, loading: true }
+        : null,
+  };
+}

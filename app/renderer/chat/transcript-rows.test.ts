@@ -1,0 +1,118 @@
+import { expect, it } from 'vitest';
+import { projection, record, stateAfter } from '../conversation/actor/actor-records-fixture';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import type { LatestUserTurn } from '../regions';
+import { FinishedCommands } from './finished-commands';
+import { nextLatestTurn, preparingTurn } from './latest-user-turn';
+import { noticeAfter, withModelChange, withNotices } from './transcript-notices';
+import { isAwaitingMessages } from './turn-progress';
+import { suggestedNextActions, visibleRows } from './visible-rows';
+
+const prompt = (id: string, content = 'Hello', facts = {}) =>
+  ({
+    type: 'user',
+    rowId: id,
+    messageId: id,
+    content,
+    attachmentFilenames: null,
+    ...facts,
+  }) as TranscriptRow;
+const answer = (id: string, facts = {}) =>
+  ({
+    type: 'ai',
+    rowId: id,
+    messageId: id,
+    turnId: 'turn',
+    status: 'completed',
+    isStreaming: false,
+    content: 'Yes',
+    timelineBlocks: null,
+    streamingMessages: null,
+    answerText: null,
+    assistantError: null,
+    completedAt: 1,
+    nextActions: [{ id: 'go', label: 'Go on', prompt: 'Go on', hints: null }],
+    ...facts,
+  }) as TranscriptRow;
+const idsOf = (rows: readonly TranscriptRow[]) => rows.map(({ rowId }) => rowId);
+
+it('shows the rows that say something, and a prompt before its conversation has it', () => {
+  const rows = visibleRows({
+    messages: [
+      prompt('p1'),
+      answer('empty', { content: ' ' }),
+      prompt('files', '', { attachmentFilenames: ['att'] }),
+      answer('live', { content: '', isStreaming: true }),
+    ],
+    preparingMessages: [prompt('p1'), prompt('next')],
+    answerPreview: { conversationId: 'c1', messageId: 'live', content: 'Well' },
+    previewConversationId: 'c1',
+  });
+  expect(idsOf(rows)).toEqual(['p1', 'files', 'live', 'next']);
+  expect(rows[2]).toMatchObject({ answerText: { text: 'Well' } });
+  expect(suggestedNextActions(rows)).toEqual([]);
+  expect(suggestedNextActions([answer('a')])).toHaveLength(1);
+});
+
+it('puts notices behind the messages that they followed', () => {
+  const rows = [prompt('p'), answer('a')];
+  const model = (label: string) => ({ kind: 'model-change', label, provider: 'openai' }) as const;
+  const [first, second] = ['One', 'Two'].map((label) => noticeAfter([], model(label)));
+  const later = noticeAfter(rows.slice(0, 1), model('Three'));
+  const summed = noticeAfter([answer('gone')], { kind: 'context-compacted' });
+  if (!first || !second) throw new Error('No notices');
+  const notices = [first, second, later].reduce<(typeof first)[]>(withModelChange, []);
+  // Before the first message only the last choice counts.
+  expect(notices.map(({ id }) => id)).toEqual([second.id, later.id]);
+  expect(withNotices([], notices)).toEqual([]);
+  expect(withNotices(rows, [])).toBe(rows);
+  expect(idsOf(withNotices(rows, [...notices, summed]))).toEqual([
+    `model-change:${second.id}`,
+    'p',
+    `model-change:${later.id}`,
+    'a',
+    `context-compacted:${summed.id}`,
+  ]);
+});
+
+it('tells the newest prompt of this chat only, and keeps it when the chat gets its id', () => {
+  const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
+  const preparing = preparingTurn(chat, { commandId: 'c', goal: 'Build it\nwith care' });
+  expect(preparing).toMatchObject({ title: 'Build it', text: 'Build it\nwith care' });
+  const named = { ...chat, conversationId: 'c1' };
+  expect(nextLatestTurn(preparing, named, null, true)).toEqual({ ...preparing, ...named });
+  expect(nextLatestTurn(preparing, chat, null, false)).toBeNull();
+  const other: LatestUserTurn = { ...preparing, chatSessionKey: 'other' };
+  expect(nextLatestTurn(other, chat, null, false)).toBe(other);
+  expect(nextLatestTurn(other, chat, 'Next', false)).toMatchObject({ ...chat, text: 'Next' });
+});
+
+it('tells once of each turn that has ended, and whether it ran while the chat was open', () => {
+  const finished = new FinishedCommands();
+  const take = (state: 'processing' | 'processed') => {
+    const commands = [record('old', { state: 'processed' }), record('new', { state })];
+    const { commandsById } = stateAfter([projection(1, commands)]);
+    return finished
+      .take(commandsById.values())
+      .map(({ entry, hasRunHere }) => [entry.command.command_id, hasRunHere]);
+  };
+  expect(take('processing')).toEqual([['old', false]]);
+  expect(take('processed')).toEqual([['new', true]]);
+  expect(take('processed')).toEqual([]);
+});
+
+it('says that newer messages are read only where none can be seen to come', () => {
+  const facts = {
+    rows: [prompt('p')],
+    stoppableCommandId: 'turn',
+    activeAssistantMessageId: null,
+    hasConversation: true,
+    isLoading: false,
+    isSyncing: true,
+    access: { turnHostUnavailable: false, turnConnectionInterrupted: false },
+  };
+  const live = answer('live', { status: 'streaming', completedAt: null });
+  expect(isAwaitingMessages(facts)).toBe(true);
+  expect(isAwaitingMessages({ ...facts, rows: [live] })).toBe(false);
+  expect(isAwaitingMessages({ ...facts, stoppableCommandId: null })).toBe(false);
+});

@@ -1,0 +1,25 @@
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+
+export interface ActiveTurn {
+  commandId: string | null;
+  assistantMessageId: string | null;
+}
+
+export const isActiveTurnRow = (
+  row: TranscriptRow,
+  { commandId, assistantMessageId }: ActiveTurn,
+): boolean =>
+  row.type === 'ai' &&
+  (row.turnId === commandId || (row.messageId !== null && row.messageId === assistantMessageId));
+
+/** What a row's turn was asked for. */
+export const precedingPrompt = (
+  rows: readonly TranscriptRow[],
+  index: number,
+): string | undefined => {
+  for (let place = index - 1; place >= 0; place--) {
+    const row = rows[place];
+    if (row?.type === 'user' && row.content) return row.content;
+  }
+  return undefined;
+};

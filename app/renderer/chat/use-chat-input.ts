@@ -1,0 +1,159 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { ChatInputProps } from '../composer/chat-input-props';
+import { matchKeyboardShortcut } from '../composer/shortcuts/keyboard-shortcuts';
+import { TurnPreparationCancelledError } from '../conversation/sending/submission-error';
+import { useLatest } from '../kit/use-latest';
+import type { ChatPageProps } from '../regions';
+import {
+  isSameModel,
+  type ModelSelection,
+  modelLabel,
+  modelProviderOf,
+} from '../services/cloud/credentials/model-selection';
+import { platformService } from '../services/platform/platform-service';
+import { useAttachmentHandlers } from './use-attachment-handlers';
+import type { ChatSession } from './use-chat-session';
+import type { useComposerGate } from './use-composer-gate';
+import { useQueuedRecall } from './use-queued-recall';
+
+/** Keys that reach the composer from anywhere on the page; each press counts. */
+function useComposerShortcuts(isOnScreen: boolean) {
+  const [presses, setPresses] = useState({ composer: 0, dictation: 0 });
+  const press = useCallback(
+    (name: keyof typeof presses) =>
+      setPresses((counts) => ({ ...counts, [name]: counts[name] + 1 })),
+    [],
+  );
+  useEffect(() => {
+    if (!isOnScreen) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      const name = matchKeyboardShortcut(event, platformService.isMac());
+      if (!name) return;
+      event.preventDefault();
+      press(name);
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [press, isOnScreen]);
+  return { presses, press };
+}
+
+interface ChatInputInputs
+  extends Pick<ReturnType<typeof useComposerGate>, 'access' | 'composer' | 'gate'> {
+  viewerId: string;
+  session: ChatSession;
+  page: Pick<ChatPageProps, 'conversationId' | 'isOnScreen' | 'onNavigateToSettings'>;
+}
+
+/** What the chat gives to its composer. */
+export function useChatInput(inputs: ChatInputInputs) {
+  const { session, access, composer, gate, page } = inputs;
+  const { chat, thread, runtime, parts, sessionId } = session;
+  const { draft, attachments, pills, model, auto, permission, credits, reach } = parts;
+  const { presses, press } = useComposerShortcuts(page.isOnScreen);
+  const latest = useLatest(inputs);
+
+  const { handleFilesSelected, handleRetryAttachment } = useAttachmentHandlers({
+    sessionId,
+    conversationId: page.conversationId,
+    ensureConversation: chat.ensureConversation,
+    attachments,
+  });
+  const onRecallQueuedMessage = useQueuedRecall({
+    viewerId: inputs.viewerId,
+    conversationId: page.conversationId,
+    queuedMessages: thread.queuedMessages,
+    cancelQueuedForRecall: chat.cancelQueuedForRecall,
+    getQueuedCommandState: chat.getQueuedCommandState,
+    showError: session.showError,
+    composer: useMemo(() => {
+      const held = () => latest().session.parts;
+      return {
+        attachments: () => held().attachments.attachments,
+        pills: () => held().pills.contextPills,
+        reservedPills: () => held().pills.reservedContextPills,
+        restoreAttachments: (id, files) => void held().attachments.restoreQueued(id, files),
+        setPills: (next) => void held().pills.setContextPills(next),
+      };
+    }, [latest]),
+  });
+
+  const handlers = useMemo(() => {
+    /** The text is back in the field by then. */
+    const tellRefusal = async (sending: Promise<void>) => {
+      try {
+        await sending;
+      } catch (error) {
+        if (!(error instanceof TurnPreparationCancelledError)) {
+          latest().session.showError((error as Error).message);
+        }
+        throw error;
+      }
+    };
+    return {
+      onSubmit: (text: string, clickMonotonicMs: number) =>
+        tellRefusal(latest().session.chat.handleSubmit(text, clickMonotonicMs)),
+      onSteer: (text: string) => tellRefusal(latest().session.chat.handleSteer(text)),
+      onCancel: () => void latest().session.chat.handleCancel(),
+      onModelChange(selection: ModelSelection) {
+        const { parts, modelChanged } = latest().session;
+        const { modelSelection, handleModelChange } = parts.model;
+        const { providers } = parts.reach;
+        parts.auto.selectManual();
+        if (parts.arePreferencesResolved && !isSameModel(selection, modelSelection)) {
+          modelChanged(modelLabel(selection, providers), modelProviderOf(selection, providers));
+        }
+        void handleModelChange(selection);
+      },
+      onPermissionModeChange: (mode) =>
+        void latest().session.parts.permission.handlePermissionModeChange(mode),
+      onConnectProvider: () => latest().page.onNavigateToSettings('api-keys'),
+      onOpenBilling: () => latest().page.onNavigateToSettings('billing'),
+    } satisfies Partial<ChatInputProps>;
+  }, [latest]);
+
+  // All of it stays the same while an answer grows: the composer is not drawn anew for it.
+  const input: ChatInputProps = {
+    ...handlers,
+    isSteerReady: chat.isActiveTurnReadyToSteer,
+    isTextDisabled: access.composerDisabled,
+    isSendBlocked: gate.isSendBlocked,
+    disabledReason: gate.disabledReason ?? undefined,
+    isThinking: composer.isThinking,
+    showStopButton: composer.showStopButton,
+    isStopping: composer.isStopping,
+    sessionId,
+
+    attachments: attachments.attachments,
+    onFilesSelected: handleFilesSelected,
+    onRemoveAttachment: attachments.remove,
+    onOpenAttachment: parts.files.openAttachment,
+
+    modelSelection: model.modelSelection,
+    availableProviders: reach.providers,
+    localAutoRoute: auto.option,
+    onManagedCreditsRefresh: credits.refresh,
+    isFreePlan: credits.billing?.is_default_plan,
+    onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,
+    permissionMode: permission.permissionMode,
+    isPermissionModeSaving: permission.isPermissionModeSaving,
+    hostControlsDisabled: runtime.isCollaboratorConversation || !parts.arePreferencesResolved,
+
+    contextPills: pills.contextPills,
+    onRemoveContextPill: pills.removeContextPill,
+    onUpdateSelectedTextComment: pills.updateSelectedTextComment,
+    contextUsage: parts.context.contextUsage,
+
+    initialDraft: draft.currentComposerDraft,
+    onDraftChange: draft.onDraftChange,
+    onRecallQueuedMessage,
+    autoFocus: page.conversationId === null,
+    focusRequestKey: presses.composer,
+    dictationRequestKey: presses.dictation,
+  };
+  return {
+    input,
+    focusComposer: useCallback(() => press('composer'), [press]),
+    handleRetryAttachment,
+  };
+}

@@ -1,0 +1,15 @@
+import { useEffect } from 'react';
+import { useLatest } from '../kit/use-latest';
+import type { ChatPageProps, ChatReach } from '../regions';
+
+/** Tells the panel beside the chat what it may do here. */
+export function useChatReach(
+  { chatReachChannel }: Pick<ChatPageProps, 'chatReachChannel'>,
+  reach: ChatReach,
+): void {
+  const latest = useLatest(reach);
+  useEffect(() => {
+    chatReachChannel.publish({ prefillPrompt: (text) => latest().prefillPrompt(text) });
+    return () => chatReachChannel.publish(null);
+  }, [chatReachChannel, latest]);
+}

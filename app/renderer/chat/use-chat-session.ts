@@ -1,0 +1,186 @@
+import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { withDeadline } from '../../../base/common/deadline';
+import type { AuthUser } from '../../shared/channels/auth';
+import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
+import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
+import { useChatThread } from '../conversation/thread/use-chat-thread';
+import { useArrival } from '../conversation/use-arrival';
+import { useChatController } from '../conversation/use-chat-controller';
+import { useChatUiState } from '../conversation/use-chat-ui-state';
+import type { ChatPageProps } from '../regions';
+import { refreshProjectCheckout } from '../services/placement/refresh-project-checkout';
+import { useSessionId } from '../services/session/use-session-id';
+import { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
+import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-history-window';
+import { finishedDocument } from './finished-document';
+import { useComposerParts } from './use-composer-parts';
+import { useLatestUserTurn } from './use-latest-user-turn';
+import { useTranscriptNotices } from './use-transcript-notices';
+import { visibleRows } from './visible-rows';
+
+const MODELS_PATIENCE_MS = 20_000;
+const NO_MODELS = 'Your models could not be loaded. Check your connection and try again.';
+
+/** The conversation of a page, where it runs, and all that can be done with it. */
+export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
+  const { conversationId, chatSessionKey, activeProject } = props;
+  const activeConversationIdRef = useRef(conversationId);
+  const locallyCreatedConversationIdRef = useRef<string | null>(null);
+  useLayoutEffect(() => {
+    activeConversationIdRef.current = conversationId;
+    locallyCreatedConversationIdRef.current = null;
+  }, [conversationId]);
+
+  const thread = useChatThread({
+    conversationId,
+    chatSessionKey,
+    locallyCreatedConversationIdRef,
+    viewer: useMemo(
+      () => ({
+        id: viewer.id,
+        displayName: viewer.display_name ?? null,
+        email: viewer.primary_email ?? null,
+      }),
+      [viewer],
+    ),
+  });
+  const { conversation, messages, answerPreview, previewConversationId } = thread;
+  const ui = useChatUiState({
+    conversationId,
+    conversation,
+    isActorActive: thread.isActorBusy,
+    onConversationUpdated: props.onConversationUpdated,
+    onBusyChange: props.onBusyChange,
+  });
+  const { setUIState } = ui;
+  const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
+  const { preparingMessages } = ui.uiState;
+  const rows = useMemo(
+    () => visibleRows({ messages, preparingMessages, answerPreview, previewConversationId }),
+    [messages, preparingMessages, answerPreview, previewConversationId],
+  );
+
+  const isLoaded = conversation !== null && conversation.id === conversationId;
+  const ofNewChat = conversationId ? null : activeProject?.id;
+  const projectId = isLoaded
+    ? conversation.project_id
+    : (ofNewChat ?? props.projectSurface.projectId ?? null);
+  const { pendingTurn, ...preparation } = useLatestUserTurn({
+    channel: props.latestUserTurnChannel,
+    chat: { conversationId, chatSessionKey, projectId },
+    rows,
+    commandsById: thread.threadStore.state.commandsById,
+    isActorBusy: thread.isActorBusy,
+  });
+
+  const sessionId = useSessionId();
+  const runtime = useConversationRuntime({
+    conversation,
+    viewerId: viewer.id,
+    sessionId,
+    activeConversationIdRef,
+    setConversation: thread.setConversation,
+    onConversationUpdated: props.onConversationUpdated,
+    onError: showError,
+    reloadProjection: thread.reloadProjection,
+  });
+
+  const parts = useComposerParts({
+    accountId: viewer.id,
+    projectId,
+    conversationId,
+    activeConversationIdRef,
+    thread,
+    availableProviders: props.availableProviders,
+    providersLoaded: props.providersLoaded,
+    fileViewer: props.fileViewer,
+    showError,
+  });
+  const { arePreferencesResolved, agent, auto, context } = parts;
+  const modelsArrival = useArrival(parts.areModelsKnown && arePreferencesResolved);
+  const notices = useTranscriptNotices(
+    conversationId,
+    rows,
+    context.contextUsage.compactionNoticePending,
+  );
+  const viewport = useChatViewport({
+    conversationId,
+    viewportScopeId: viewer.id,
+    messages: notices.shownRows,
+    isLoadingConversation: thread.isLoading,
+    hasCachedConversation: thread.hasCachedConversation,
+    isLoadingOlder: thread.isLoadingOlder,
+    hasMoreOlder: thread.hasMoreOlder,
+    loadOlder: () => void thread.loadOlder(),
+  });
+
+  const history = useSearchHistoryWindow({
+    conversationId,
+    thread: thread.threadStore,
+    isEnabled: !thread.isLoading,
+    viewport,
+  });
+
+  const projectPath = runtime.runsOnThisDevice && activeProject?.path;
+  const submission: SubmissionInputs = {
+    ...parts.submission,
+    checkout: {
+      bindingId: props.checkoutBindingId,
+      ...(projectPath && {
+        refresh: () => refreshProjectCheckout(activeProject.id, projectPath),
+      }),
+    },
+    // A prompt that comes with the window waits for the model that it is meant for.
+    async beforeSend() {
+      if (conversation?.model_selection) return;
+      await withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
+    },
+    followLatest: viewport.followLatest,
+    onWorkspaceProvisioningChange: runtime.onWorkspaceProvisioningStateChange,
+    ...preparation,
+  };
+  const chat = useChatController({
+    accountId: viewer.id,
+    chatSessionKey,
+    conversationId,
+    projectId,
+    sessionId,
+    activeConversationIdRef,
+    locallyCreatedConversationIdRef,
+    thread,
+    arePreferencesResolved,
+    submission,
+    setUIState,
+    onContextUsage: context.applyRealtimeContextUsage,
+    onDocumentEvent(event) {
+      const path = finishedDocument(event);
+      if (path) props.fileViewer.openDocument(path);
+    },
+    onConversationCreated: props.onConversationCreated,
+    setupKickoff: props.setupKickoff,
+    setupKickoffReady:
+      arePreferencesResolved &&
+      auto.settled &&
+      isLoaded &&
+      agent.codingAgentConversationId === conversationId,
+    onSetupKickoffHandled: props.onSetupKickoffHandled,
+  });
+
+  return {
+    thread,
+    chat,
+    runtime,
+    ui,
+    rows,
+    ...notices,
+    viewport,
+    history,
+    pendingTurn,
+    projectId,
+    parts,
+    showError,
+    sessionId,
+  };
+}
+
+export type ChatSession = ReturnType<typeof useChatSession>;

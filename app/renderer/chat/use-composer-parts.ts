@@ -1,0 +1,136 @@
+import { type RefObject, useEffect, useMemo } from 'react';
+import { includedUsageNotice } from '../account/billing/included-usage-notice';
+import { useBillingSummary, useManagedCredits } from '../account/billing/use-managed-credits';
+import { useUserPreferences } from '../account/preferences/user-preferences';
+import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
+import { useAttachments } from '../composer/attachments/use-attachments';
+import { useConversationAttachments } from '../composer/attachments/use-conversation-attachments';
+import { useAutoModelRouting } from '../composer/models/use-auto-model-routing';
+import { useContextPills } from '../composer/quotes/use-context-pills';
+import { useCodingAgentSelection } from '../composer/settings/use-coding-agent-selection';
+import { useComposerDraft } from '../composer/settings/use-composer-draft';
+import { useContextUsage } from '../composer/settings/use-context-usage';
+import { useModelSelection } from '../composer/settings/use-model-selection';
+import { usePermissionMode } from '../composer/settings/use-permission-mode';
+import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
+import type { ChatThread } from '../conversation/thread/chat-thread';
+import type { ChatPageProps } from '../regions';
+import { creditAccess, modelAccess } from './credit-access';
+
+interface ComposerPartsInputs
+  extends Pick<
+    ChatPageProps,
+    'conversationId' | 'availableProviders' | 'providersLoaded' | 'fileViewer'
+  > {
+  accountId: string;
+  projectId: string | null;
+  activeConversationIdRef: RefObject<string | null>;
+  thread: ChatThread;
+  showError(message: string | null): void;
+}
+
+/** What the user may have chosen elsewhere about credits. */
+function useCredits() {
+  const credits = useManagedCredits();
+  const { preferences, hasResolved, refreshPreferences } = useUserPreferences();
+  const isKnown = !useBillingSummary().isPending && credits.status !== 'loading';
+
+  const { summary, billing } = credits;
+  const told = summary?.stale === false ? summary.wallet_preference : null;
+  const isOutdated =
+    hasResolved &&
+    billing?.wallet_spend_mode === 'user_choice' &&
+    typeof told === 'boolean' &&
+    preferences.wallet_enabled !== null &&
+    preferences.wallet_enabled !== told;
+  useEffect(() => {
+    if (isOutdated) refreshPreferences({ background: true }).catch(() => {});
+  }, [isOutdated, refreshPreferences]);
+
+  return { ...credits, isKnown, usageNotice: includedUsageNotice(credits) };
+}
+
+/** All that a user brings together for the next prompt: text, files, quotes, and who answers it. */
+export function useComposerParts(inputs: ComposerPartsInputs) {
+  const { accountId, conversationId, activeConversationIdRef, thread, showError } = inputs;
+  const { conversation, setConversation } = thread;
+  const { preferences, hasResolved } = useUserPreferences();
+  const credits = useCredits();
+  const { status, summary, billingEnabled, billing } = credits;
+  const walletSpendMode = billing?.wallet_spend_mode;
+  const { wallet_enabled: walletPreference } = preferences;
+  const { availableProviders } = inputs;
+  // The same one for as long as it says the same: all rows of the transcript know it.
+  const reach = useMemo(() => {
+    const facts = { status, summary, billingEnabled, walletSpendMode };
+    return creditAccess(facts, walletPreference, availableProviders);
+  }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
+
+  const draft = useComposerDraft({
+    accountId,
+    projectId: inputs.projectId,
+    conversationId,
+    activeConversationIdRef,
+  });
+  const chat = { scopeKey: draft.composerScopeKey, conversationId, activeConversationIdRef };
+  const attachments = useAttachments(chat);
+  const files = useConversationAttachments({
+    conversationId,
+    refreshKey: thread.messages.length,
+    openBeside: inputs.fileViewer.openAttachment,
+  });
+  const pills = useContextPills(chat);
+
+  const page = { conversationId, conversation, setConversation, showError };
+  const model = useModelSelection({ ...page, availableProviders: reach.providers });
+  const auto = useAutoModelRouting({
+    accountId,
+    modelSelection: model.modelSelection,
+    availableProviders: reach.providers,
+    arePreferencesResolved: hasResolved,
+    saveSelection: (selection) => void model.handleModelChange(selection),
+  });
+  const agent = useCodingAgentSelection(page, preferences.default_coding_agent);
+  const permission = usePermissionMode(page);
+  const isLoaded = conversation?.id === conversationId && inputs.providersLoaded;
+  const context = useContextUsage({
+    conversationId,
+    modelSelection: isLoaded ? model.modelSelection : null,
+  });
+
+  const submission = {
+    model: {
+      selection: () => model.modelSelection,
+      codingAgent: () => agent.codingAgent,
+      permissionMode: () => permission.permissionMode,
+      ...(auto.option && { route: auto.resolve }),
+    },
+    drafts: {
+      scopeKey: draft.composerScopeKey,
+      set: draft.setDraftForCurrentScope,
+      restore: draft.restoreDraft,
+    },
+    attachments: {
+      ...attachments.submission,
+      onSubmitted: (sent) => files.rememberSubmittedAttachments(sent as ComposerAttachment[]),
+    },
+    pills: pills.submission,
+  } satisfies SubmissionInputs;
+  return {
+    arePreferencesResolved: hasResolved,
+    areModelsKnown: inputs.providersLoaded && credits.isKnown,
+    credits,
+    reach,
+    modelAccess: modelAccess(model.modelSelection, reach, inputs.availableProviders),
+    draft,
+    attachments,
+    files,
+    pills,
+    model,
+    auto,
+    agent,
+    permission,
+    context,
+    submission,
+  };
+}

@@ -1,0 +1,23 @@
+import { useEffect, useRef } from 'react';
+import type { ConversationActorState } from '../conversation/actor/actor-state';
+import { useLatest } from '../kit/use-latest';
+import { recordTurnCommandState } from '../transcript/turn-timing';
+import { type FinishedCommand, FinishedCommands } from './finished-commands';
+
+/** Hears once of every turn that has ended, and of all earlier ones together when a chat opens. */
+export function useFinishedCommands(
+  conversationId: string | null,
+  commandsById: ConversationActorState['commandsById'],
+  onFinished: (finished: readonly FinishedCommand[]) => void,
+): void {
+  const latest = useLatest(onFinished);
+  const held = useRef({ conversationId, commands: new FinishedCommands() });
+  useEffect(() => {
+    if (held.current.conversationId !== conversationId) {
+      held.current = { conversationId, commands: new FinishedCommands() };
+    }
+    for (const [id, { state }] of commandsById) recordTurnCommandState(id, state);
+    const finished = held.current.commands.take(commandsById.values());
+    if (finished.length > 0) latest()(finished);
+  }, [conversationId, commandsById, latest]);
+}

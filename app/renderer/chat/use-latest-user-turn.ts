@@ -1,0 +1,65 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { ConversationActorState } from '../conversation/actor/actor-state';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import type { TurnPreparation } from '../conversation/sending/submission-inputs';
+import { useLatest } from '../kit/use-latest';
+import type { ChatPageProps, LatestUserTurn } from '../regions';
+import { recordTurnSendClick } from '../transcript/turn-timing';
+import { latestPrompt, nextLatestTurn, preparingTurn } from './latest-user-turn';
+
+interface LatestUserTurnInputs {
+  channel: ChatPageProps['latestUserTurnChannel'];
+  chat: Pick<LatestUserTurn, 'conversationId' | 'chatSessionKey' | 'projectId'>;
+  rows: readonly TranscriptRow[];
+  commandsById: ConversationActorState['commandsById'];
+  isActorBusy: boolean;
+}
+
+/**
+ * Knows the turn that is being prepared, and tells the window's frame the newest prompt, after which
+ * a chat without a title is called.
+ */
+export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
+  const { channel, rows, commandsById } = inputs;
+  const { conversationId, chatSessionKey, projectId } = inputs.chat;
+  const latest = useLatest(inputs);
+  const [prepared, setPrepared] = useState<TurnPreparation | null>(null);
+  const command = prepared && commandsById.get(prepared.commandId);
+  const isTaken = command ? command.state !== 'submitting' : false;
+  const pendingTurn = isTaken ? null : prepared;
+  const isPreparing = pendingTurn !== null;
+
+  const prompt = latestPrompt(rows);
+  useEffect(() => {
+    const chat = { conversationId, chatSessionKey, projectId };
+    channel.publish((known) => nextLatestTurn(known, chat, prompt, isPreparing));
+  }, [channel, conversationId, chatSessionKey, projectId, prompt, isPreparing]);
+  useEffect(
+    () => () => channel.publish((turn) => (turn?.chatSessionKey === chatSessionKey ? null : turn)),
+    [channel, chatSessionKey],
+  );
+
+  const onTurnPreparing = useCallback(
+    (turn: TurnPreparation): boolean => {
+      const { commandId, clickMonotonicMs } = turn;
+      if (clickMonotonicMs !== undefined) recordTurnSendClick(commandId, clickMonotonicMs);
+      if (latest().isActorBusy) return false;
+      setPrepared(turn);
+      latest().channel.publish(preparingTurn(latest().chat, turn));
+      return true;
+    },
+    [latest],
+  );
+  const onTurnPreparationFailed = useCallback(
+    (commandId: string) => {
+      setPrepared((turn) => (turn?.commandId === commandId ? null : turn));
+      latest().channel.publish((turn) =>
+        turn?.chatSessionKey === latest().chat.chatSessionKey && turn.commandId === commandId
+          ? null
+          : turn,
+      );
+    },
+    [latest],
+  );
+  return { pendingTurn, onTurnPreparing, onTurnPreparationFailed };
+}

@@ -1,0 +1,55 @@
+import { useCallback, useMemo, useRef, useState } from 'react';
+import { hostFiles } from '../services/cloud/host-operations/host-files';
+import { joinPath, pathBaseName } from '../services/links/project-path';
+import type { ProjectSurface } from '../services/placement/project-surface';
+import { usePlatform } from '../services/platform/platform-provider';
+import type { FileExistence } from '../transcript/markdown/file-existence';
+
+const NOT_OPENED = 'The file could not be opened.';
+
+/** The files that a chat's answers name, on this computer or on the one that the chat runs on. */
+export function useProjectFiles(
+  { projectPath, remoteConversationId }: ProjectSurface,
+  onError: (message: string) => void,
+) {
+  const platform = usePlatform();
+  /** Counts what may have changed the files. */
+  const [revision, setRevision] = useState(0);
+  const schedulerScope = useRef<FileExistence | null>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another function asks for all files anew
+  const fileExists = useMemo(() => {
+    const exists: FileExistence = async (path) => {
+      if (remoteConversationId) await hostFiles.statProjectFile(remoteConversationId, path);
+      else if (projectPath) await platform.statFile(joinPath(projectPath, path));
+      return Boolean(remoteConversationId || projectPath);
+    };
+    exists.schedulerScope = schedulerScope;
+    schedulerScope.current = exists;
+    return exists;
+  }, [platform, projectPath, remoteConversationId, revision]);
+
+  const openFile = useCallback(
+    async (path: string) => {
+      try {
+        const answer = remoteConversationId
+          ? await platform.openBytesDefault(
+              await hostFiles.readProjectFileBytes(remoteConversationId, path),
+              pathBaseName(path),
+            )
+          : await platform.openFileDefault(joinPath(projectPath ?? '', path));
+        if (!answer.success) onError(answer.error || NOT_OPENED);
+      } catch (error) {
+        onError((error as Error).message || NOT_OPENED);
+      }
+    },
+    [platform, projectPath, remoteConversationId, onError],
+  );
+
+  return {
+    fileExists,
+    /** Absent where the chat has no files. */
+    openFile: projectPath || remoteConversationId ? openFile : undefined,
+    filesChanged: useCallback(() => setRevision((count) => count + 1), []),
+  };
+}

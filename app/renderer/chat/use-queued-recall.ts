@@ -1,0 +1,61 @@
+import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import type { QueuedMessageView } from '../conversation/thread/chat-thread';
+import { useLatest } from '../kit/use-latest';
+import { createQueuedRecallRecord } from './queued-recall-record';
+import { type RecallInputs, recallQueuedMessage } from './recall-queued-message';
+
+const NOT_RECALLED = 'Could not recall the queued message. Press Up again to retry.';
+const nothing = () => () => {};
+
+interface QueuedRecallInputs
+  extends Omit<RecallInputs, 'conversationId' | 'record' | 'newestQueued' | 'isGone'> {
+  viewerId: string;
+  conversationId: string | null;
+  queuedMessages: readonly QueuedMessageView[];
+}
+
+/** Absent while there is nothing to take back. */
+export function useQueuedRecall(
+  inputs: QueuedRecallInputs,
+): (() => Promise<string | null>) | undefined {
+  const { viewerId, conversationId, queuedMessages } = inputs;
+  const record = useMemo(
+    () => conversationId && createQueuedRecallRecord(viewerId, conversationId),
+    [viewerId, conversationId],
+  );
+  const interrupted = useSyncExternalStore(record ? record.subscribe : nothing, () =>
+    record ? record.read() : null,
+  );
+  const newestQueued =
+    queuedMessages.findLast(
+      ({ status, authorId }) => status === 'queued' && authorId === viewerId,
+    ) ?? null;
+  const latest = useLatest({ ...inputs, newestQueued });
+  const isRecalling = useRef(false);
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+    };
+  }, []);
+
+  const recall = useCallback(async () => {
+    if (isRecalling.current || !conversationId || !record) return null;
+    isRecalling.current = true;
+    try {
+      return await recallQueuedMessage({
+        ...latest(),
+        conversationId,
+        record,
+        isGone: () => isGone.current,
+      });
+    } catch (error) {
+      latest().showError((error as Error).message || NOT_RECALLED);
+      return null;
+    } finally {
+      isRecalling.current = false;
+    }
+  }, [conversationId, record, latest]);
+  return interrupted || newestQueued ? recall : undefined;
+}

@@ -1,0 +1,116 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useLatest } from '../kit/use-latest';
+import type { ChatPageProps } from '../regions';
+import type { TranscriptActions } from '../transcript/messages/transcript-actions';
+import type { ChatSession } from './use-chat-session';
+import { useFinishedCommands } from './use-finished-commands';
+import { useProjectFiles } from './use-project-files';
+
+/** What the rows of the transcript can do here; stays the same while they change. */
+export function useRowActions(
+  { thread, chat, parts, runtime, showError }: ChatSession,
+  { conversationId, projectSurface, fileViewer, onNavigateToSettings }: ChatPageProps,
+  focusComposer: () => void,
+): TranscriptActions {
+  const { fileExists, openFile, filesChanged } = useProjectFiles(projectSurface, showError);
+  const { credits, reach, context, files, pills } = parts;
+
+  const { remoteConversationId } = projectSurface;
+  const [endings, setEndings] = useState(0);
+  useEffect(() => {
+    // On which desktop the files are may be known only after the turns are.
+    if (endings > 0 && remoteConversationId) fileViewer.refreshProjectFiles();
+  }, [endings, remoteConversationId, fileViewer]);
+
+  const wasLoaded = useRef(false);
+  const isLoaded = thread.conversation?.id === conversationId;
+  useFinishedCommands(conversationId, thread.threadStore.state.commandsById, (finished) => {
+    const ranHere = finished.filter(({ hasRunHere }) => hasRunHere);
+    setEndings((count) => count + 1);
+    if (wasLoaded.current) filesChanged();
+    context.refreshContextUsage();
+    const usedCredits = ranHere.some(
+      ({ entry }) => reach.isWalletOn || entry.snapshot?.metadata?.funding_mode === 'managed',
+    );
+    if (usedCredits) credits.refreshAfterUsage();
+    // A turn may have moved the chat into a folder of its own.
+    if (ranHere.length > 0) runtime.refreshHostRuntime();
+  });
+  useEffect(() => {
+    wasLoaded.current = isLoaded;
+  });
+
+  const latestPills = useLatest(pills);
+  const onAddSelectedTextPill = useCallback<
+    NonNullable<TranscriptActions['onAddSelectedTextPill']>
+  >(
+    (pill) => {
+      const isAdded = latestPills().addSelectedTextPill(pill);
+      if (isAdded) focusComposer();
+      return isAdded;
+    },
+    [latestPills, focusComposer],
+  );
+
+  const { handleRetryMessage, handleResubmitMessage } = chat;
+  const { isSharedChat, resolveQueuedAuthor } = thread;
+  const { model_catalog: modelCatalog } = reach.providers;
+  const { resolveAttachment, loadAttachmentContent, openAttachment, openArtifactWith } = files;
+  const projectPath = projectSurface.projectPath ?? undefined;
+  return useMemo((): TranscriptActions => {
+    const openArtifact: TranscriptActions['onOpenArtifactWith'] = (path, artifact) =>
+      artifact.attachmentId || !openFile
+        ? openArtifactWith(path, artifact, projectPath)
+        : openFile(path);
+    return {
+      projectPath,
+      fileExists,
+      modelCatalog,
+      resolveAttachment,
+      loadAttachmentContent,
+      openAttachment,
+      onOpenArtifactWith: openArtifact,
+      onOpenArtifact(path, artifact) {
+        if (fileViewer.openPath(path, artifact)) return;
+        openArtifact(path, artifact).catch((error: Error) => showError(error.message));
+      },
+      onOpenWireframe: fileViewer.openWireframe,
+      ...(openFile && {
+        // A folder is shown by the desktop.
+        onOpenFile: (path) =>
+          void (path.endsWith('/') ? openFile(path) : fileViewer.openFile(path)),
+        onOpenDocument: fileViewer.openDocument,
+      }),
+      ...(isSharedChat && { resolvePromptAuthor: resolveQueuedAuthor }),
+      onOpenSettings: onNavigateToSettings,
+      async onRetryMessage(...prompt) {
+        await handleRetryMessage(...prompt);
+        // The button that was pressed went with the failed answer.
+        if (document.activeElement === document.body) focusComposer();
+      },
+      onResubmitMessage: handleResubmitMessage,
+      onAddSelectedTextPill,
+      onUpdateSelectedTextComment: (id, comment) =>
+        latestPills().updateSelectedTextComment(id, comment),
+    };
+  }, [
+    projectPath,
+    fileExists,
+    modelCatalog,
+    resolveAttachment,
+    loadAttachmentContent,
+    openAttachment,
+    openArtifactWith,
+    openFile,
+    fileViewer,
+    isSharedChat,
+    resolveQueuedAuthor,
+    onNavigateToSettings,
+    focusComposer,
+    handleRetryMessage,
+    handleResubmitMessage,
+    onAddSelectedTextPill,
+    latestPills,
+    showError,
+  ]);
+}

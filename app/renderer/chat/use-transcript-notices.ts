@@ -1,0 +1,46 @@
+import { useCallback, useMemo, useState } from 'react';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import { useLatest } from '../kit/use-latest';
+import {
+  noticeAfter,
+  type TranscriptNotice,
+  withModelChange,
+  withNotices,
+} from './transcript-notices';
+
+/** What the page itself says between the rows: a new model, and that older messages were summed up. */
+export function useTranscriptNotices(
+  conversationId: string | null,
+  rows: TranscriptRow[],
+  /** Raised once while the chat is open. */
+  isCompacted: boolean,
+) {
+  const [models, setModels] = useState<TranscriptNotice[]>([]);
+  const [compaction, setCompaction] = useState<TranscriptNotice | null>(null);
+  const [shownId, setShownId] = useState(conversationId);
+  if (shownId !== conversationId) {
+    setShownId(conversationId);
+    setCompaction(null);
+  } else if (isCompacted !== (compaction !== null)) {
+    setCompaction(isCompacted ? noticeAfter(rows, { kind: 'context-compacted' }) : null);
+  }
+
+  const latestRows = useLatest(rows);
+  const modelChanged = useCallback(
+    (label: string, provider: string) => {
+      const added = noticeAfter(latestRows(), { kind: 'model-change', label, provider });
+      setModels((notices) => withModelChange(notices, added));
+    },
+    [latestRows],
+  );
+  const notices = useMemo(
+    () => (compaction ? [...models, compaction] : models),
+    [models, compaction],
+  );
+  const changes = models.flatMap(({ notice }) => (notice.kind === 'model-change' ? notice : []));
+  return {
+    shownRows: useMemo(() => withNotices(rows, notices), [rows, notices]),
+    latestModelChange: changes.at(-1) ?? null,
+    modelChanged,
+  };
+}

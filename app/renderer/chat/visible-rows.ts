@@ -1,0 +1,47 @@
+import { applyAnswerPreview } from '../conversation/rows/apply-answer-preview';
+import type { NextAction, TranscriptRow } from '../conversation/rows/transcript-row';
+import type { AnswerText } from '../conversation/thread/chat-thread';
+
+function hasContent(row: TranscriptRow): boolean {
+  if (row.type === 'notice' || row.content.trim()) return true;
+  // A prompt may be nothing but files.
+  if (row.type === 'user') return Boolean(row.attachmentFilenames?.length);
+  return (
+    row.isStreaming ||
+    row.assistantError !== null ||
+    Boolean(row.timelineBlocks?.length || row.streamingMessages?.length) ||
+    Boolean(row.answerText?.text.trim())
+  );
+}
+
+export interface RowSources {
+  messages: TranscriptRow[];
+  /** Stand in for a prompt until its conversation has it. */
+  preparingMessages: readonly TranscriptRow[];
+  answerPreview: AnswerText | null;
+  previewConversationId: string | null;
+}
+
+/** The rows that have something to show. */
+export function visibleRows({
+  messages,
+  preparingMessages,
+  answerPreview,
+  previewConversationId,
+}: RowSources): TranscriptRow[] {
+  const known = new Set(messages.map(({ rowId }) => rowId));
+  const preparing = preparingMessages.filter(({ rowId }) => !known.has(rowId));
+  return applyAnswerPreview(
+    [...messages, ...preparing],
+    answerPreview,
+    previewConversationId,
+  ).filter(hasContent);
+}
+
+const NO_ACTIONS: readonly NextAction[] = [];
+
+/** What the agent suggests after its latest answer. */
+export function suggestedNextActions(rows: readonly TranscriptRow[]): readonly NextAction[] {
+  const last = rows.at(-1);
+  return last?.type === 'ai' && !last.isStreaming ? last.nextActions : NO_ACTIONS;
+}
