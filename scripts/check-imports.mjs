@@ -14,6 +14,7 @@ const SCREEN = [
   'app/renderer/regions.ts',
   'build',
 ];
+const WITH_PROMPT = ['app/renderer/attachments', 'app/renderer/quotes'];
 
 /** The longest path that fits a file is its folder's line; `*` stands for one folder's name. */
 const MAY_IMPORT = {
@@ -53,22 +54,38 @@ const MAY_IMPORT = {
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
   'app/renderer/conversation': [...SCREEN, 'app/renderer/account'],
-  'app/renderer/composer': [...SCREEN, 'app/renderer/account', 'app/renderer/conversation'],
+  // What goes with a prompt: the composer gathers it, the transcript shows it.
+  'app/renderer/attachments': [...SCREEN, 'app/renderer/conversation'],
+  'app/renderer/quotes': [
+    ...SCREEN,
+    'app/renderer/attachments',
+    'app/renderer/conversation',
+    'app/renderer/dictation',
+  ],
+  'app/renderer/composer': [
+    ...SCREEN,
+    ...WITH_PROMPT,
+    'app/renderer/account',
+    'app/renderer/conversation',
+    'app/renderer/dictation',
+  ],
   'app/renderer/composer/page': [
     ...SCREEN,
+    ...WITH_PROMPT,
     'app/renderer/composer',
     'app/renderer/conversation',
     'app/renderer/styles',
   ],
   'app/renderer/transcript': [
     ...SCREEN,
+    ...WITH_PROMPT,
     'app/renderer/account',
-    'app/renderer/composer',
     'app/renderer/conversation',
   ],
   // Joins engine, transcript and composer; neither of them knows it.
   'app/renderer/chat': [
     ...SCREEN,
+    ...WITH_PROMPT,
     'app/renderer/account',
     'app/renderer/changes',
     'app/renderer/composer',
@@ -85,7 +102,6 @@ const MAY_IMPORT = {
   'app/renderer/rail': [
     ...SCREEN,
     'app/renderer/changes',
-    'app/renderer/composer',
     'app/renderer/conversation',
     'app/renderer/transcript',
   ],
@@ -107,7 +123,7 @@ const MAY_IMPORT = {
   ],
   'app/renderer/transcript/page': [
     ...SCREEN,
-    'app/renderer/composer',
+    ...WITH_PROMPT,
     'app/renderer/conversation',
     'app/renderer/styles',
     'app/renderer/transcript',

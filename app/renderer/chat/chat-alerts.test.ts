@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type AlertSources, buildChatAlerts } from './chat-alerts';
 
 const NOTHING: AlertSources = {

@@ -1,5 +1,5 @@
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import type { WorktreeRepairAction } from '../changes/git-bar/use-git-context-bar';
-import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
 import type { BannerAction } from '../kit';
 import type { ActorControl } from '../services/cloud/actors/actor-records';
 

@@ -1,8 +1,8 @@
 import { type Ref, useEffect } from 'react';
+import { attachmentProcessingNotice } from '../attachments/attachment-processing-notice';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
+import { isUnsupportedFileType } from '../attachments/unsupported-file-type';
 import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
-import { attachmentProcessingNotice } from '../composer/attachments/attachment-processing-notice';
-import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
-import { isUnsupportedFileType } from '../composer/attachments/unsupported-file-type';
 import { ChatInput } from '../composer/chat-input';
 import { ComposerFooter } from '../composer/composer-footer';
 import { SuggestedPrompts } from '../composer/landing/suggested-prompts';

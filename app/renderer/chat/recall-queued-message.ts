@@ -1,5 +1,5 @@
-import type { ComposerAttachment } from '../composer/attachments/composer-attachment';
-import { loadQueuedAttachments } from '../composer/attachments/load-queued-attachments';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
+import { loadQueuedAttachments } from '../attachments/load-queued-attachments';
 import type { ChatController } from '../conversation/chat-controller';
 import type { ContextPill } from '../conversation/pills/context-pill';
 import { serializeContextPill } from '../conversation/pills/serialize-context-pill';

@@ -1,5 +1,5 @@
 import { useCallback } from 'react';
-import type { useAttachments } from '../composer/attachments/use-attachments';
+import type { useAttachments } from '../attachments/use-attachments';
 import type { FilesSelectedOptions } from '../composer/chat-input-props';
 import { useLatest } from '../kit/use-latest';
 

@@ -1,5 +1,5 @@
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { formatFileSize } from '../kit/file-size';
-import type { ComposerAttachment } from './attachments/composer-attachment';
 
 function fileTypeLabel(filename: string): string {
   const ending = filename.slice(filename.lastIndexOf('.') + 1).trim();

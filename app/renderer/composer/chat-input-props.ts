@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import type { PermissionMode } from '../../shared/permission-mode';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import type { ContextPill } from '../conversation/pills/context-pill';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import type {
   ModelSelection,
   ProviderAvailability,
 } from '../services/cloud/credentials/model-selection';
-import type { ComposerAttachment } from './attachments/composer-attachment';
 import type { AutoRouteOption } from './models/auto-route-option';
 import type { ContextUsage } from './settings/context-usage';
 

@@ -1,4 +1,5 @@
 import { memo, useRef } from 'react';
+import { VoiceRecordingBar } from '../dictation/voice-recording-bar';
 import { classNames, DisabledControlHint } from '../kit';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerChips } from './composer-chips';
@@ -6,7 +7,6 @@ import { AttachButton, SendButton, StopButton, VoiceButton } from './composer-fo
 import { ComposerFooter } from './composer-footer';
 import { ComposerModel, ComposerPermissions } from './composer-settings';
 import { composerPlaceholder } from './composer-words';
-import { VoiceRecordingBar } from './dictation/voice-recording-bar';
 import { PromptEditor } from './editor/prompt-editor';
 import { useComposer } from './use-composer';
 import './chat-input.css';

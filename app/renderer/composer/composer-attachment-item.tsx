@@ -1,8 +1,8 @@
+import { attachmentProcessingNotice } from '../attachments/attachment-processing-notice';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
+import { ComposerAttachmentChip } from '../attachments/composer-attachment-chip';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { attachmentStatusLine } from './attachment-status-line';
-import { attachmentProcessingNotice } from './attachments/attachment-processing-notice';
-import type { ComposerAttachment } from './attachments/composer-attachment';
-import { ComposerAttachmentChip } from './attachments/composer-attachment-chip';
 
 const CHIP_STATUS = { uploading: 'loading', error: 'error', ready: 'ready' } as const;
 

@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
+import type { ComposerChat } from '../conversation/composer-place';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import type { ComposerChat } from './composer-place';
 
 type ChatName = 'new' | 'made' | 'other';
 

@@ -1,4 +1,4 @@
-import type { ComposerAttachment } from './attachments/composer-attachment';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerAttachmentItem } from './composer-attachment-item';
 import { ComposerContextChips } from './composer-context-chips';

@@ -1,11 +1,11 @@
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import type {
   BrowserAnnotationPill,
   ContextPill,
   SelectedTextPill,
 } from '../conversation/pills/context-pill';
-import type { ComposerAttachment } from './attachments/composer-attachment';
-import { BrowserAnnotationList } from './quotes/browser-annotation-list';
-import { SelectedTextAnnotations } from './quotes/selected-text-annotations';
+import { BrowserAnnotationList } from '../quotes/browser-annotation-list';
+import { SelectedTextAnnotations } from '../quotes/selected-text-annotations';
 
 const isQuote = (pill: ContextPill): pill is SelectedTextPill => pill.kind === 'selected_text';
 const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>

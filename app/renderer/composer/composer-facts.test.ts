@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ComposerAttachment } from './attachments/composer-attachment';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type ComposerSituation, composerFacts } from './composer-facts';
 import { keyAction, type PromptKey } from './composer-keys';
 import { attachWords, composerPlaceholder, sendRefusal, voiceWords } from './composer-words';

@@ -1,5 +1,5 @@
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type ContextPill, hasSubstantiveContextPill } from '../conversation/pills/context-pill';
-import type { ComposerAttachment } from './attachments/composer-attachment';
 
 export const MAX_ATTACHMENTS = 20;
 

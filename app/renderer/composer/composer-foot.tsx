@@ -1,5 +1,6 @@
 import { LoaderCircle, Mic } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
+import type { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { ArrowUpIcon, Button, classNames, Icon, PlusIcon, useAnimatedIconHover } from '../kit';
 import type { ComposerFacts } from './composer-facts';
 import {
@@ -9,7 +10,6 @@ import {
   stopWords,
   voiceWords,
 } from './composer-words';
-import type { useVoiceRecorder } from './dictation/use-voice-recorder';
 
 type FootButtonProps = Omit<ComponentProps<typeof Button>, 'title'> & {
   words: ControlWords;

@@ -1,6 +1,6 @@
 import { type ChangeEvent, type ClipboardEvent, type DragEvent, useMemo, useState } from 'react';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useLatest } from '../kit/use-latest';
-import type { ComposerAttachment } from './attachments/composer-attachment';
 import type { ChatInputProps, FilesSelectedOptions } from './chat-input-props';
 import { classifyClipboard, pastedTextToFile } from './clipboard-files';
 import { withPastedText } from './joined-draft';

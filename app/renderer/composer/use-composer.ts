@@ -1,12 +1,12 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
+import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { isFocusReturning } from '../kit/focus-place';
 import { useLatest } from '../kit/use-latest';
 import { windowStorage } from '../services/navigation/window-storage';
-import type { ComposerAttachment } from './attachments/composer-attachment';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerFacts, composerFacts } from './composer-facts';
 import { keyAction } from './composer-keys';
-import { useVoiceRecorder } from './dictation/use-voice-recorder';
 import type { CaretPlace } from './editor/prompt-field';
 import { createInputHistory } from './input-history';
 import { withRecalledMessage, withTranscript } from './joined-draft';

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import type { ComposerAttachment } from '../../attachments/composer-attachment';
 import type { BrowserAnnotationPill, ContextPill } from '../../conversation/pills/context-pill';
-import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { AnnotationPicker } from './annotation-picker';
 import type { BrowserAnnotationPickRequest, BrowserAnnotationPickResult } from './page-annotations';
 

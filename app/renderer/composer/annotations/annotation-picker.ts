@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../base/common/message-of';
+import type { ComposerAttachment } from '../../attachments/composer-attachment';
 import {
   type BrowserAnnotationPill,
   type ContextPill,
@@ -6,7 +7,6 @@ import {
 } from '../../conversation/pills/context-pill';
 import { MAX_ANNOTATIONS } from '../../conversation/pills/held-pills';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import type { ComposerAttachment } from '../attachments/composer-attachment';
 import type {
   BrowserAnnotationPickRequest,
   BrowserAnnotationPickResult,

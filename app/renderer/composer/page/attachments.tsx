@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
-import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
 import {
   ComposerAttachmentChip,
   type ComposerAttachmentChipProps,
-} from '../attachments/composer-attachment-chip';
+} from '../../attachments/composer-attachment-chip';
+import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
 
 const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 300 200" width="600" height="400">
   <rect width="300" height="200" fill="#dfe4fb"/><circle cx="150" cy="100" r="60" fill="#4e61d0"/></svg>`;

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { PermissionMode } from '../../../shared/permission-mode';
+import type { ComposerAttachment } from '../../attachments/composer-attachment';
 import type { ContextPill } from '../../conversation/pills/context-pill';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
-import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { ChatInput } from '../chat-input';
 import type { ChatInputProps } from '../chat-input-props';
 import { OPUS, PROVIDERS, usage } from './model-controls';

@@ -1,11 +1,11 @@
 import { useRef } from 'react';
 import type { BrowserAnnotationPill, ContextPill } from '../../conversation/pills/context-pill';
 import { selectableRegion } from '../../conversation/pills/selectable-region';
-import { BrowserAnnotationList } from '../quotes/browser-annotation-list';
-import { MessageContextPills } from '../quotes/message-context-pills';
-import { SelectedTextAnnotations } from '../quotes/selected-text-annotations';
-import { SelectionBubble } from '../quotes/selection-bubble';
-import { useContextPills } from '../quotes/use-context-pills';
+import { BrowserAnnotationList } from '../../quotes/browser-annotation-list';
+import { MessageContextPills } from '../../quotes/message-context-pills';
+import { SelectedTextAnnotations } from '../../quotes/selected-text-annotations';
+import { SelectionBubble } from '../../quotes/selection-bubble';
+import { useContextPills } from '../../quotes/use-context-pills';
 
 const target = {
   kind: 'element',

@@ -1,12 +1,12 @@
 import { ListChecks, ListEnd } from 'lucide-react';
 import { useState } from 'react';
+import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type {
   QueuedMessageView,
   ResolvedAuthor,
   TodoPlan,
 } from '../../conversation/thread/chat-thread';
 import { classNames } from '../../kit';
-import type { AttachmentSource } from '../attachments/composer-attachment';
 import { ComposerTrayCard } from './composer-tray-card';
 import { PlanStepRow } from './plan-step-row';
 import { QueuedMessageRow } from './queued-message-row';

@@ -1,5 +1,5 @@
+import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
-import type { AttachmentSource } from '../attachments/composer-attachment';
 
 const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|heic|heif)$/i;
 

@@ -1,8 +1,8 @@
 import { Image } from 'lucide-react';
 import { useState } from 'react';
+import { useImageAddress } from '../../attachments/use-image-address';
 import { Icon } from '../../kit';
 import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
-import { useImageAddress } from '../attachments/use-image-address';
 
 interface QueuedAttachmentThumbnailProps {
   attachment: AttachmentRecord;

@@ -1,8 +1,8 @@
 import { CornerDownRight, X } from 'lucide-react';
+import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
-import type { AttachmentSource } from '../attachments/composer-attachment';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';

@@ -2,8 +2,8 @@ import { TextQuote } from 'lucide-react';
 import type { SelectedTextPill } from '../../conversation/pills/context-pill';
 import { pillQuoteText } from '../../conversation/pills/selected-text-pill';
 import { Icon, Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from '../../kit';
-import { useHoverPopover } from '../quotes/use-hover-popover';
-import '../quotes/annotations.css';
+import { useHoverPopover } from '../../quotes/use-hover-popover';
+import '../../quotes/annotations.css';
 
 /** The passages that a queued message quotes. */
 export function QueuedQuoteButton({ quotes }: { quotes: readonly SelectedTextPill[] }) {

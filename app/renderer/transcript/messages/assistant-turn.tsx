@@ -1,7 +1,7 @@
 import { memo, useMemo, useRef, useState } from 'react';
-import { SelectionBubble } from '../../composer/quotes/selection-bubble';
 import type { AssistantTranscriptRow } from '../../conversation/rows/transcript-row';
 import { WorkingIndicator } from '../../kit';
+import { SelectionBubble } from '../../quotes/selection-bubble';
 import { codingAgentsOfTurn } from '../turn/coding-agents-of-turn';
 import { MessageQuickActions } from '../turn/message-quick-actions';
 import type { AutoModel } from '../turn/model-explanations';

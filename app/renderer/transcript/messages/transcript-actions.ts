@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import type { AttachmentSource } from '../../composer/attachments/composer-attachment';
+import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { SelectedTextPill } from '../../conversation/pills/context-pill';
 import type { WireframeRef } from '../../conversation/rows/timeline-block';
 import type { ResolvedAuthor } from '../../conversation/thread/chat-thread';

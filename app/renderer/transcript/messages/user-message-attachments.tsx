@@ -1,11 +1,11 @@
-import { attachmentProcessingNotice } from '../../composer/attachments/attachment-processing-notice';
-import type { AttachmentResolution } from '../../composer/attachments/composer-attachment';
-import { ComposerAttachmentChip } from '../../composer/attachments/composer-attachment-chip';
-import { looksLikeAttachmentId } from '../../composer/attachments/looks-like-attachment-id';
-import { isUnsupportedFileType } from '../../composer/attachments/unsupported-file-type';
-import { MessageContextPills } from '../../composer/quotes/message-context-pills';
+import { attachmentProcessingNotice } from '../../attachments/attachment-processing-notice';
+import type { AttachmentResolution } from '../../attachments/composer-attachment';
+import { ComposerAttachmentChip } from '../../attachments/composer-attachment-chip';
+import { looksLikeAttachmentId } from '../../attachments/looks-like-attachment-id';
+import { isUnsupportedFileType } from '../../attachments/unsupported-file-type';
 import type { ContextPill } from '../../conversation/pills/context-pill';
 import { ErrorBanner } from '../../kit';
+import { MessageContextPills } from '../../quotes/message-context-pills';
 import { useTranscriptActions } from './transcript-actions';
 
 /** What a prompt took along. */

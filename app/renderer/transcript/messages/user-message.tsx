@@ -1,10 +1,10 @@
 import { Pencil } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { SelectionBubble } from '../../composer/quotes/selection-bubble';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, classNames, Icon, ShortcutTooltip } from '../../kit';
+import { SelectionBubble } from '../../quotes/selection-bubble';
 import { CopyButton } from '../copy-button';
 import { formatMessageTimestamp, formatWholeTimestamp } from './message-timestamp';
 import { PromptBody } from './prompt-body';

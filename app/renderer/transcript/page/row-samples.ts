@@ -1,4 +1,4 @@
-import type { AttachmentResolution } from '../../composer/attachments/composer-attachment';
+import type { AttachmentResolution } from '../../attachments/composer-attachment';
 import type { ContextPill } from '../../conversation/pills/context-pill';
 import type { TimelineBlock, TraceGroup } from '../../conversation/rows/timeline-block';
 import type {

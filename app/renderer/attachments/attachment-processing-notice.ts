@@ -1,0 +1,34 @@
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+import type { ComposerAttachment } from './composer-attachment';
+
+interface ProcessedFile {
+  status: ComposerAttachment['status'];
+  processingStatus?: AttachmentRecord['status'];
+  error?: string | null;
+  warning?: string | null;
+}
+
+/** The service's words may end without a point, and more is said after them. */
+const asSentence = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
+
+/** What the user should know of a file that the agent gets in part, or not at all. */
+export function attachmentProcessingNotice({
+  status,
+  processingStatus,
+  error,
+  warning,
+}: ProcessedFile): { label: string; message: string } | null {
+  if (status === 'uploading') return null;
+  if (processingStatus === 'partial') {
+    const what = warning || error || 'Some content could not be processed.';
+    return {
+      label: 'Partly processed',
+      message: `${asSentence(what)} Attach the missing content separately or paste the relevant text.`,
+    };
+  }
+  if (status !== 'error' && processingStatus !== 'failed') return null;
+  return {
+    label: 'Failed',
+    message: `${asSentence(error || 'File processing failed')} Remove and attach a corrected copy, or paste the relevant text.`,
+  };
+}

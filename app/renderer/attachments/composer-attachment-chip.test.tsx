@@ -1,0 +1,58 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+import { ComposerAttachmentChip } from './composer-attachment-chip';
+
+const photo: AttachmentRecord = {
+  attachment_id: 'att_1',
+  filename: 'photo.png',
+  size: 3,
+  mime_type: 'image/png',
+  status: 'ready',
+};
+
+let addresses: string[];
+beforeEach(() => {
+  addresses = [];
+  URL.createObjectURL = () => {
+    const address = `blob:${addresses.length}`;
+    addresses.push(address);
+    return address;
+  };
+  URL.revokeObjectURL = (address) => void addresses.splice(addresses.indexOf(address), 1);
+});
+
+afterEach(cleanup);
+
+it('shows a picture once it is loaded, and lets go of it', async () => {
+  const onOpen = vi.fn();
+  const loadContent = vi.fn(async () => new Uint8Array([1, 2, 3]));
+  const chip = (attachment: AttachmentRecord) => (
+    <ComposerAttachmentChip filename="photo.png" {...{ attachment, loadContent, onOpen }} />
+  );
+  const { rerender, unmount } = render(chip(photo));
+  expect(screen.getByRole('status', { name: 'Loading photo.png' })).toBeTruthy();
+  fireEvent.click(await screen.findByRole('button', { name: 'Preview photo.png' }));
+  expect(await screen.findByRole('dialog', { name: 'photo.png' })).toBeTruthy();
+  rerender(chip({ ...photo }));
+  expect(loadContent).toHaveBeenCalledTimes(1);
+  expect(onOpen).not.toHaveBeenCalled();
+  unmount();
+  expect(addresses).toEqual([]);
+});
+
+it('opens what cannot be shown here', async () => {
+  const onOpen = vi.fn();
+  const loadContent = () => Promise.reject(new Error('Gone'));
+  const props = { attachment: photo, loadContent, onOpen };
+  render(<ComposerAttachmentChip filename="photo.png" {...props} />);
+  fireEvent.click(await screen.findByRole('button', { name: 'Preview photo.png' }));
+  expect(onOpen).toHaveBeenCalledWith(photo);
+});
+
+it('says why a file failed, also to the keyboard', async () => {
+  const props = { status: 'error', failureReason: 'The disk is full.' } as const;
+  const { container } = render(<ComposerAttachmentChip filename="save.log" {...props} />);
+  expect(screen.getByRole('status').textContent).toBe('Failed');
+  expect(container.querySelector<HTMLElement>('.u-prompt__chip--error')?.tabIndex).toBe(0);
+});

@@ -1,0 +1,119 @@
+import { isSameJson } from '../conversation/actor/same-json';
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+import { cloudApi } from '../services/cloud/cloud-api';
+import { createSnapshotStore } from '../services/snapshot-store';
+import type { ComposerAttachment } from './composer-attachment';
+import type { AttachmentListing } from './resolve-attachment';
+import { downloadVerified } from './verified-content';
+
+const CONFIRM_MS = 250;
+const RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 30_000;
+const MISSES = 2;
+const KEPT_CONTENTS = 8;
+
+/** An upload that the service's list may not have yet. */
+interface Unconfirmed {
+  record: AttachmentRecord;
+  /** Reads that had begun by then say nothing about it. */
+  readsBefore: number;
+  misses: number;
+}
+
+/** The files that the messages of one conversation name. */
+export class ConversationAttachments {
+  private readonly listing = createSnapshotStore<AttachmentListing>({
+    state: 'loading',
+    records: [],
+  });
+  private readonly unconfirmed = new Map<string, Unconfirmed>();
+  private readonly contents = new Map<string, Promise<Uint8Array<ArrayBuffer>>>();
+  private reads = 0;
+  private failures = 0;
+
+  constructor(private readonly conversationId: string | null) {
+    if (!conversationId) this.publish({ state: 'ready', records: [] });
+  }
+
+  subscribe = this.listing.subscribe;
+  getSnapshot = this.listing.getSnapshot;
+
+  /** Reads the list until the service has all that was sent. Answers how to stop. */
+  read(): () => void {
+    const { conversationId } = this;
+    if (!conversationId) return () => {};
+    let isOver = false;
+    let timer: ReturnType<typeof setTimeout>;
+    const ask = async () => {
+      const read = ++this.reads;
+      try {
+        const records = await cloudApi.listAttachments(conversationId);
+        if (isOver) return;
+        this.failures = 0;
+        const missing = this.missingIn(records, read);
+        this.publish({ state: 'ready', records: [...records, ...missing] });
+        if (missing.length > 0) timer = setTimeout(ask, CONFIRM_MS);
+      } catch (error) {
+        if (isOver) return;
+        this.publish({ ...this.getSnapshot(), state: 'error' });
+        console.warn('[attachments] Failed to load attachment metadata:', error);
+        timer = setTimeout(ask, Math.min(LONGEST_RETRY_MS, RETRY_MS * 2 ** this.failures++));
+      }
+    };
+    void ask();
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }
+
+  /** A message shows its files at once, before the service lists them. */
+  remember = (items: readonly ComposerAttachment[]): void => {
+    const records = items.flatMap((item): AttachmentRecord[] => {
+      const { attachment_id, filename, size, mime_type, processingStatus } = item;
+      if (!attachment_id) return [];
+      const status = processingStatus ?? (item.status === 'ready' ? 'ready' : 'failed');
+      const error = (status === 'partial' && item.warning) || item.error;
+      const { content_hash, generation, uploaded_at } = item;
+      const facts = { content_hash, generation, uploaded_at };
+      return [{ attachment_id, filename, size, mime_type, status, error, ...facts }];
+    });
+    for (const record of records) {
+      this.unconfirmed.set(record.attachment_id, { record, readsBefore: this.reads, misses: 0 });
+    }
+    const held = this.getSnapshot().records;
+    const isNew = (record: AttachmentRecord) =>
+      !held.some(({ attachment_id }) => attachment_id === record.attachment_id);
+    this.publish({ state: 'ready', records: [...held, ...records.filter(isNew)] });
+  };
+
+  /** The latest few are kept; whoever asks for the same one shares it, also while it comes. */
+  load = (attachment: AttachmentRecord): Promise<Uint8Array<ArrayBuffer>> => {
+    if (!this.conversationId) {
+      return Promise.reject(new Error('Open the source conversation to view this attachment.'));
+    }
+    const { attachment_id, generation, content_hash } = attachment;
+    const key = [attachment_id, generation, content_hash].join(':');
+    const content = this.contents.get(key) ?? downloadVerified(this.conversationId, attachment);
+    this.contents.delete(key);
+    this.contents.set(key, content);
+    content.catch(() => this.contents.get(key) === content && this.contents.delete(key));
+    const [oldest] = this.contents.keys();
+    if (this.contents.size > KEPT_CONTENTS && oldest !== undefined) this.contents.delete(oldest);
+    return content;
+  };
+
+  private missingIn(records: readonly AttachmentRecord[], read: number): AttachmentRecord[] {
+    for (const [id, entry] of this.unconfirmed) {
+      const isListed = records.some(({ attachment_id }) => attachment_id === id);
+      if (read > entry.readsBefore) entry.misses++;
+      if (isListed || entry.misses >= MISSES) this.unconfirmed.delete(id);
+    }
+    return [...this.unconfirmed.values()].map(({ record }) => record);
+  }
+
+  /** Rows that name files are drawn anew only for news. */
+  private publish(next: AttachmentListing): void {
+    this.listing.publish((held) => (isSameJson(held, next) ? held : next));
+  }
+}

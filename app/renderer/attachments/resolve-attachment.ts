@@ -1,0 +1,34 @@
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+import type { AttachmentResolution } from './composer-attachment';
+import { looksLikeAttachmentId } from './looks-like-attachment-id';
+
+/** The files of a conversation, as far as they are known. */
+export interface AttachmentListing {
+  state: 'loading' | 'ready' | 'error';
+  records: readonly AttachmentRecord[];
+}
+
+/** Older messages name their files as their senders did. */
+export function findAttachments(
+  records: readonly AttachmentRecord[],
+  reference: string,
+): AttachmentRecord[] {
+  const byId = records.find(({ attachment_id }) => attachment_id === reference);
+  return byId ? [byId] : records.filter(({ filename }) => filename === reference);
+}
+
+export function resolveAttachment(
+  { state, records }: AttachmentListing,
+  reference: string,
+): AttachmentResolution {
+  const [attachment, another] = findAttachments(records, reference);
+  if (another) return { status: 'unavailable', displayName: reference, reason: 'ambiguous' };
+  if (attachment) return { status: 'resolved', attachment, displayName: attachment.filename };
+  const nameOr = (stead: string) => (looksLikeAttachmentId(reference) ? stead : reference);
+  if (state === 'loading') return { status: 'loading', displayName: nameOr('Attachment') };
+  return {
+    status: 'unavailable',
+    displayName: nameOr('Attachment unavailable'),
+    reason: state === 'error' ? 'metadata_error' : 'missing',
+  };
+}

@@ -1,0 +1,31 @@
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+
+interface UploadStatus {
+  status: 'ready' | 'error';
+  error: string | null;
+  warning: string | null;
+}
+
+const FAILURES: Record<string, string> = {
+  failed: 'File processing failed',
+  cancelled: 'File processing was cancelled',
+  uploaded: 'File processing did not finish',
+  processing: 'File processing did not finish',
+};
+
+/** What an upload's answer means for the composer. */
+export function normalizeUploadStatus(
+  answer: Partial<Pick<AttachmentRecord, 'error'>> & { status?: string },
+): UploadStatus {
+  const status = answer.status?.trim().toLowerCase();
+  const told = answer.error?.trim();
+  if (status === 'ready') return { status, error: null, warning: null };
+  if (status === 'partial') {
+    const warning = told || 'File could only be partially processed';
+    return { status: 'ready', error: null, warning };
+  }
+  const unknown = status
+    ? `File is not ready (${status})`
+    : 'File processing status was not returned';
+  return { status: 'error', error: told || (FAILURES[status ?? ''] ?? unknown), warning: null };
+}

@@ -1,0 +1,52 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import {
+  type ComposerChat,
+  type ComposerPlace,
+  useComposerPlace,
+} from '../conversation/composer-place';
+import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
+import { useAccountDraft } from '../services/cloud/account-query-client';
+import { AttachmentDrafts, type RestoredAttachment } from './attachment-drafts';
+import type { ComposerAttachment } from './composer-attachment';
+
+function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
+  const { key } = place;
+  const submission: NonNullable<SubmissionInputs['attachments']> = {
+    list: () => drafts.list(key),
+    prepare: (conversationId, items) => drafts.prepare(conversationId, items),
+    markSubmitted: (items) => drafts.markSubmitted(items),
+    rollBack: (items, fate) => drafts.rollBack(place.latest(), items, fate),
+    clear: (items) => drafts.clear(items),
+  };
+  const stage = (file: File, isReady = false, source?: ComposerAttachment['_source']) =>
+    drafts.stage(key, file, isReady, source);
+  return {
+    submission,
+    /** Answers the file's local id, by which all else names it. */
+    stage,
+    startUpload: (conversationId: string, localId: string, keepsStatus = false) =>
+      drafts.startUpload(conversationId, localId, keepsStatus),
+    failStagedUpload: (localId: string, message: string) =>
+      drafts.failStagedUpload(localId, message),
+    upload(conversationId: string, file: File): string {
+      const localId = stage(file);
+      drafts.startUpload(conversationId, localId);
+      return localId;
+    },
+    retry: (conversationId: string, localId: string) => drafts.retry(conversationId, localId),
+    remove: (localId: string) => drafts.remove(localId),
+    restoreQueued: (conversationId: string, files: readonly RestoredAttachment[]) =>
+      drafts.restoreQueued(key, conversationId, files),
+  };
+}
+
+/** The files that go with a chat's next prompt. `submission` is what sending needs of them. */
+export function useAttachments(chat: ComposerChat) {
+  const drafts = useAccountDraft(AttachmentDrafts);
+  const place = useComposerPlace(chat, drafts.move);
+  const held = useSyncExternalStore(drafts.subscribe, drafts.getSnapshot);
+  const operations = useMemo(() => attachmentOperations(drafts, place), [drafts, place]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is read from what is held
+  const attachments = useMemo(() => drafts.list(place.key), [drafts, place.key, held]);
+  return useMemo(() => ({ ...operations, attachments }), [operations, attachments]);
+}

@@ -1,0 +1,118 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import type { IpcResult } from '../../shared/ipc-result';
+import { toast } from '../kit';
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+import { failureText } from '../services/cloud/errors/failure-text';
+import { joinPath } from '../services/links/project-path';
+import { usePlatform } from '../services/platform/platform-provider';
+import type { PlatformService } from '../services/platform/platform-service';
+import type { AttachmentResolution, AttachmentSource } from './composer-attachment';
+import { ConversationAttachments } from './conversation-attachments';
+import { loadQueuedAttachments } from './load-queued-attachments';
+import { resolveAttachment } from './resolve-attachment';
+import { downloadVerified } from './verified-content';
+
+/** Where the bytes of a file that an agent made are kept. */
+export interface ArtifactReference {
+  attachmentId?: string;
+  conversationId?: string;
+  mimeType?: string;
+  size?: number;
+  contentHash?: string;
+}
+
+const NOT_OPENED = 'Could not open attachment';
+
+function expectSuccess(answer: IpcResult, fallback: string): void {
+  if (!answer.success) throw new Error(answer.error || fallback);
+}
+
+/** Logs a failure for us, and leaves it to the caller to tell the user. */
+async function logged(what: string, opening: Promise<void>): Promise<void> {
+  try {
+    await opening;
+  } catch (error) {
+    console.warn(what, error);
+    throw error;
+  }
+}
+
+async function openArtifact(
+  platform: PlatformService,
+  path: string,
+  artifact: ArtifactReference,
+  projectPath: string | undefined,
+): Promise<void> {
+  const { attachmentId, conversationId, size, contentHash } = artifact;
+  if (attachmentId && conversationId) {
+    const record = { attachment_id: attachmentId, size, content_hash: contentHash };
+    const bytes = await downloadVerified(conversationId, record);
+    const name = path.split(/[\\/]/).at(-1) || path;
+    expectSuccess(await platform.openBytesDefault(bytes, name), NOT_OPENED);
+    return;
+  }
+  if (!projectPath) throw new Error('Open the source project to open this file.');
+  expectSuccess(
+    await platform.openFileDefault(joinPath(projectPath, path)),
+    'Could not open artifact',
+  );
+}
+
+function attachmentActions(attachments: ConversationAttachments, platform: PlatformService) {
+  const openAttachmentWith = (attachment: AttachmentRecord) => {
+    const open = async () => {
+      const bytes = await attachments.load(attachment);
+      expectSuccess(await platform.openBytesDefault(bytes, attachment.filename), NOT_OPENED);
+    };
+    return logged('[attachments] Failed to open attachment:', open());
+  };
+  return {
+    rememberSubmittedAttachments: attachments.remember,
+    loadAttachmentContent: attachments.load,
+    loadQueuedAttachments,
+    openAttachmentWith,
+    openAttachment: (attachment: AttachmentRecord) =>
+      void openAttachmentWith(attachment).catch((error) =>
+        toast.error(failureText(error, NOT_OPENED)),
+      ),
+    openArtifactWith: (path: string, artifact: ArtifactReference = {}, projectPath?: string) =>
+      logged(
+        '[artifacts] Failed to open artifact:',
+        openArtifact(platform, path, artifact, projectPath),
+      ),
+  };
+}
+
+export interface ConversationAttachmentsInputs {
+  conversationId: string | null;
+  /** Each change reads the list again; the number of messages will do. */
+  refreshKey: unknown;
+  /** Shows a file beside the chat; another program opens what has no place there. */
+  openBeside(conversationId: string, attachment: AttachmentRecord): boolean;
+}
+
+/** The files of a chat's messages. `resolveAttachment` is another one whenever it knows more. */
+export function useConversationAttachments({
+  conversationId,
+  refreshKey,
+  openBeside,
+}: ConversationAttachmentsInputs): AttachmentSource & ReturnType<typeof attachmentActions> {
+  const platform = usePlatform();
+  const attachments = useMemo(() => new ConversationAttachments(conversationId), [conversationId]);
+  const listing = useSyncExternalStore(attachments.subscribe, attachments.getSnapshot);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message may name new files
+  useEffect(() => attachments.read(), [attachments, refreshKey]);
+  const actions = useMemo(() => attachmentActions(attachments, platform), [attachments, platform]);
+  return useMemo(
+    () => ({
+      ...actions,
+      openAttachment(attachment: AttachmentRecord) {
+        const isBeside = conversationId !== null && openBeside(conversationId, attachment);
+        if (!isBeside) actions.openAttachment(attachment);
+      },
+      resolveAttachment: (reference: string): AttachmentResolution =>
+        resolveAttachment(listing, reference),
+    }),
+    [actions, listing, conversationId, openBeside],
+  );
+}

@@ -1,0 +1,58 @@
+import { useEffect, useState } from 'react';
+import { useLatest } from '../kit/use-latest';
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+
+/** An address under which an image element finds the bytes, for as long as it is on the page. */
+export function useObjectUrl(bytes: Blob | null | undefined): string | null {
+  const [made, setMade] = useState<{ bytes: Blob; url: string } | null>(null);
+  useEffect(() => {
+    if (!bytes) return;
+    const url = URL.createObjectURL(bytes);
+    setMade({ bytes, url });
+    return () => URL.revokeObjectURL(url);
+  }, [bytes]);
+  return made && made.bytes === bytes ? made.url : null;
+}
+
+export interface ImageSource {
+  file?: File;
+  attachment?: AttachmentRecord;
+  mimeType: string;
+  loadContent?(attachment: AttachmentRecord): Promise<Uint8Array>;
+}
+
+/** Null for what is no image. The one at hand comes first, and saves the download. */
+export function useImageAddress(source: ImageSource | null): {
+  address: string | null;
+  isLoading: boolean;
+} {
+  const { file, attachment, loadContent } = source ?? {};
+  const latest = useLatest(source);
+  const [loaded, setLoaded] = useState<{ key: string; bytes: Blob | null } | null>(null);
+  // The list of records is read again and again, with new ones of the same content.
+  const key =
+    !file && attachment && loadContent
+      ? [attachment.attachment_id, attachment.generation, attachment.content_hash].join(':')
+      : null;
+
+  useEffect(() => {
+    const { attachment, loadContent, mimeType } = latest() ?? {};
+    if (!key || !attachment || !loadContent) return;
+    let isCurrent = true;
+    const keep = (bytes: Blob | null) => isCurrent && setLoaded({ key, bytes });
+    loadContent(attachment).then(
+      (bytes) =>
+        keep(new Blob([new Uint8Array(bytes)], { type: mimeType || 'application/octet-stream' })),
+      () => keep(null),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [key, latest]);
+
+  const isKnown = loaded?.key === key;
+  const bytes = file ?? (isKnown ? loaded?.bytes : null);
+  const address = useObjectUrl(bytes);
+  const isLoading = key !== null && (!isKnown || Boolean(bytes && !address));
+  return { address, isLoading };
+}

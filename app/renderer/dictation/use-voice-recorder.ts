@@ -1,0 +1,47 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { toast } from '../kit';
+import { cloudApi } from '../services/cloud/cloud-api';
+import { failureText } from '../services/cloud/errors/failure-text';
+import {
+  createVoiceRecorder,
+  isVoiceRecordingSupported,
+  type VoiceRecorder,
+  type VoiceRecorderState,
+} from './voice-recorder';
+
+const createRecorder = () =>
+  createVoiceRecorder({
+    transcribe: cloudApi.transcribeAudio,
+    onFailure: (error) =>
+      toast.error(failureText(error, 'The recording could not be transcribed.')),
+  });
+
+/** Turns what the user says into text. Escape ends it without one. */
+export function useVoiceRecorder(): VoiceRecorderState &
+  Omit<VoiceRecorder, 'subscribe' | 'getSnapshot'> & { isSupported: boolean } {
+  const [recorder] = useState(createRecorder);
+  const state = useSyncExternalStore(recorder.subscribe, recorder.getSnapshot);
+  useEffect(() => recorder.cancelRecording, [recorder]);
+
+  const isUnderWay = state.isStarting || state.isRecording || state.isTranscribing;
+  useEffect(() => {
+    if (!isUnderWay) return;
+    const cancel = (press: KeyboardEvent) => {
+      if (press.key !== 'Escape') return;
+      press.preventDefault();
+      press.stopImmediatePropagation();
+      recorder.cancelRecording();
+    };
+    window.addEventListener('keydown', cancel, { capture: true });
+    return () => window.removeEventListener('keydown', cancel, { capture: true });
+  }, [isUnderWay, recorder]);
+
+  const { startRecording, stopAndTranscribe, cancelRecording } = recorder;
+  return {
+    ...state,
+    isSupported: isVoiceRecordingSupported(),
+    startRecording,
+    stopAndTranscribe,
+    cancelRecording,
+  };
+}

@@ -1,0 +1,187 @@
+import { CleanUps } from '../../../base/common/clean-ups';
+import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
+
+export interface VoiceRecorderState {
+  /** Tells how loud it is; null where the browser can't. */
+  analyser: AnalyserNode | null;
+  elapsedMs: number;
+  isRecording: boolean;
+  isStarting: boolean;
+  isTranscribing: boolean;
+}
+
+export interface VoiceRecorder extends Pick<SnapshotStore<VoiceRecorderState>, 'subscribe'> {
+  getSnapshot(): VoiceRecorderState;
+  /** False when the microphone can't be had, or something is under way. */
+  startRecording(): Promise<boolean>;
+  /** The words; null when there are none. */
+  stopAndTranscribe(): Promise<string | null>;
+  cancelRecording(): void;
+}
+
+export interface Transcription {
+  transcribe(recording: Blob, signal: AbortSignal): Promise<{ text: string }>;
+  /** There is no recording, or no text of it. */
+  onFailure(error: unknown): void;
+}
+
+/** From the wish to record until the text is there. Aborted, it drops all that still arrives. */
+interface Take {
+  signal: AbortSignal;
+  cancel(): void;
+  recorder: MediaRecorder | null;
+  chunks: Blob[];
+  microphone: CleanUps;
+  transcript: Promise<string | null> | null;
+}
+
+const IDLE: VoiceRecorderState = {
+  analyser: null,
+  elapsedMs: 0,
+  isRecording: false,
+  isStarting: false,
+  isTranscribing: false,
+};
+const NO_MICROPHONE =
+  'The microphone could not be started. Check that it is connected and may be used.';
+const PREFERRED_TYPE = 'audio/webm;codecs=opus';
+const SLICE_MS = 250;
+
+export const isVoiceRecordingSupported = (): boolean =>
+  typeof MediaRecorder !== 'undefined' && Boolean(navigator.mediaDevices?.getUserMedia);
+
+function analyse(stream: MediaStream, cleanUps: CleanUps): AnalyserNode | null {
+  if (typeof AudioContext === 'undefined') return null;
+  const context = new AudioContext();
+  cleanUps.add(() => void (context.state !== 'closed' && context.close()));
+  const source = context.createMediaStreamSource(stream);
+  const analyser = context.createAnalyser();
+  analyser.fftSize = 256;
+  analyser.smoothingTimeConstant = 0.72;
+  source.connect(analyser);
+  cleanUps.add(() => source.disconnect());
+  return analyser;
+}
+
+/** Null when it was cancelled, or nothing was recorded. */
+function endOfRecording({ recorder, chunks, signal }: Take): Promise<Blob | null> {
+  return new Promise((resolve, reject) => {
+    if (!recorder) return resolve(null);
+    const finish = () => resolve(new Blob(chunks, { type: recorder.mimeType || 'audio/webm' }));
+    signal.addEventListener('abort', () => resolve(null));
+    recorder.addEventListener('error', reject, { signal });
+    recorder.addEventListener('stop', finish, { signal });
+    // It ends by itself when the microphone is unplugged; what it has is kept.
+    if (recorder.state === 'inactive') finish();
+    else recorder.stop();
+  });
+}
+
+export function createVoiceRecorder({ transcribe, onFailure }: Transcription): VoiceRecorder {
+  const store = createSnapshotStore(IDLE);
+  const change = (news: Partial<VoiceRecorderState>) =>
+    store.publish((state) => ({ ...state, ...news }));
+  let take: Take | null = null;
+
+  function beginTake(): Take {
+    const ending = new AbortController();
+    const microphone = new CleanUps();
+    return {
+      signal: ending.signal,
+      cancel: () => ending.abort(),
+      recorder: null,
+      chunks: [],
+      microphone,
+      transcript: null,
+    };
+  }
+
+  async function record(current: Take): Promise<void> {
+    const { microphone, chunks, signal } = current;
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+    microphone.add(() => {
+      for (const track of stream.getTracks()) track.stop();
+    });
+    if (signal.aborted) return;
+    const isPreferred = MediaRecorder.isTypeSupported(PREFERRED_TYPE);
+    const recorder = new MediaRecorder(stream, isPreferred ? { mimeType: PREFERRED_TYPE } : {});
+    recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && chunks.push(data), {
+      signal,
+    });
+    const analyser = analyse(stream, microphone);
+    microphone.add(() => change({ analyser: null }));
+    recorder.start(SLICE_MS);
+    const begun = Date.now();
+    const tick = () => change({ elapsedMs: Date.now() - begun });
+    const timer = setInterval(tick, SLICE_MS);
+    microphone.add(tick, () => clearInterval(timer));
+    current.recorder = recorder;
+    change({ analyser, elapsedMs: 0, isRecording: true });
+  }
+
+  async function transcriptOf(current: Take): Promise<string | null> {
+    const { microphone, signal } = current;
+    change({ isRecording: false, isTranscribing: true });
+    try {
+      const recording = await endOfRecording(current).finally(microphone.run);
+      if (!recording?.size) return null;
+      const { text } = await transcribe(recording, signal).catch((error) => {
+        if (!signal.aborted) {
+          console.error('[Voice] Transcription error:', error);
+          onFailure(error);
+        }
+        return { text: '' };
+      });
+      return signal.aborted ? null : text.trim() || null;
+    } catch (error) {
+      console.error('[Voice] Recording error:', error);
+      return null;
+    } finally {
+      if (take === current) {
+        take = null;
+        change({ isTranscribing: false });
+      }
+    }
+  }
+
+  return {
+    subscribe: store.subscribe,
+    getSnapshot: store.getSnapshot,
+    async startRecording() {
+      if (take || !isVoiceRecordingSupported()) return false;
+      const current = beginTake();
+      take = current;
+      change({ isStarting: true });
+      try {
+        await record(current);
+      } catch (error) {
+        if (take === current) {
+          console.error('[Voice] Failed to start recording:', error);
+          onFailure(new Error(NO_MICROPHONE, { cause: error }));
+          take = null;
+        }
+      }
+      if (take === current) {
+        change({ isStarting: false });
+        return true;
+      }
+      current.microphone.run();
+      if (!take) change({ isStarting: false });
+      return false;
+    },
+    async stopAndTranscribe() {
+      if (!take?.recorder) return null;
+      take.transcript ??= transcriptOf(take);
+      return take.transcript;
+    },
+    cancelRecording() {
+      if (!take) return;
+      const { cancel, recorder, microphone } = take;
+      take = null;
+      cancel();
+      microphone.run();
+      if (recorder && recorder.state !== 'inactive') recorder.stop();
+      store.publish(IDLE);
+    },
+  };
+}

@@ -1,0 +1,63 @@
+import type { ContextPill } from '../conversation/pills/context-pill';
+import { type HeldPills, NO_PILLS } from '../conversation/pills/held-pills';
+import type { AccountDraft } from '../services/cloud/account-query-client';
+import { createSnapshotStore } from '../services/snapshot-store';
+
+type Places = ReadonlyMap<string, HeldPills>;
+
+/** The context that an account's half-written prompts take along, chat by chat. */
+export class ContextPillDrafts implements AccountDraft {
+  private readonly places = createSnapshotStore<Places>(new Map());
+  private isRetired = false;
+
+  subscribe = this.places.subscribe;
+
+  at = (place: string): HeldPills => this.places.getSnapshot().get(place) ?? NO_PILLS;
+
+  set(place: string, pills: ContextPill[]): void {
+    this.put(place, { ...this.at(place), pills });
+  }
+
+  /** Holds the pills of a send in flight: they are only counted. */
+  reserve(place: string, group: ContextPill[]): void {
+    const held = this.at(place);
+    this.put(place, { ...held, reserved: [...held.reserved, group] });
+  }
+
+  /** Ends a reservation; its pills go where `restoreTo` says, before what was added since. */
+  settle(group: ContextPill[], restoreTo: string | null): void {
+    for (const [place, held] of this.places.getSnapshot()) {
+      if (!held.reserved.includes(group)) continue;
+      this.put(place, { ...held, reserved: held.reserved.filter((other) => other !== group) });
+      if (restoreTo === null) return;
+      const { pills } = this.at(restoreTo);
+      const isGone = ({ id }: ContextPill) => !pills.some((pill) => pill.id === id);
+      this.set(restoreTo, [...group.filter(isGone), ...pills]);
+      return;
+    }
+  }
+
+  move = (from: string, to: string): void => {
+    const moved = this.at(from);
+    if (moved === NO_PILLS) return;
+    const held = this.at(to);
+    this.put(from, NO_PILLS);
+    this.put(to, {
+      pills: [...held.pills, ...moved.pills],
+      reserved: [...held.reserved, ...moved.reserved],
+    });
+  };
+
+  retire(): void {
+    this.isRetired = true;
+    this.places.publish(new Map());
+  }
+
+  private put(place: string, held: HeldPills): void {
+    if (this.isRetired) return;
+    const places = new Map(this.places.getSnapshot());
+    if (held.pills.length + held.reserved.length === 0) places.delete(place);
+    else places.set(place, held);
+    this.places.publish(places);
+  }
+}

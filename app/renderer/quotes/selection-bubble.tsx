@@ -1,0 +1,296 @@
+import { MessageSquareQuote } from 'lucide-react';
+import { DismissableLayer } from 'radix-ui/internal';
+import {
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { type ChatSelection, readChatSelection } from '../conversation/pills/chat-selection';
+import type { SelectedTextPill } from '../conversation/pills/context-pill';
+import { cutComment } from '../conversation/pills/held-pills';
+import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
+import { Button, classNames, Icon } from '../kit';
+import { useLatest } from '../kit/use-latest';
+import { SelectionCommentEditor } from './selection-comment-editor';
+import { clearSelectionHighlight, showSelectionHighlight } from './selection-highlight';
+import './selection-bubble.css';
+
+export interface SelectionBubbleProps {
+  messageId: string;
+  /** The message's element. */
+  containerRef: RefObject<HTMLElement | null>;
+  onAddSelectedTextPill?(pill: SelectedTextPill): boolean;
+  onUpdateSelectedTextComment?(id: string, comment: string): boolean;
+}
+
+const MARGIN = 8;
+const NOT_ADDED =
+  'This selection could not be added. Check the context limit or existing annotations.';
+const NO_ROOM = 'This comment could not be added. Check the available context limit.';
+
+const isTyping = (element: Element | null) =>
+  element?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])') ?? false;
+
+/** Above the passage, and inside the window. */
+function place(bubble: HTMLElement, { left, top, width }: DOMRect): void {
+  const box = bubble.getBoundingClientRect();
+  const within = (start: number, length: number, room: number) =>
+    Math.max(MARGIN, Math.min(start, room - length - MARGIN));
+  const middle = left + width / 2 - box.width / 2;
+  bubble.style.left = `${within(middle, box.width, window.innerWidth)}px`;
+  bubble.style.top = `${within(top - MARGIN - box.height, box.height, window.innerHeight)}px`;
+}
+
+function Bubble({
+  rect,
+  error,
+  className,
+  onDismiss,
+  onPressOutside,
+  children,
+}: {
+  rect: DOMRect;
+  error: string | null;
+  className: string;
+  /** By Escape. */
+  onDismiss(): void;
+  onPressOutside(): void;
+  children: ReactNode;
+}) {
+  const bubble = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (bubble.current) place(bubble.current, rect);
+  });
+  return createPortal(
+    <DismissableLayer.Root
+      ref={bubble}
+      role="group"
+      aria-label="Annotate selected text"
+      className={classNames('u-selection-bubble', className, error && 'has-error')}
+      onFocusOutside={(event) => event.preventDefault()}
+      onPointerDownOutside={(event) => {
+        event.preventDefault();
+        onPressOutside();
+      }}
+      onDismiss={onDismiss}
+    >
+      <div className="u-selection-bubble__row">{children}</div>
+      {error && (
+        <p role="alert" className="u-selection-bubble__error">
+          {error}
+        </p>
+      )}
+    </DismissableLayer.Root>,
+    document.body,
+  );
+}
+
+function CommentBubble({
+  selection,
+  onSave,
+  onClose,
+}: {
+  selection: ChatSelection;
+  /** False when there is no room for it. */
+  onSave(comment: string): boolean;
+  onClose(): void;
+}) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [comment, setComment] = useState('');
+  const [error, setError] = useState<string | null>(null);
+  const unsaved = useLatest(() => comment.trim() && onSave(cutComment(comment)));
+  const isSettled = useRef(false);
+  const { range } = selection;
+  const [rect, setRect] = useState(selection.rect);
+
+  useEffect(() => {
+    showSelectionHighlight(range);
+    // The composer grows for the new quote, and moves the passage.
+    const follow = () => {
+      const moved = range.getBoundingClientRect();
+      if (moved.width > 0) setRect(moved);
+    };
+    window.addEventListener('scroll', follow, { capture: true });
+    return () => {
+      window.removeEventListener('scroll', follow, { capture: true });
+      clearSelectionHighlight();
+    };
+  }, [range]);
+
+  useEffect(() => {
+    let before: Element | null = null;
+    // Whatever else takes the focus for the new quote has done so by then.
+    const timer = window.setTimeout(() => {
+      before = document.activeElement;
+      field.current?.focus({ preventScroll: true });
+    });
+    return () => {
+      window.clearTimeout(timer);
+      if (before instanceof HTMLElement && document.activeElement === document.body) before.focus();
+    };
+  }, []);
+
+  // The message may leave the page while somebody writes about it.
+  useEffect(
+    () => () => {
+      if (!isSettled.current) unsaved()();
+    },
+    [unsaved],
+  );
+
+  const close = () => {
+    isSettled.current = true;
+    window.getSelection()?.removeAllRanges();
+    onClose();
+  };
+  const finish = () => {
+    const text = cutComment(comment);
+    if (text && !onSave(text)) setError(NO_ROOM);
+    else close();
+  };
+  return (
+    <Bubble
+      rect={rect}
+      error={error}
+      className="is-editor"
+      onDismiss={close}
+      onPressOutside={finish}
+    >
+      <SelectionCommentEditor
+        textareaRef={field}
+        comment={comment}
+        setComment={setComment}
+        invalid={error !== null}
+        onClearError={() => setError(null)}
+        onFinish={finish}
+      />
+    </Bubble>
+  );
+}
+
+function ActionBubble({
+  selection,
+  error,
+  onAdd,
+  onClose,
+}: {
+  selection: ChatSelection;
+  error: string | null;
+  onAdd(): void;
+  onClose(): void;
+}) {
+  const button = useRef<HTMLButtonElement>(null);
+  const latestOnClose = useLatest(onClose);
+  useEffect(() => {
+    const listeners = new AbortController();
+    const options = { signal: listeners.signal, capture: true };
+    const close = () => latestOnClose()();
+    window.addEventListener('scroll', close, options);
+    window.addEventListener('resize', close, options);
+    // The bubble stands at the end of the page, far from the text for the keyboard.
+    const enter = (event: KeyboardEvent) => {
+      const { activeElement } = document;
+      if (event.key !== 'Tab' || event.shiftKey || isTyping(activeElement)) return;
+      if (activeElement === button.current) return;
+      event.preventDefault();
+      button.current?.focus({ preventScroll: true });
+    };
+    window.addEventListener('keydown', enter, options);
+    return () => listeners.abort();
+  }, [latestOnClose]);
+  return (
+    <Bubble
+      rect={selection.rect}
+      error={error}
+      className="is-action"
+      onDismiss={onClose}
+      onPressOutside={onClose}
+    >
+      <Button
+        ref={button}
+        variant="ghost"
+        size="sm"
+        title="Add selected text to chat"
+        // The selection stays.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={onAdd}
+      >
+        <Icon icon={MessageSquareQuote} size={14} />
+        <span>
+          Add <span className="visually-hidden">selected text </span>to chat
+        </span>
+      </Button>
+    </Bubble>
+  );
+}
+
+type Shown =
+  | { step: 'action'; selection: ChatSelection; error: string | null }
+  | { step: 'editor'; selection: ChatSelection; pillId: string };
+
+/** Offers to quote what the user selects in a message, and then to comment on it. */
+export function SelectionBubble({
+  messageId,
+  containerRef,
+  onAddSelectedTextPill,
+  onUpdateSelectedTextComment,
+}: SelectionBubbleProps) {
+  const [shown, setShown] = useState<Shown | null>(null);
+  const isOffered = onAddSelectedTextPill !== undefined;
+  const isEditing = shown?.step === 'editor';
+  const hide = useCallback(() => setShown(null), []);
+
+  useEffect(() => {
+    if (!isOffered || isEditing) return;
+    let frame = 0;
+    const read = () => {
+      const container = containerRef.current;
+      if (document.activeElement?.closest('.u-selection-bubble')) return;
+      const selection = container && readChatSelection({ container });
+      const isVisible = selection && selection.rect.width > 0 && selection.rect.height > 0;
+      setShown(isVisible ? { step: 'action', selection, error: null } : null);
+    };
+    const onChange = () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(read);
+    };
+    document.addEventListener('selectionchange', onChange);
+    return () => {
+      cancelAnimationFrame(frame);
+      document.removeEventListener('selectionchange', onChange);
+    };
+  }, [isOffered, isEditing, containerRef]);
+
+  if (!shown || !onAddSelectedTextPill) return null;
+  const { selection } = shown;
+  if (shown.step === 'editor') {
+    return (
+      <CommentBubble
+        selection={selection}
+        onSave={(comment) => onUpdateSelectedTextComment?.(shown.pillId, comment) ?? false}
+        onClose={hide}
+      />
+    );
+  }
+  return (
+    <ActionBubble
+      selection={selection}
+      error={shown.error}
+      onClose={hide}
+      onAdd={() => {
+        const pill = selectedTextPillFrom(selection, messageId);
+        const isAdded = onAddSelectedTextPill(pill);
+        setShown(
+          isAdded
+            ? { step: 'editor', selection, pillId: pill.id }
+            : { step: 'action', selection, error: NOT_ADDED },
+        );
+      }}
+    />
+  );
+}

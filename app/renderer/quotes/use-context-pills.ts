@@ -1,0 +1,67 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import {
+  type ComposerChat,
+  type ComposerPlace,
+  useComposerPlace,
+} from '../conversation/composer-place';
+import { buildAssistantResponseContext } from '../conversation/pills/assistant-response-pill';
+import type {
+  BrowserAnnotationPill,
+  ContextPill,
+  SelectedTextPill,
+} from '../conversation/pills/context-pill';
+import {
+  type HeldPills,
+  withAnnotation,
+  withAnnotationComment,
+  withSelectedText,
+  withSelectedTextComment,
+} from '../conversation/pills/held-pills';
+import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
+import { useAccountDraft } from '../services/cloud/account-query-client';
+import { ContextPillDrafts } from './context-pill-drafts';
+
+function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
+  const { key } = place;
+  /** False for a refusal. */
+  const change = (withChange: (held: HeldPills) => ContextPill[] | null): boolean => {
+    const pills = withChange(drafts.at(key));
+    if (pills) drafts.set(key, pills);
+    return pills !== null;
+  };
+  const remove = (ids: string[]) =>
+    change(({ pills }) => pills.filter(({ id }) => !ids.includes(id)));
+
+  const submission: NonNullable<SubmissionInputs['pills']> = {
+    list: () => drafts.at(key).pills,
+    remove,
+    reserve: (group) => drafts.reserve(key, group),
+    settle: (group, { restore }) => drafts.settle(group, restore ? place.latest() : null),
+    quoteAnswer: buildAssistantResponseContext,
+  };
+  return {
+    submission,
+    setContextPills: (next: ContextPill[] | ((held: ContextPill[]) => ContextPill[])) =>
+      change(({ pills }) => (next instanceof Function ? next(pills) : next)),
+    addSelectedTextPill: (pill: SelectedTextPill) => change((held) => withSelectedText(held, pill)),
+    updateSelectedTextComment: (id: string, comment: string) =>
+      change((held) => withSelectedTextComment(held, id, comment)),
+    addBrowserAnnotation: (pill: BrowserAnnotationPill) =>
+      change((held) => withAnnotation(held, pill)),
+    updateBrowserAnnotationComment: (annotationId: string, comment: string) =>
+      change((held) => withAnnotationComment(held, annotationId, comment)),
+    removeContextPill: (id: string) => remove([id]),
+  };
+}
+
+/** The context that goes with a chat's next prompt. `submission` is what sending needs of it. */
+export function useContextPills(chat: ComposerChat) {
+  const drafts = useAccountDraft(ContextPillDrafts);
+  const place = useComposerPlace(chat, drafts.move);
+  const { pills, reserved } = useSyncExternalStore(drafts.subscribe, () => drafts.at(place.key));
+  const operations = useMemo(() => pillOperations(drafts, place), [drafts, place]);
+  return useMemo(
+    () => ({ ...operations, contextPills: pills, reservedContextPills: reserved.flat() }),
+    [operations, pills, reserved],
+  );
+}
