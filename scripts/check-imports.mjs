@@ -53,7 +53,7 @@ const MAY_IMPORT = {
   'app/renderer/services': WINDOW,
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
-  'app/renderer/conversation': [...SCREEN, 'app/renderer/account'],
+  'app/renderer/conversation': [...SCREEN, 'app/renderer/account', 'app/renderer/handoff'],
   // What goes with a prompt: the composer gathers it, the transcript shows it.
   'app/renderer/attachments': [...SCREEN, 'app/renderer/conversation'],
   'app/renderer/quotes': [
@@ -81,6 +81,7 @@ const MAY_IMPORT = {
     ...WITH_PROMPT,
     'app/renderer/account',
     'app/renderer/conversation',
+    'app/renderer/pull-requests',
   ],
   // Joins engine, transcript and composer; neither of them knows it.
   'app/renderer/chat': [
@@ -90,6 +91,7 @@ const MAY_IMPORT = {
     'app/renderer/changes',
     'app/renderer/composer',
     'app/renderer/conversation',
+    'app/renderer/pull-requests',
     'app/renderer/transcript',
   ],
   'app/renderer/settings': [
@@ -110,6 +112,7 @@ const MAY_IMPORT = {
     ...SCREEN,
     'app/renderer/account',
     'app/renderer/conversation',
+    'app/renderer/handoff',
     'app/renderer/transcript',
   ],
   'app/renderer/changes/page': [...SCREEN, 'app/renderer/changes', 'app/renderer/styles'],
@@ -119,6 +122,7 @@ const MAY_IMPORT = {
     ...SCREEN,
     'app/renderer/account',
     'app/renderer/conversation',
+    'app/renderer/handoff',
     'app/renderer/projects',
   ],
   'app/renderer/transcript/page': [

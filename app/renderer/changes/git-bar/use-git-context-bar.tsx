@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
-import type { RuntimeHandoffView } from '../../conversation/runtime/runtime-handoff-view';
+import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
+import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { loadDeviceIdentity } from '../../services/session/device-identity';
 import { stubBridge } from '../../services/session/session-fixture';
@@ -9,7 +10,6 @@ import {
   resolveChatRuntimeAccess,
 } from './chat-runtime-access';
 import type { LocalRuntimeReadiness } from './local-runtime-readiness';
-import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from './runtime-handoff-view';
 import { runtimePlacement } from './runtime-placement';
 
 const HERE = { location: 'local', status: 'connected', device_id: 'this-device' } as const;

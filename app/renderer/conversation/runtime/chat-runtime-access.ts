@@ -1,7 +1,7 @@
+import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ChatController } from '../chat-controller';
 import type { LocalRuntimeReadiness } from './local-runtime-readiness';
-import type { RuntimeHandoffView } from './runtime-handoff-view';
 import type { RuntimePlacement } from './runtime-placement';
 
 export interface RuntimeBannerAction {

@@ -1,10 +1,10 @@
+import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import {
   isCollaboratorConversation,
   isRemoteOrCollaboratorConversation,
 } from '../../services/placement/conversation-placement';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
-import type { RuntimeHandoffView } from './runtime-handoff-view';
 
 /** Where a conversation runs, and what that means for its prompts. */
 export interface RuntimePlacement {

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
+import { IDLE_HANDOFF_VIEW } from '../../handoff/runtime-handoff-view';
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -7,7 +8,6 @@ import { hostOperationClient } from '../../services/cloud/host-operations/host-o
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
 import { fetchConversationMetadataQuery } from '../records/conversation-metadata';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
-import { IDLE_HANDOFF_VIEW } from './runtime-handoff-view';
 import { runtimePlacement } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';

@@ -1,3 +1,4 @@
+import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conversation';
 import {
   type AcceptedCommand,
   type CollaboratorPromptRequest,
@@ -8,7 +9,6 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import {
   conversationPlacement,
-  isLocallyHostedConversation,
   type Placement,
 } from '../../services/placement/conversation-placement';
 import type { PromptSubmission } from '../../services/realtime/prompt-submission';

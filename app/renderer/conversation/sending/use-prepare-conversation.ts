@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
+import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conversation';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { isLocallyHostedConversation } from '../../services/placement/conversation-placement';
 
 const SETTLED_MS = 300;
 

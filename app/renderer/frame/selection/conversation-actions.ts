@@ -7,10 +7,10 @@ import {
   renameConversation,
   storeConversationMetadata,
 } from '../../conversation/records/conversation-metadata';
+import { removeChatConfirmText } from '../../handoff/remove-chat-confirm-text';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
-import { removeChatConfirmText } from '../../services/cloud/handoff/remove-chat-confirm-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { canUseProjectHere } from '../../services/placement/can-use-project-here';
 import { seedProjectQuery } from '../../services/placement/project-query';

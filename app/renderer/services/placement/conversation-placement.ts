@@ -1,5 +1,4 @@
 import type { Conversation } from '../cloud/conversations/conversation';
-import { runtimeHandoffClient } from '../cloud/handoff/runtime-handoff-client';
 import { currentDeviceId, currentOriginRuntimeId } from '../session/device-identity';
 
 /** Where a conversation's agents work, seen from this computer. */
@@ -27,32 +26,6 @@ export function remoteHostConversationId(conversation: MaybeConversation): strin
     Boolean(host?.device_id && host.device_id !== here) ||
     (isOtherRuntime && !isFormerSelf);
   return isRemote ? conversation.id : null;
-}
-
-/** Whether this very run of the application does the conversation's work. */
-export function isLocallyHostedConversation(
-  conversation: MaybeConversation,
-  conversationId: string | null,
-  userId: string | null,
-): boolean {
-  if (!conversation || conversation.id !== conversationId || conversation.status !== 'active') {
-    return false;
-  }
-  const { access_role, host_runtime: host, runtime_access: access } = conversation;
-  const isOwn = conversation.user_id === userId && (!access_role || access_role === 'host');
-  const here = currentDeviceId();
-  const runtime = currentOriginRuntimeId();
-  return (
-    isOwn &&
-    host?.location === 'local' &&
-    host.status === 'connected' &&
-    here !== null &&
-    host.device_id === here &&
-    runtime !== null &&
-    host.runtime_id === runtime &&
-    (!access || access.placement === 'device') &&
-    runtimeHandoffClient.getCachedAuthorityStatus(conversation.id) === null
-  );
 }
 
 export function isCollaboratorConversation(

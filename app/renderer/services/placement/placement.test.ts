@@ -1,8 +1,9 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
+import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conversation';
+import { runtimeHandoffClient } from '../../handoff/runtime-handoff-client';
 import type { Conversation } from '../cloud/conversations/conversation';
-import { runtimeHandoffClient } from '../cloud/handoff/runtime-handoff-client';
 import { normalizeProject } from '../cloud/projects/project';
 import { reply, stubService } from '../cloud/service-fixture';
 import { loadDeviceIdentity } from '../session/device-identity';
@@ -12,7 +13,6 @@ import {
   canCancelThroughLocalRuntime,
   conversationPlacement,
   conversationWorkspacePath,
-  isLocallyHostedConversation,
   remoteHostConversationId,
 } from './conversation-placement';
 import { projectQueryKey, seedProjectQuery, writeProjectQuery } from './project-query';

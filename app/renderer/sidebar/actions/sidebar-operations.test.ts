@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { runtimeHandoffClient } from '../../handoff/runtime-handoff-client';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
-import { runtimeHandoffClient } from '../../services/cloud/handoff/runtime-handoff-client';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarOperations } from './sidebar-operations';
 

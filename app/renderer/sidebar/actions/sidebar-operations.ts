@@ -1,13 +1,13 @@
+import {
+  hasActiveRuntimeHandoff,
+  removeChatConfirmText,
+  SANDBOX_WARNING,
+} from '../../handoff/remove-chat-confirm-text';
 import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { failureText } from '../../services/cloud/errors/failure-text';
-import {
-  hasActiveRuntimeHandoff,
-  removeChatConfirmText,
-  SANDBOX_WARNING,
-} from '../../services/cloud/handoff/remove-chat-confirm-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import { announceProjectLeft } from '../../services/placement/project-left';

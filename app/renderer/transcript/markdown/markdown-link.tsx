@@ -1,7 +1,7 @@
 import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import type { ExtraProps } from 'react-markdown';
-import { usePullRequestLinks } from '../../conversation/pull-requests/pull-request-links';
 import { classNames } from '../../kit';
+import { usePullRequestLinks } from '../../pull-requests/pull-request-links';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import { resolveRelativeProjectPath } from '../../services/links/project-path';
 import {

@@ -2,8 +2,6 @@ import { conversationRequests } from '../conversations/conversation-requests';
 import { gitChanges } from './git-changes';
 import { gitViews } from './git-views';
 import { hostFiles } from './host-files';
-import { pullRequests } from './pull-requests';
-import { createRepositoryPullRequestReader } from './repository-pull-requests';
 import { runHostOperation } from './run-host-operation';
 
 /** Lets the host's desktop make the folder in which a member's conversation works. */
@@ -27,10 +25,8 @@ async function provisionOwnerHostedWorkspace(conversationId: string) {
 
 /** Works on the files of a conversation whose host is another computer. */
 export const hostOperationClient = {
-  ...createRepositoryPullRequestReader(runHostOperation),
   ...gitViews,
   ...gitChanges,
   ...hostFiles,
-  ...pullRequests,
   provisionOwnerHostedWorkspace,
 };

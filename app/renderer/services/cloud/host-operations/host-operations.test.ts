@@ -1,36 +1,14 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { reply, type SentRequest, stubService } from '../service-fixture';
+import { reply, stubService } from '../service-fixture';
+import { failure, result, stubHost } from './host-fixture';
 import { hostOperationClient } from './host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from './run-host-operation';
-
-interface Operation {
-  action_id: string;
-  operation_name: string;
-  payload: Record<string, unknown>;
-}
-
-const operationOf = ({ body }: SentRequest) => body as Operation;
-const result = (fields: object) => ({ response: { result: fields } });
-const failure = (code: string, facts: object = {}) => ({
-  response: { error: { code, message: '', retryable: false, ...facts } },
-});
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
-
-/** Answers the operations in turn; everything else is the conversation. */
-function stubHost(answers: unknown[], hostStatus = 'offline') {
-  const conversation = { id: 'c', host_runtime: { status: hostStatus } };
-  const service = stubService(({ path }) =>
-    path.endsWith('/execute') ? answers.shift() : conversation,
-  );
-  const operations = () =>
-    service.sent.filter(({ path }) => path.endsWith('/execute')).map(operationOf);
-  return { operations, conversation };
-}
 
 describe('what the host could not do', () => {
   it.each([
@@ -54,33 +32,6 @@ describe('what the host could not do', () => {
     expect(listener).toHaveBeenCalledTimes(count);
     expect(view).toMatchObject({ success: false, code: 'HOST_OFFLINE', retryable: true });
     if (count > 0) expect(view).toMatchObject({ conversation });
-  });
-});
-
-describe('pull requests', () => {
-  it('are asked for once each, and once more after a pause', async () => {
-    const pullRequest = { number: 3, url: 'https://git.example/3' };
-    const { operations } = stubHost([
-      failure('DEADLINE_EXCEEDED'),
-      result({ success: true, pullRequests: [pullRequest, { number: 4 }], failedNumbers: [9] }),
-    ]);
-    const listed = hostOperationClient.listRepositoryPullRequests('c', [3, 3, 0, -1, 2.5]);
-    await vi.advanceTimersByTimeAsync(1000);
-    expect(await listed).toMatchObject({
-      success: true,
-      pullRequests: [{ ...pullRequest, title: 'PR #3', state: 'open' }],
-      failedNumbers: [],
-    });
-    const [first, second] = operations();
-    expect(first?.payload).toEqual({ numbers: [3] });
-    expect(second?.action_id).not.toBe(first?.action_id);
-  });
-
-  it('are not waited for when the host wants a long pause', async () => {
-    const { operations } = stubHost([failure('HOST_OFFLINE', { retryAfterMs: 6000 })]);
-    const details = await hostOperationClient.getRepositoryPullRequestDetails('c', 1);
-    expect(details.success).toBe(false);
-    expect(operations()).toHaveLength(1);
   });
 });
 

@@ -1,5 +1,14 @@
-import { asBoolean, asFields, asText, type Fields, readList } from './answer-fields';
-import { type HostOperationRequest, runHostOperation } from './run-host-operation';
+import {
+  asBoolean,
+  asFields,
+  asText,
+  type Fields,
+  readList,
+} from '../services/cloud/host-operations/answer-fields';
+import {
+  type HostOperationRequest,
+  runHostOperation,
+} from '../services/cloud/host-operations/run-host-operation';
 
 /** The pull request of a conversation's branch, through the computer that it works on. */
 
@@ -91,7 +100,7 @@ async function ask<Answer>(
   return 'error' in outcome ? { success: false, error: outcome.error } : read(outcome.result);
 }
 
-export const pullRequests = {
+export const branchPullRequest = {
   getPullRequest: (conversationId: string, branch: string) =>
     ask(
       conversationId,

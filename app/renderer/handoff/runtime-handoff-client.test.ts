@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../service-fixture';
+import { reply, stubService } from '../services/cloud/service-fixture';
 import type { RuntimeHandoffStatus } from './handoff-status';
 import { RuntimeHandoffClient } from './runtime-handoff-client';
 

@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react';
-import type { ConversationWorktrees } from '../../../features/project-source/contract/conversation-record';
-import type { PullRequestMetadata } from '../../../features/project-source/contract/pull-requests';
-import type { Conversation } from '../../services/cloud/conversations/conversation';
-import type { Project } from '../../services/cloud/projects/project';
+import type { ConversationWorktrees } from '../../features/project-source/contract/conversation-record';
+import type { PullRequestMetadata } from '../../features/project-source/contract/pull-requests';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { Project } from '../services/cloud/projects/project';
 import {
   isManagedPullRequestUrl,
   matchConversationPullRequest,

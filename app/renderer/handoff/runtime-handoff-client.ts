@@ -1,6 +1,6 @@
-import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { apiPath, read, send, withMessage, withSentence } from '../request';
-import { wait } from '../wait';
+import { apiPath, read, send, withMessage, withSentence } from '../services/cloud/request';
+import { wait } from '../services/cloud/wait';
+import { apiFetch, jsonRequest } from '../services/session/api-fetch';
 import {
   isCloudAuthority,
   isHandoffInFlight,

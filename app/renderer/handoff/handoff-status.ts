@@ -1,4 +1,4 @@
-import type { RuntimeHandoffPhase } from '../../../../shared/runtime-handoff-phase';
+import type { RuntimeHandoffPhase } from '../../shared/runtime-handoff-phase';
 
 /** Which side holds authority over a conversation, as the cloud service decides it. */
 export interface RuntimeHandoffStatus {

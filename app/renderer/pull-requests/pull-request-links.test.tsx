@@ -2,9 +2,9 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { Conversation } from '../../services/cloud/conversations/conversation';
-import type { Project } from '../../services/cloud/projects/project';
-import { stubService } from '../../services/cloud/service-fixture';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { Project } from '../services/cloud/projects/project';
+import { stubService } from '../services/cloud/service-fixture';
 import { PullRequestLinkProvider, usePullRequestLinks } from './pull-request-links';
 
 afterEach(() => vi.unstubAllGlobals());

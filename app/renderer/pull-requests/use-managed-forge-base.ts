@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
-import type { Project } from '../../services/cloud/projects/project';
-import { isAuthRejection } from '../../services/session/api-error';
-import { apiJson } from '../../services/session/api-fetch';
+import type { Project } from '../services/cloud/projects/project';
+import { isAuthRejection } from '../services/session/api-error';
+import { apiJson } from '../services/session/api-fetch';
 
 interface CustodyAnswer {
   enabled: boolean;

@@ -1,4 +1,4 @@
-import { apiJson, jsonRequest } from '../../services/session/api-fetch';
+import { apiJson, jsonRequest } from '../services/session/api-fetch';
 
 const ask = <Answer>(body: Record<string, unknown>, signal?: AbortSignal) =>
   apiJson<Answer>('/forge/pull-requests', { ...jsonRequest('POST', body), signal });

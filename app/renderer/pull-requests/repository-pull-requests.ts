@@ -8,9 +8,9 @@ import {
   type Fields,
   oneOf,
   readList,
-} from './answer-fields';
-import { retryTransientHostOperation } from './retry-host-operation';
-import type { runHostOperation } from './run-host-operation';
+} from '../services/cloud/host-operations/answer-fields';
+import { retryTransientHostOperation } from '../services/cloud/host-operations/retry-host-operation';
+import type { runHostOperation } from '../services/cloud/host-operations/run-host-operation';
 
 const TIMEOUT_MS = 35_000;
 

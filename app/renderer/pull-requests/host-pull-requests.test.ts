@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { failure, result, stubHost } from '../services/cloud/host-operations/host-fixture';
+import { hostPullRequests } from './host-pull-requests';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+describe('pull requests', () => {
+  it('are asked for once each, and once more after a pause', async () => {
+    const pullRequest = { number: 3, url: 'https://git.example/3' };
+    const { operations } = stubHost([
+      failure('DEADLINE_EXCEEDED'),
+      result({ success: true, pullRequests: [pullRequest, { number: 4 }], failedNumbers: [9] }),
+    ]);
+    const listed = hostPullRequests.listRepositoryPullRequests('c', [3, 3, 0, -1, 2.5]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(await listed).toMatchObject({
+      success: true,
+      pullRequests: [{ ...pullRequest, title: 'PR #3', state: 'open' }],
+      failedNumbers: [],
+    });
+    const [first, second] = operations();
+    expect(first?.payload).toEqual({ numbers: [3] });
+    expect(second?.action_id).not.toBe(first?.action_id);
+  });
+
+  it('are not waited for when the host wants a long pause', async () => {
+    const { operations } = stubHost([failure('HOST_OFFLINE', { retryAfterMs: 6000 })]);
+    const details = await hostPullRequests.getRepositoryPullRequestDetails('c', 1);
+    expect(details.success).toBe(false);
+    expect(operations()).toHaveLength(1);
+  });
+});
