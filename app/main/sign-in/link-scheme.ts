@@ -1,0 +1,31 @@
+import { resolve } from 'node:path';
+import type { DesktopShell } from '../../shell';
+
+/** Unpackaged, the system has to start the same executable with the same script. */
+function resolveDevProtocolClientArgs(commandLine: string[], scheme: string): string[] | null {
+  const script = commandLine[1];
+  return script && !script.startsWith(`${scheme}://`) ? [resolve(script)] : null;
+}
+
+/** Has the system open links of the application's own scheme with this application. */
+export async function registerLinkScheme(
+  application: DesktopShell['application'],
+  scheme: string,
+  commandLine: string[],
+): Promise<void> {
+  const { isPackaged } = application;
+  const launchArguments = isPackaged ? null : resolveDevProtocolClientArgs(commandLine, scheme);
+  if (!isPackaged && !launchArguments) return;
+  const launch = launchArguments
+    ? { executable: process.execPath, arguments: launchArguments }
+    : undefined;
+  const registered = await application.registerLinkScheme(scheme, launch);
+  console.info('[auth-deeplink] registered link scheme', {
+    mode: isPackaged ? 'packaged' : 'development',
+    registered,
+    scheme,
+    launchArguments: launchArguments !== null,
+  });
+  const isDefault = await application.isLinkSchemeHandler(scheme);
+  console.info('[auth-deeplink] default link handler', isDefault);
+}

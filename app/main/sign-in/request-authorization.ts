@@ -1,0 +1,86 @@
+import { messageOf } from '../../../base/common/message-of';
+import { sendToCloud } from '../../../base/node/cloud-request';
+import type { AuthErrorProvider } from '../../shared/auth-error';
+import { redactUrl } from '../release-configuration';
+import { serviceAway } from '../session/service-away';
+import { pkceChallenge } from './pkce';
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const SIGN_IN_CONTRACT = 2;
+const LINK_CONTRACT = 3;
+
+/** The keys of one sign-in; attempts are told apart by being this very record. */
+export interface LoginAttempt {
+  clientSessionId: string;
+  ticketCodeVerifier: string;
+}
+
+export interface AuthorizationRequest {
+  provider: AuthErrorProvider;
+  attempt: LoginAttempt;
+  /** Where the browser shall bring the result. */
+  callbackUrl: string;
+  /** Of the account that gains a login method; null for a sign-in. */
+  accessToken: string | null;
+}
+
+export interface AuthorizationTarget {
+  apiBaseUrl: string;
+  isPackaged: boolean;
+  fetchImpl?: typeof fetch;
+}
+
+async function sendRequest(
+  { apiBaseUrl, fetchImpl }: AuthorizationTarget,
+  path: string,
+  { provider, attempt, callbackUrl, accessToken }: AuthorizationRequest,
+): Promise<string> {
+  const body = {
+    provider,
+    client_kind: 'electron',
+    auth_error_contract_version: accessToken ? LINK_CONTRACT : SIGN_IN_CONTRACT,
+    client_session_id: attempt.clientSessionId,
+    ticket_code_challenge: pkceChallenge(attempt.ticketCodeVerifier),
+    electron_callback_url: callbackUrl,
+  };
+  const response = await sendToCloud(
+    apiBaseUrl,
+    path,
+    { method: 'POST', body, accessToken, timeoutMs: REQUEST_TIMEOUT_MS },
+    fetchImpl,
+  ).catch(serviceAway);
+  if (!response.ok) {
+    console.error('[auth] begin-login failed', {
+      apiBase: redactUrl(apiBaseUrl),
+      status: response.status,
+    });
+    throw new Error(`${path} failed: ${response.status} ${await response.text()}`);
+  }
+  const answer = (await response.json()) as { authorization_url: string };
+  return answer.authorization_url;
+}
+
+/** Announces a sign-in to the service, and answers the page to open in the browser. */
+export async function requestAuthorization(
+  target: AuthorizationTarget,
+  request: AuthorizationRequest,
+): Promise<string> {
+  const { provider, accessToken } = request;
+  const path = accessToken ? '/auth/oauth/link/start' : '/auth/oauth/start';
+  const apiBase = redactUrl(target.apiBaseUrl);
+  console.info('[auth] begin-login backend target', {
+    isPackaged: target.isPackaged,
+    provider,
+    apiBase,
+    requestUrl: redactUrl(target.apiBaseUrl + path),
+  });
+  try {
+    const address = await sendRequest(target, path, request);
+    const host = URL.canParse(address) ? new URL(address).host : null;
+    console.info('[auth] begin-login success', { provider, apiBase, host });
+    return address;
+  } catch (error) {
+    console.error('[auth] begin-login error', { apiBase, error: messageOf(error) });
+    throw error;
+  }
+}
