@@ -26,6 +26,10 @@ export interface PermissionPrompt {
   risk: PermissionRisk;
   reason: string;
   conversationId?: string;
+  /** Whoever wants it, when that is not the user of this computer. */
+  askedBy?: string;
+  /** The changes of files that it is about, as a diff. */
+  patch?: string;
 }
 
 export interface PermissionDecision {

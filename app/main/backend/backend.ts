@@ -71,7 +71,7 @@ export interface BackendConfig {
   additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
   localToolExecutor?: LocalToolExecutor;
   /** What the conversation's other participants may have done on this computer. */
-  hostActions?: Pick<HostActionLinkOptions, 'requestCredential' | 'execute'>;
+  hostActions?: Pick<HostActionLinkOptions, 'requestCredential' | 'admit' | 'execute'>;
   isProjectRootRegistered?: (path: string) => boolean;
 }
 

@@ -19,7 +19,7 @@ import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import type { Backend, BackendConfig } from './backend';
 import type { DesktopSetup } from './desktop-setup';
 import type { DesktopTools } from './desktop-tools';
-import type { HostActionExecutor } from './host-actions/answer-host-actions';
+import type { HostActionLinkOptions } from './host-actions/host-action-link';
 import { createHostActionCredentialRequest } from './host-actions/request-host-action-credential';
 import type { Permissions } from './permissions';
 import { mapBackendStatus } from './runtime-availability';
@@ -42,7 +42,7 @@ export interface InitializeBackendOptions {
   registerDesktopDevice: () => Promise<void>;
   desktopTools: DesktopTools;
   credentials: BackendConfig['credentials'];
-  executeHostOperation: HostActionExecutor;
+  hostOperations: Pick<HostActionLinkOptions, 'admit' | 'execute'>;
 }
 
 export const statusOf = (backend: Backend | null) =>
@@ -201,7 +201,8 @@ export async function initializeBackend(
           accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
         }),
       }),
-      execute: options.executeHostOperation,
+      admit: options.hostOperations.admit,
+      execute: options.hostOperations.execute,
     },
     isProjectRootRegistered: options.isProjectRootRegistered,
   });

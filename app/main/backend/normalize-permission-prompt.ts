@@ -37,6 +37,8 @@ export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
   const requestId = readText(raw, 'requestId');
   const toolInput = read(raw, 'toolInput');
   const conversationId = readText(raw, 'conversationId');
+  const askedBy = readText(raw, 'askedBy');
+  const patch = readText(raw, 'patch');
   return {
     correlationId: SIDECAR_CORRELATION_PREFIX + requestId,
     requestId,
@@ -51,5 +53,7 @@ export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
     risk: riskOf(raw.risk),
     reason: readText(raw, 'reason'),
     ...(conversationId && { conversationId }),
+    ...(askedBy && { askedBy }),
+    ...(patch && { patch }),
   };
 }

@@ -18,6 +18,27 @@ export interface Permissions {
   refuseAll(backend: AnsweringBackend | null): Promise<void>;
 }
 
+/** Asks the user about one thing that this process is to do; withdrawn when the signal ends. */
+export const askUser = (
+  broker: Permissions['broker'],
+  prompt: PermissionPrompt,
+  signal: AbortSignal,
+): Promise<boolean> =>
+  new Promise((resolve) => {
+    const { requestId, conversationId } = prompt;
+    const withdraw = () => {
+      broker.claim(requestId, conversationId);
+      resolve(false);
+    };
+    const settle = (decision: PermissionDecision) => {
+      signal.removeEventListener('abort', withdraw);
+      const { allowed, choiceId } = decision;
+      resolve(decision.requestId === requestId && allowed === true && choiceId === 'allow_once');
+    };
+    if (signal.aborted || !broker.add(prompt, settle)) resolve(false);
+    else signal.addEventListener('abort', withdraw, { once: true });
+  });
+
 export function createPermissions(getMainWindow: WindowGetter): Permissions {
   const broker = new PermissionBroker<PermissionPrompt, PermissionDecision>();
   const toolCallConversationOwners = new Map<string, string>();

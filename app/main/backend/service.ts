@@ -111,7 +111,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             registerDesktopDevice: services.deviceRegistration,
             loadProjectPaths: services.projectAccess.folders.load,
             isProjectRootRegistered: services.projectRoots.isRegistered,
-            executeHostOperation: services.hostOperations.execute,
+            hostOperations: services.hostOperations,
           },
           services.runtimeEnvironment,
           hold,

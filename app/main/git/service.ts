@@ -15,13 +15,16 @@ import {
 import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
+import { createAskHost } from '../backend/ask-host';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDrafts } from '../backend/commit-drafts';
+import type { Permissions } from '../backend/permissions';
 import type { Conversations } from '../backend/service';
 import type { ProjectCalls } from '../projects/project-calls';
 import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
 import type { Folders, ProjectAccess, Roots } from '../projects/service';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
 
 /** Before everything that starts git. */
@@ -111,6 +114,12 @@ export const gitActions: Service<Unsubscribe, Work & { projectCalls: ProjectCall
 };
 
 /** What the conversations' other participants, and the agents themselves, ask of this computer. */
-export const hostOperations: Service<HostOperationRouter, Pick<Work, 'gitWork'>> = {
-  create: (_context, { gitWork }) => new HostOperationRouter(gitWork),
+export const hostOperations: Service<
+  HostOperationRouter,
+  Pick<Work, 'gitWork'> & { permissions: Permissions; sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create({ apiBaseUrl }, { gitWork, permissions: { broker }, sessionSupervisor }) {
+    const { getAccessToken } = sessionSupervisor;
+    return new HostOperationRouter(gitWork, createAskHost({ apiBaseUrl, getAccessToken, broker }));
+  },
 };

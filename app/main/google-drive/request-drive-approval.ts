@@ -1,6 +1,5 @@
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
-import type { Permissions } from '../backend/permissions';
+import { askUser, type Permissions } from '../backend/permissions';
 import { buildDrivePrompt, readDriveToolCall } from './approval-prompt';
 import type { ApprovedAccount, GoogleDriveService } from './google-drive-service';
 
@@ -10,28 +9,6 @@ export interface DriveApprovalOptions {
   requestId: string;
   conversationId?: string;
   signal: AbortSignal;
-}
-
-/** True when the user has allowed this very call. */
-function ask(
-  broker: Permissions['broker'],
-  prompt: PermissionPrompt,
-  signal: AbortSignal,
-): Promise<boolean> {
-  const { requestId, conversationId } = prompt;
-  return new Promise((resolve) => {
-    const withdraw = () => {
-      broker.claim(requestId, conversationId);
-      resolve(false);
-    };
-    const settle = (decision: PermissionDecision) => {
-      signal.removeEventListener('abort', withdraw);
-      const { allowed, choiceId } = decision;
-      resolve(decision.requestId === requestId && allowed === true && choiceId === 'allow_once');
-    };
-    if (signal.aborted || !broker.add(prompt, settle)) resolve(false);
-    else signal.addEventListener('abort', withdraw, { once: true });
-  });
 }
 
 /**
@@ -62,7 +39,7 @@ export async function requestGoogleDriveToolApproval(
     addedFolderNames,
     removedFolderNames,
   });
-  if (!(await ask(broker, prompt, signal)) || signal.aborted) return null;
+  if (!(await askUser(broker, prompt, signal)) || signal.aborted) return null;
   const { vostrelAccountId, googleAccountId } = context;
   return { vostrelAccountId, googleAccountId };
 }

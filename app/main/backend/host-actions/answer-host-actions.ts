@@ -53,7 +53,39 @@ async function runOperation(
   }
 }
 
-/** Answers one message after the other, until the caller no longer takes any. */
+async function answerMessage(
+  message: HostActionMessage,
+  identity: RuntimeSessionIdentity,
+  execute: HostActionExecutor,
+  onOperationStart: () => void,
+): Promise<void> {
+  let answer: HostActionResponse;
+  try {
+    const request = HostActionRequest.decode(message.data);
+    const refusal = findRefusal(request, identity);
+    if (refusal) {
+      const { actionId } = request;
+      answer = hostActionErrorResponse({ actionId, expectedRuntime: identity }, ...refusal);
+    } else {
+      onOperationStart();
+      answer = await runOperation(request, execute);
+    }
+  } catch (error) {
+    const { INTERNAL } = HostActionErrorCode;
+    const unknown = { actionId: '', expectedRuntime: identity };
+    answer = hostActionErrorResponse(unknown, INTERNAL, messageOf(error));
+  }
+  try {
+    message.respond(HostActionResponse.encode(answer).finish());
+  } catch (error) {
+    console.warn('[host-actions:nats] an answer found nobody:', messageOf(error));
+  }
+}
+
+/**
+ * Answers messages until the caller no longer takes any, and ends with the last answer. Which operation
+ * waits for which is the executor's to say: one that needs the host's word must hold up no other.
+ */
 export async function consumeHostActions(
   execute: HostActionExecutor,
   messages: AsyncIterable<HostActionMessage>,
@@ -61,24 +93,13 @@ export async function consumeHostActions(
   isCurrent: () => boolean,
   onOperationStart: () => void,
 ): Promise<void> {
+  const answers = new Set<Promise<void>>();
   for await (const message of messages) {
-    if (!isCurrent()) return;
-    let answer: HostActionResponse;
-    try {
-      const request = HostActionRequest.decode(message.data);
-      const refusal = findRefusal(request, identity);
-      if (refusal) {
-        const { actionId } = request;
-        answer = hostActionErrorResponse({ actionId, expectedRuntime: identity }, ...refusal);
-      } else {
-        onOperationStart();
-        answer = await runOperation(request, execute);
-      }
-    } catch (error) {
-      const { INTERNAL } = HostActionErrorCode;
-      const unknown = { actionId: '', expectedRuntime: identity };
-      answer = hostActionErrorResponse(unknown, INTERNAL, messageOf(error));
-    }
-    message.respond(HostActionResponse.encode(answer).finish());
+    if (!isCurrent()) break;
+    const answer = answerMessage(message, identity, execute, onOperationStart).finally(() =>
+      answers.delete(answer),
+    );
+    answers.add(answer);
   }
+  await Promise.all(answers);
 }

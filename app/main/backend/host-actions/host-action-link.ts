@@ -18,6 +18,14 @@ export interface HostActionLinkOptions {
   /** Absent while this computer takes no operations. */
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
+  /**
+   * Settles what an operation needs before its turn, such as the host's word: a refusal, or null for
+   * "go on". It is null at once where nothing is needed.
+   */
+  admit?: (
+    request: HostActionRequest,
+    signal: AbortSignal,
+  ) => Promise<HostActionResponse | null> | null;
   /** Whether the session that was followed last can work now. */
   isConnected: () => boolean;
   onStatusChange: () => void;
@@ -49,6 +57,8 @@ export class HostActionLink {
   private status: HostActionResponderStatus = { ...STOPPED, state: 'idle' };
   private identity: RuntimeSessionIdentity | null = null;
   private supervisor: HostActionNatsSupervisor | null = null;
+  /** Ends with the session that is followed. */
+  private session = new AbortController();
   private readonly queue = new HostOperationQueue();
   private readonly stopping = new Set<Promise<void>>();
 
@@ -88,6 +98,8 @@ export class HostActionLink {
   }
 
   private retire(): void {
+    this.session.abort();
+    this.session = new AbortController();
     const { supervisor } = this;
     if (!supervisor) return;
     this.supervisor = null;
@@ -105,7 +117,13 @@ export class HostActionLink {
     this.options.onStatusChange();
   }
 
-  private run(request: HostActionRequest, isCurrent: () => boolean): Promise<HostActionResponse> {
+  private async run(
+    request: HostActionRequest,
+    isCurrent: () => boolean,
+  ): Promise<HostActionResponse> {
+    const admission = this.options.admit?.(request, this.session.signal);
+    const refusal = admission && (await admission);
+    if (refusal) return refusal;
     return this.queue.run(request, async () => {
       // The session may have ended while others had their turn.
       if (!isCurrent() || this.isStale(request)) {

@@ -20,7 +20,7 @@ import {
   serverNameOf,
   validateCredentialIdentity,
 } from './host-action-credential';
-import { HostActionLink } from './host-action-link';
+import { HostActionLink, type HostActionLinkOptions } from './host-action-link';
 import { retryDelay } from './host-action-nats-supervisor';
 import { HostOperationQueue } from './host-operation-queue';
 import { hostActionNatsCredentialFailure } from './request-host-action-credential';
@@ -211,6 +211,7 @@ describe('the road from the message server', () => {
   let issued: number;
   let link: HostActionLink;
   const execute = vi.fn(async (request: HostActionRequest) => done(request));
+  const admit = vi.fn<NonNullable<HostActionLinkOptions['admit']>>();
 
   beforeEach(async () => {
     const folder = await mkdtemp(join(tmpdir(), 'host-actions-'));
@@ -218,8 +219,10 @@ describe('the road from the message server', () => {
     lifetimeMs = 3_600_000;
     issued = 0;
     execute.mockClear();
+    admit.mockReset().mockReturnValue(null);
     link = new HostActionLink({
       execute,
+      admit,
       isConnected: () => true,
       onStatusChange() {},
       async requestCredential(runtimeId, generation) {
@@ -273,6 +276,31 @@ describe('the road from the message server', () => {
     await link.stop();
     expect(link.getStatus()).toMatchObject({ state: 'stopped', available: false });
     await expect(ask()).rejects.toThrow();
+  });
+
+  it('lets others pass while the host is asked, and withdraws the question at its end', async () => {
+    const answers: ((refusal: HostActionResponse | null) => void)[] = [];
+    admit.mockImplementation(({ operationName }, signal) =>
+      operationName === 'git.push'
+        ? new Promise((resolve, reject) => {
+            answers.push(resolve);
+            signal.addEventListener('abort', () => reject(new Error('Withdrawn.')));
+          })
+        : null,
+    );
+    link.follow(IDENTITY);
+    await reaches('connected');
+    const push = ask({ operationName: 'git.push' });
+    await vi.waitFor(() => expect(answers).toHaveLength(1));
+    expect((await ask()).outcome?.$case).toBe('result');
+    expect(execute).toHaveBeenCalledTimes(1);
+    answers[0]?.(null);
+    expect((await push).outcome).toMatchObject({ result: { did: 'git.push' } });
+    const open = ask({ operationName: 'git.push' });
+    await vi.waitFor(() => expect(answers).toHaveLength(2));
+    await link.stop();
+    expect(errorOf(await open)).toMatchObject({ message: 'Withdrawn.' });
+    expect(execute).toHaveBeenCalledTimes(2);
   });
 
   it('is renewed without losing what is asked meanwhile', async () => {

@@ -1,11 +1,15 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
+import { isGuestWorktree, markGuestWorktree } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import { withConversationGitMetadataLock } from '../workspace/actions/conversation-metadata';
-import { fetchConversationForWorktreeReconciliation } from '../workspace/git-context';
+import {
+  contextToMetadata,
+  fetchConversationForWorktreeReconciliation,
+} from '../workspace/git-context';
 import { activateConversationWorktree } from '../workspace/worktrees/activate-worktree';
 import {
   type BoundWorktree,
@@ -159,6 +163,7 @@ async function ensureCodingWorktree(
   root: string,
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
+  isForGuest: boolean,
 ): Promise<object> {
   const saved = conversation.metadata?.git;
   const folder = repositoryFolder(root, conversation, services);
@@ -172,7 +177,7 @@ async function ensureCodingWorktree(
     checkout = await findCheckout(folder, saved?.resolved_project_path || root);
   } catch (error) {
     const isPlain = /not a git repository/i.test(messageOf(error));
-    if (isPlain && services.isProjectRootRegistered(root)) return plainFolder(root);
+    if (isPlain && !isForGuest && services.isProjectRootRegistered(root)) return plainFolder(root);
     throw error;
   }
   if (!isSameFolder(checkout.path, root)) {
@@ -180,17 +185,36 @@ async function ensureCodingWorktree(
       'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',
     );
   }
-  if (await mayWriteInPlace(checkout, conversation, services.conversations)) {
+  // A guest begins in no folder but the chat's own.
+  const isChosen = saved || !isForGuest;
+  if (isChosen && (await mayWriteInPlace(checkout, conversation, services.conversations))) {
     if (saved) return { git: bindingTo(checkout, saved.base_branch) };
     return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
   }
   const { path: carryFrom, repoRoot } = checkout;
   const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
+  const noCopy = isForGuest && !isMadeForConversation(carryFrom);
   const bound = await activateConversationWorktree(
-    { projectPath, carryFrom },
+    { projectPath, carryFrom, noCopy },
     { ...services, ...bindingOf(conversation, services) },
   );
+  if (noCopy || (await isGuestWorktree(carryFrom)))
+    await markGuestWorktree(bound.context.resolvedProjectPath);
   return { git: bound.conversation.metadata?.git };
+}
+
+type ProvisionedPlace = ConversationGitMetadata & { headSha?: string | null };
+
+/** A member's chat gets nothing but what is committed. */
+async function provisionWorktree(root: string, services: MoveServices): Promise<ProvisionedPlace> {
+  const creation = await provisionOwnerHostedWorktree(root, services);
+  if (!creation.success) {
+    const reason = creation.error || 'Failed to prepare workspace.';
+    throw new HostOperationError(HostActionErrorCode.INTERNAL, reason);
+  }
+  const { context } = creation;
+  await markGuestWorktree(context.resolvedProjectPath);
+  return { ...contextToMetadata(context), headSha: context.headSha };
 }
 
 /** Settles in which checkout of its project a conversation works. */
@@ -198,10 +222,11 @@ export function createWorktreeOperations(
   services: WorktreeOperationServices,
 ): Record<string, HostOperation> {
   return {
-    'project.ensure_coding_worktree': ({ root, request: { conversationId } }) =>
-      withConversationGitMetadataLock(conversationId, async () =>
-        ensureCodingWorktree(root, await readConversation(conversationId, services), services),
-      ),
+    'project.ensure_coding_worktree': ({ root, guest, request: { conversationId } }) =>
+      withConversationGitMetadataLock(conversationId, async () => {
+        const conversation = await readConversation(conversationId, services);
+        return ensureCodingWorktree(root, conversation, services, guest !== undefined);
+      }),
 
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () => {
@@ -216,20 +241,19 @@ export function createWorktreeOperations(
         return { git: metadata?.git };
       }),
 
-    'project.provision_worktree': async ({ root, payload }) => {
+    'project.provision_worktree': async ({ root, payload, guest, request }) => {
       const project_id = requiredText(payload, 'projectId');
       const checkout_id = requiredText(payload, 'checkoutId');
-      const creation = await provisionOwnerHostedWorktree(root, services);
-      if (!creation.success) {
-        const reason = creation.error || 'Failed to prepare workspace.';
-        throw new HostOperationError(HostActionErrorCode.INTERNAL, reason);
-      }
-      const { worktreePath, repoRoot, branch, baseBranch, headSha } = creation.context;
+      // The answer to an earlier request may have been lost.
+      const known =
+        guest && (await readConversation(request.conversationId, services)).metadata?.git;
+      const place: ProvisionedPlace = known ?? (await provisionWorktree(root, services));
       return {
         workspace_kind: 'worktree',
-        workspace_path: worktreePath,
-        workspace_repo_root: repoRoot,
-        ...{ checkout_id, project_id, branch, base_branch: baseBranch, head_sha: headSha ?? null },
+        workspace_path: place.resolved_project_path,
+        workspace_repo_root: place.repo_root,
+        ...{ checkout_id, project_id, head_sha: place.headSha ?? null },
+        ...{ branch: place.branch, base_branch: place.base_branch },
         registration_ok: true,
       };
     },

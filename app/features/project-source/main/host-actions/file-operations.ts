@@ -1,9 +1,12 @@
-import { join } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { join, relative } from 'node:path';
 import { type AllowedProjectFile, withAllowedProjectFile } from '../files/allowed-file';
 import {
   filePathOf,
   type HostOperation,
+  type HostOperationCall,
   type HostPayload,
+  hiddenFile,
   invalidArgument,
   staleState,
 } from './host-operation';
@@ -22,17 +25,24 @@ function integerOf(payload: HostPayload, key: string): number | null {
 
 /** Only what lies in the conversation's own checkout, whatever else is trusted. */
 const withFile = <Result>(
-  root: string,
+  { root, guest }: HostOperationCall,
   path: string,
   operation: (file: AllowedProjectFile) => Promise<Result>,
-) => withAllowedProjectFile(join(root, path), [root], {}, operation);
+) =>
+  withAllowedProjectFile(join(root, path), [root], {}, async (file) => {
+    // By its real path: a link may have a harmless name.
+    const isHidden = guest?.hides(path) || guest?.hides(relative(await realpath(root), file.path));
+    if (isHidden) throw hiddenFile();
+    return operation(file);
+  });
 
 const factsOf = ({ stat }: AllowedProjectFile) => ({
   size: stat.size,
   modifiedAt: Math.trunc(stat.mtimeMs),
 });
 
-const readChunk: HostOperation = async ({ root, payload }) => {
+const readChunk: HostOperation = async (call) => {
+  const { payload } = call;
   const filePath = filePathOf(payload);
   const offset = integerOf(payload, 'offset') ?? 0;
   const length = integerOf(payload, 'length') ?? REMOTE_FILE_CHUNK_BYTES;
@@ -41,7 +51,7 @@ const readChunk: HostOperation = async ({ root, payload }) => {
     throw invalidArgument('length exceeds the remote file chunk limit.');
   }
   const expected = [integerOf(payload, 'expectedSize'), integerOf(payload, 'expectedModifiedAt')];
-  return withFile(root, filePath, async (file) => {
+  return withFile(call, filePath, async (file) => {
     const facts = factsOf(file);
     const { size, modifiedAt } = facts;
     if ([size, modifiedAt].some((fact, place) => (expected[place] ?? fact) !== fact)) {
@@ -63,7 +73,7 @@ const readChunk: HostOperation = async ({ root, payload }) => {
 
 /** Lets others read the files of a conversation's checkout, piece by piece. */
 export const fileOperations: Record<string, HostOperation> = {
-  'project.file.stat': async ({ root, payload }) =>
-    withFile(root, filePathOf(payload), async (file) => factsOf(file)),
+  'project.file.stat': async (call) =>
+    withFile(call, filePathOf(call.payload), async (file) => factsOf(file)),
   'project.file.read_chunk': readChunk,
 };

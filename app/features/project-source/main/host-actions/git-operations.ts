@@ -29,7 +29,9 @@ import {
   choiceOf,
   filePathOf,
   type HostOperation,
+  type HostOperationCall,
   type HostPayload,
+  hiddenFile,
   invalidArgument,
   staleState,
   textOf,
@@ -94,13 +96,17 @@ export function createGitOperations(
 ): Record<string, HostOperation> {
   const roots = services.getAllowedProjectRoots;
 
-  const inspectChanges = (root: string, payload: HostPayload) => {
+  const inspectChanges = ({ root, payload, guest }: HostOperationCall) => {
     if (diffMode(payload) !== 'unstaged') {
       throw invalidArgument('Commit inspection requires unstaged mode.');
     }
     return readPublicationCommitInspection(root, async () => {
-      const { diff, untrackedPaths } = await readGitDiff(root, 'unstaged', roots());
-      const { diff: stagedDiff } = await readGitDiff(root, 'staged', roots());
+      const { diff, untrackedPaths } = await readGitDiff(root, 'unstaged', roots(), {
+        isHidden: guest?.hides,
+      });
+      const { diff: stagedDiff } = await readGitDiff(root, 'staged', roots(), {
+        isHidden: guest?.hides,
+      });
       return { diff, untrackedPaths, stagedDiff };
     });
   };
@@ -142,16 +148,19 @@ export function createGitOperations(
 
   return {
     'git.status': ({ root }) => readGitPublishState(root),
-    'git.diff': ({ root, payload }) =>
-      payload.includeCommitSnapshot === true
-        ? inspectChanges(root, payload)
-        : readGitDiff(root, changesMode(payload), roots()),
+    'git.diff': (call) =>
+      call.payload.includeCommitSnapshot === true
+        ? inspectChanges(call)
+        : readGitDiff(call.root, changesMode(call.payload), roots(), {
+            isHidden: call.guest?.hides,
+          }),
     'git.diff_list': async ({ root, payload }) =>
       readGitDiffList(root, changesMode(payload), roots()),
-    'git.diff_file': async ({ root, payload }) => {
+    'git.diff_file': async ({ root, payload, guest }) => {
       const path = filePathOf(payload);
       const mode = changesMode(payload);
       const oldPath = 'oldPath' in payload ? filePathOf(payload, 'oldPath') : undefined;
+      if (guest?.hides(path) || guest?.hides(oldPath ?? '')) throw hiddenFile();
       return readGitDiffFile(root, path, mode, roots(), oldPath);
     },
     'git.diff_status': async ({ root, payload }) =>

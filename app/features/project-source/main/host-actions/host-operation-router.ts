@@ -5,6 +5,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
 import { messageOf } from '../../../../../base/common/message-of';
+import { withoutGitHooks } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { readPersistedGitActionView } from '../workspace/actions/git-action-view-storage';
@@ -17,6 +18,9 @@ import { findCheckout } from './checkout';
 import { createWorktreeOperations, type WorktreeOperationServices } from './coding-worktree';
 import { fileOperations } from './file-operations';
 import { createGitOperations } from './git-operations';
+import { guestOf } from './guest-deed';
+import { GuestDoor } from './guest-door';
+import type { AskHost } from './guest-question';
 import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
 
 export type HostOperationServices = GitActionRunServices & WorktreeOperationServices;
@@ -54,11 +58,24 @@ function createActionOperations(services: HostOperationServices): Record<string,
   };
 }
 
+function failed(request: HostActionRequest, error: unknown): HostActionResponse {
+  if (!(error instanceof HostOperationError)) {
+    return hostActionErrorResponse(request, HostActionErrorCode.INTERNAL, messageOf(error));
+  }
+  const { code, message, safeDetails } = error;
+  return hostActionErrorResponse(request, code, message, { safeDetails });
+}
+
 /** Runs what the cloud service asks of a conversation's checkout on this computer. It never throws. */
 export class HostOperationRouter {
   private readonly operations: ReadonlyMap<string, HostOperation>;
+  private readonly guests: GuestDoor;
 
-  constructor(private readonly services: HostOperationServices) {
+  constructor(
+    private readonly services: HostOperationServices,
+    askHost?: AskHost,
+  ) {
+    this.guests = new GuestDoor(services, askHost);
     this.operations = new Map(
       Object.entries({
         ...createGitOperations(services),
@@ -69,11 +86,26 @@ export class HostOperationRouter {
     );
   }
 
+  /**
+   * Asks the host about a guest's operation. It answers a refusal, or null when the operation can have
+   * its turn; for one that needs no question it is null at once.
+   */
+  admit = (
+    request: HostActionRequest,
+    signal: AbortSignal,
+  ): Promise<HostActionResponse | null> | null => {
+    if (!this.operations.has(request.operationName) || !this.guests.mayAsk(request)) return null;
+    return withoutGitHooks(() => this.guests.ask(request, signal)).then(
+      () => null,
+      (error) => failed(request, error),
+    );
+  };
+
   execute = async (request: HostActionRequest): Promise<HostActionResponse> => {
     const { actionId, conversationId, expectedRuntime, operationName, payload = {} } = request;
-    const { INTERNAL, INVALID_ARGUMENT, INVALID_PATH, UNSUPPORTED_ACTION } = HostActionErrorCode;
-    const refuse = (code: HostActionErrorCode, message: string, safeDetails?: string) =>
-      hostActionErrorResponse(request, code, message, { safeDetails });
+    const { INVALID_ARGUMENT, INVALID_PATH, UNSUPPORTED_ACTION } = HostActionErrorCode;
+    const refuse = (code: HostActionErrorCode, message: string) =>
+      hostActionErrorResponse(request, code, message);
     if (!conversationId.trim()) {
       const message = 'Agent host actions require a conversation execution binding.';
       return refuse(INVALID_ARGUMENT, message);
@@ -83,20 +115,23 @@ export class HostOperationRouter {
       const name = operationName || 'unknown';
       return refuse(UNSUPPORTED_ACTION, `Unsupported host operation: ${name}.`);
     }
-    try {
-      const root = await this.projectRootFor(request, payload);
+    const perform = async (): Promise<HostActionResponse> => {
+      const { root, guest } = guestOf(request)
+        ? await this.guests.open(request)
+        : { root: await this.projectRootFor(request, payload), guest: undefined };
       if (!root) return refuse(INVALID_PATH, 'No project root is bound to this conversation.');
       // This one brings it back.
       if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
-      const result = { ...(await operation({ root, payload, request })) };
+      const result = { ...(await operation({ root, payload, request, guest })) };
       const completedAt = new Date();
       return { actionId, expectedRuntime, completedAt, outcome: { $case: 'result', result } };
+    };
+    try {
+      return await (guestOf(request) ? withoutGitHooks(perform) : perform());
     } catch (error) {
-      return error instanceof HostOperationError
-        ? refuse(error.code, error.message, error.safeDetails)
-        : refuse(INTERNAL, messageOf(error));
+      return failed(request, error);
     }
   };
 

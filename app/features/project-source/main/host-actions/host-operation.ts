@@ -9,11 +9,18 @@ import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
 /** What the caller sent along; nothing in it is certain. */
 export type HostPayload = Readonly<Record<string, unknown>>;
 
+/** What a guest of this computer sees of a checkout. */
+export interface GuestView {
+  hides(path: string): boolean;
+}
+
 export interface HostOperationCall {
   /** The conversation's checkout on this computer. */
   root: string;
   payload: HostPayload;
   request: HostActionRequest;
+  /** Set when somebody else asks than this computer's user. */
+  guest?: GuestView;
 }
 
 export type HostOperation = (call: HostOperationCall) => Promise<object>;
@@ -37,6 +44,8 @@ export class HostOperationError extends Error {
 
 export const invalidArgument = (message: string) =>
   new HostOperationError(HostActionErrorCode.INVALID_ARGUMENT, message);
+export const hiddenFile = () =>
+  new HostOperationError(HostActionErrorCode.FORBIDDEN, 'Only the host can see this file.');
 export const staleState = (message: string) =>
   new HostOperationError(HostActionErrorCode.STALE_STATE, message);
 

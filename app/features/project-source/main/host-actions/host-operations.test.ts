@@ -2,6 +2,7 @@ import { chmod, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/pr
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import {
+  HostActionActorRole,
   HostActionErrorCode,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
@@ -72,7 +73,10 @@ const restart = () => {
 type Answer = Record<string, unknown> & { error?: string; code?: string };
 
 async function run(operationName: string, payload = {}, conversationId = 'c'): Promise<Answer> {
-  const request = HostActionRequest.fromPartial({ actionId: 'a', conversationId, operationName });
+  const request = HostActionRequest.fromPartial({
+    ...{ actionId: 'a', conversationId, operationName },
+    ...{ actorUserId: 'host', actorRole: HostActionActorRole.HOST },
+  });
   const { outcome } = await router.execute({ ...request, payload });
   if (outcome?.$case === 'result') return outcome.result ?? {};
   const { code, message } = outcome?.error ?? { code: 0, message: '' };

@@ -41,7 +41,9 @@ export async function draftGitCommitMessageForProject(
   const nothing = { diff: '', untrackedPaths: [] };
   const [staged, unstaged] = await Promise.all([
     readGitDiff(checkout, 'staged', roots).catch(() => nothing),
-    readGitDiff(checkout, 'unstaged', roots, MAX_DRAFT_DIFF_CHARS).catch(() => nothing),
+    readGitDiff(checkout, 'unstaged', roots, {
+      wantedCharacters: MAX_DRAFT_DIFF_CHARS,
+    }).catch(() => nothing),
   ]);
   const names = ['--no-renames', '--name-only', '-z'];
   const [stagedNames, unstagedNames] = await Promise.all([

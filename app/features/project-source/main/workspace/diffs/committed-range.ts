@@ -1,4 +1,5 @@
 import type { GitDiffText } from '../../../contract/diffs';
+import { splitPaths } from '../../publishing/commit';
 import type { GitReader } from './allowed-git';
 
 /** The commits that a branch has of its own. */
@@ -58,10 +59,28 @@ export const committedDiff = (
   ...options: string[]
 ): string[] => ['diff', ...options, '--no-textconv', mergeBase, head, '--'];
 
-export async function readCommittedGitDiff(git: GitReader): Promise<GitDiffText> {
+/** What a comparison is limited to, so that it says nothing of hidden files. */
+export async function pathsToCompare(
+  git: GitReader,
+  compared: readonly string[],
+  isHidden?: (path: string) => boolean,
+): Promise<string[]> {
+  if (!isHidden) return [];
+  const names = await git('diff', '--name-only', '--no-renames', '-z', ...compared, '--');
+  const hidden = splitPaths(names).filter(isHidden);
+  if (hidden.length === 0) return [];
+  return [':(top)', ...hidden.map((path) => `:(top,exclude,literal)${path}`)];
+}
+
+export async function readCommittedGitDiff(
+  git: GitReader,
+  isHidden?: (path: string) => boolean,
+): Promise<GitDiffText> {
   const range = await resolveCommittedGitRange(git);
   if (!range) return { diff: '', untrackedPaths: [], commitCount: 0 };
-  const { commitCount, baseRef } = range;
-  const diff = await git(...committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF));
+  const { commitCount, baseRef, mergeBase, head } = range;
+  const paths = await pathsToCompare(git, [mergeBase, head], isHidden);
+  const whole = committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF);
+  const diff = await git(...whole, ...paths);
   return { diff, untrackedPaths: [], commitCount, baseRef };
 }

@@ -189,7 +189,9 @@ describe('git in a trusted folder', () => {
 it('new files beyond what is wanted are named, but not read', async () => {
   const names = Array.from({ length: 40 }, (_, number) => `${10 + number}.txt`);
   for (const name of names) await write(name);
-  const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots, 100);
+  const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots, {
+    wantedCharacters: 100,
+  });
   expect(untrackedPaths).toEqual(names);
   expect(diff).toContain('+10.txt');
   expect(diff).toMatch(/b\/49\.txt\nnew file mode 100644\n$/);

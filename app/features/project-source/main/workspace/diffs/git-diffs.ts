@@ -14,6 +14,7 @@ import { readChangeList, statusFromCode } from './change-list';
 import {
   committedDiff,
   PLAIN_DIFF,
+  pathsToCompare,
   readCommittedGitDiff,
   resolveCommittedGitRange,
 } from './committed-range';
@@ -42,6 +43,12 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
   ...(mode === 'staged' ? ['--cached'] : []),
 ];
 
+export interface DiffLimits {
+  wantedCharacters?: number;
+  /** Files whose changes are left out. */
+  isHidden?: (path: string) => boolean;
+}
+
 const listUntracked = async ({ git }: AllowedProject) =>
   splitPaths(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
@@ -53,14 +60,17 @@ export async function readGitDiff(
   root: string,
   mode: GitDiffMode | undefined,
   trustedRoots: Iterable<AllowedRoot>,
-  wantedCharacters = MOST_CHARACTERS,
+  { wantedCharacters = MOST_CHARACTERS, isHidden }: DiffLimits = {},
 ): Promise<GitDiffText> {
   const wanted = checkMode(mode);
   return withAllowedProject(root, trustedRoots, async (project) => {
-    if (wanted === 'committed') return readCommittedGitDiff(project.git);
-    const diff = await project.git(...workingTreeDiff(wanted));
+    if (wanted === 'committed') return readCommittedGitDiff(project.git, isHidden);
+    const compared = wanted === 'staged' ? ['--cached'] : [];
+    const paths = await pathsToCompare(project.git, compared, isHidden);
+    const diff = await project.git(...workingTreeDiff(wanted), '--', ...paths);
     if (wanted === 'staged') return { diff, untrackedPaths: [] };
-    const untrackedPaths = await listUntracked(project);
+    const untracked = await listUntracked(project);
+    const untrackedPaths = untracked.filter((path) => !isHidden?.(path));
     let missing = wantedCharacters - diff.length;
     const newFiles = await someAtOnce(FILES_AT_ONCE, untrackedPaths, async (path) => {
       if (missing < 0) {

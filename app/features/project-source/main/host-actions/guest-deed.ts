@@ -1,0 +1,52 @@
+import {
+  HostActionActorRole,
+  type HostActionRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import type { GuestDeed } from '../../../../../base/common/guest-rights';
+import { textOf } from './host-operation';
+
+const DEEDS = new Map<string, GuestDeed>(
+  Object.entries({
+    'git.status': 'read',
+    'git.diff': 'read',
+    'git.diff_list': 'read',
+    'git.diff_file': 'read',
+    'git.diff_status': 'read',
+    'git.context': 'read',
+    'git.branches': 'read',
+    'git.action_view': 'read',
+    'project.file.stat': 'read',
+    'project.file.read_chunk': 'read',
+    'git.stage_file': 'record',
+    'git.commit': 'record',
+    'git.revert_file': 'change_checkout',
+    'git.switch_branch': 'change_checkout',
+    'git.push': 'change_checkout',
+    'project.ensure_coding_worktree': 'find_place',
+    'project.provision_worktree': 'make_place',
+    'project.manage_conversation_worktree': 'choose_place',
+    // By what the git action does.
+    'git.action:commit': 'record',
+    'git.action:push': 'change_checkout',
+  }),
+);
+
+/** What an operation is, whoever asks for it. */
+export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestDeed {
+  const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
+  return DEEDS.get(operationName + action) ?? 'other';
+}
+
+/**
+ * The guest for whom an operation is asked, or null for the host. The service says who asks. The agent
+ * runtime asks in its host's name and adds whose turn it works on, which can only lower rights.
+ */
+export function guestOf({
+  actorRole,
+  actorUserId,
+  payload = {},
+}: HostActionRequest): string | null {
+  if (actorRole !== HostActionActorRole.HOST) return actorUserId || 'unknown';
+  const author = textOf(payload, 'turnAuthorId');
+  return author && author !== actorUserId ? author : null;
+}

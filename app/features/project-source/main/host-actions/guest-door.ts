@@ -1,0 +1,84 @@
+import {
+  HostActionErrorCode,
+  type HostActionRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import {
+  type GuestDeed,
+  type GuestPlace,
+  isHiddenFromGuest,
+  rulingForGuest,
+} from '../../../../../base/common/guest-rights';
+import { deedOf, guestOf } from './guest-deed';
+import { findGuestPlace, type GuestPlaceServices } from './guest-place';
+import { type AskHost, describeOperation } from './guest-question';
+import { type GuestView, HostOperationError } from './host-operation';
+
+/** A little less than the service waits, so that whoever asked learns how it ended. */
+const ANSWER_WITHIN_MS = 175_000;
+
+const refusal = (message: string) => new HostOperationError(HostActionErrorCode.FORBIDDEN, message);
+
+function refusalOf(deed: GuestDeed, place: GuestPlace): HostOperationError {
+  if (place === 'elsewhere') return refusal('This folder does not belong to the chat.');
+  if (place === 'none') return refusal('This chat has no folder yet.');
+  return refusal(
+    deed === 'read_secret'
+      ? 'Only the host can see this file.'
+      : 'This chat works in the project’s own folder, where only the host can do this.',
+  );
+}
+
+/** Lets guests' operations in as far as they have the right to, and asks the host where he decides. */
+export class GuestDoor {
+  private readonly allowed = new WeakSet<HostActionRequest>();
+
+  constructor(
+    private readonly services: GuestPlaceServices,
+    private readonly askHost: AskHost = async () => false,
+  ) {}
+
+  /** Fails unless the operation may begin now. */
+  async open(request: HostActionRequest): Promise<{ root: string | null; guest: GuestView }> {
+    const { ruling, place, root } = await this.judge(request);
+    if (ruling === 'ask' && !this.allowed.has(request)) {
+      throw refusal('The host has not allowed this.');
+    }
+    return { root, guest: { hides: (path) => isHiddenFromGuest(path, place) } };
+  }
+
+  /** Whether the host may have to be asked. That takes long, so it must keep no other operation waiting. */
+  mayAsk = (request: HostActionRequest): boolean =>
+    guestOf(request) !== null && rulingForGuest(deedOf(request), 'chat_worktree') === 'ask';
+
+  /** Ends when the host has allowed the operation, and fails when it is not to be. */
+  async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
+    const { ruling, root } = await this.judge(request);
+    if (ruling !== 'ask' || !root) return;
+    const { conversationId, deadline, operationName } = request;
+    const left = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
+    const late = AbortSignal.timeout(Math.max(0, Math.min(left, ANSWER_WITHIN_MS)));
+    const words = await describeOperation(request, root, this.services.getAllowedProjectRoots());
+    const question = {
+      ...{ conversationId, operationName, projectPath: root, patch: '' },
+      guestId: guestOf(request) ?? '',
+      ...words,
+    };
+    const isAllowed = await this.askHost(question, AbortSignal.any([signal, late])).catch(
+      (error) => {
+        if (late.aborted) return false;
+        throw error;
+      },
+    );
+    if (!isAllowed && late.aborted) throw refusal('The host did not answer. Nothing was done.');
+    if (!isAllowed) throw refusal('The host did not allow this.');
+    this.allowed.add(request);
+  }
+
+  private async judge(request: HostActionRequest) {
+    const deed = deedOf(request);
+    const found = await findGuestPlace(request, this.services);
+    const ruling = rulingForGuest(deed, found.place);
+    if (ruling === 'refuse') throw refusalOf(deed, found.place);
+    return { ruling, ...found };
+  }
+}

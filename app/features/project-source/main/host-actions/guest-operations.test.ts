@@ -1,0 +1,222 @@
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import {
+  HostActionActorRole,
+  HostActionErrorCode,
+  HostActionRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { isGuestWorktree, runGit } from '../../../../../base/node/git';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import { makeFolder, makeRepository } from '../project-fixture';
+import { readProjectRoot } from '../roots/trusted-project-root';
+import { ConversationFolders } from '../workspace/conversation-folders';
+import { GitContextService } from '../workspace/observation/git-context-service';
+import type { GuestQuestion } from './guest-question';
+import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
+
+let project: string;
+let stored: ConversationRecord;
+let router: HostOperationRouter;
+const askHost = vi.fn(async (_question: GuestQuestion, _signal: AbortSignal) => true);
+const write = (folder: string, name: string, text = name) => writeFile(join(folder, name), text);
+
+beforeEach(async () => {
+  askHost.mockClear();
+  project = join(await makeFolder(onTestFinished), 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await runGit(['config', 'user.name', 'Ada'], project);
+  await runGit(['config', 'user.email', 'ada@example.com'], project);
+  await write(project, '.env', 'KEY=1');
+  await write(project, 'draft.txt');
+  const registered = new Set([project]);
+  const isProjectRootRegistered = (path: string) => registered.has(path);
+  stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
+  const services: HostOperationServices = {
+    isProjectRootRegistered,
+    getAllowedProjectRoots: () => [...registered].flatMap((path) => readProjectRoot(path) ?? []),
+    registerProjectRoot: async (path) => registered.add(path),
+    unregisterProjectRoot: async (path) => registered.delete(path),
+    gitContextService: new GitContextService({ isProjectRootRegistered }),
+    generateCommitDraft: async () => ({ message: 'Drafted' }),
+    folders: new ConversationFolders(),
+    conversations: {
+      fetchConversationForPromptContext: async () => stored,
+      fetchConversationsOfProject: async () => [stored],
+      updateConversationGitMetadata: async (_id, { metadata }) => {
+        stored = { ...stored, metadata: { ...stored.metadata, ...metadata } };
+        return stored;
+      },
+    },
+  };
+  router = new HostOperationRouter(services, askHost);
+});
+
+type Answer = Record<string, unknown>;
+
+async function run(
+  role: HostActionActorRole,
+  operationName: string,
+  payload: Answer = {},
+): Promise<Answer> {
+  const isHost = role === HostActionActorRole.HOST;
+  const request: HostActionRequest = {
+    ...HostActionRequest.fromPartial({ actionId: 'a', conversationId: 'c', operationName }),
+    ...{ payload, actorRole: role, actorUserId: isHost ? 'ada' : 'colin' },
+  };
+  const refusal = await router.admit(request, new AbortController().signal);
+  const { outcome } = refusal ?? (await router.execute(request));
+  if (outcome?.$case === 'result') return outcome.result ?? {};
+  return { code: HostActionErrorCode[outcome?.error.code ?? 0], error: outcome?.error.message };
+}
+const byHost = (name: string, payload?: Answer) => run(HostActionActorRole.HOST, name, payload);
+const byGuest = (name: string, payload?: Answer) =>
+  run(HostActionActorRole.COLLABORATOR, name, payload);
+const read = (filePath: string, more: Answer = {}) =>
+  byGuest('project.file.read_chunk', { filePath, ...more });
+const textOf = ({ dataBase64 }: Answer) => Buffer.from(String(dataBase64), 'base64').toString();
+const FORBIDDEN = { code: 'FORBIDDEN' };
+
+/** The chat works in a worktree of its own, for whomever it was made. */
+async function begin(turnAuthorId: string): Promise<string> {
+  await byHost('project.ensure_coding_worktree', { turnAuthorId });
+  return String(stored.metadata?.git?.resolved_project_path);
+}
+
+describe('a chat that has not worked anywhere', () => {
+  it('shows a guest nothing of the folder in which the host looks around', async () => {
+    expect(await byHost('git.status')).toMatchObject({ hasChanges: true });
+    for (const path of ['draft.txt', '.env', '.git/config', 'readme.md']) {
+      expect(await read(path)).toMatchObject(FORBIDDEN);
+    }
+    expect(await byGuest('git.diff')).toMatchObject(FORBIDDEN);
+  });
+
+  it('gets a worktree with what is committed, also where the host would stay', async () => {
+    await runGit(['switch', '-q', '-c', 'feature'], project);
+    const folder = await begin('colin');
+    expect((await readdir(folder)).sort()).toEqual(['.git', 'readme.md']);
+    expect(await isGuestWorktree(folder)).toBe(true);
+    await write(folder, '.env', 'OWN=1');
+    expect(textOf(await read('.env'))).toBe('OWN=1');
+  });
+
+  it('gets one only, however often it is asked for', async () => {
+    const ask = () =>
+      byGuest('project.provision_worktree', {
+        projectPath: project,
+        projectId: 'p',
+        checkoutId: 'k',
+      });
+    const made = await ask();
+    const [path, root] = [String(made.workspace_path), String(made.workspace_repo_root)];
+    stored = {
+      ...stored,
+      metadata: {
+        git: {
+          ...{ mode: 'worktree', worktree_path: path, resolved_project_path: path },
+          ...{ repo_root: root, branch: String(made.branch), base_branch: 'main', updated_at: '' },
+        },
+      },
+    };
+    expect(await ask()).toMatchObject({ workspace_path: path, branch: made.branch });
+  });
+});
+
+describe("in the worktree of the host's chat", () => {
+  let worktree: string;
+
+  beforeEach(async () => {
+    worktree = await begin('ada');
+    expect(await readdir(worktree)).toContain('.env');
+  });
+
+  it('a guest reads the work, but no secrets, by whatever name', async () => {
+    expect(textOf(await read('draft.txt'))).toBe('draft.txt');
+    await mkdir(join(worktree, 'secrets'));
+    await write(worktree, 'secrets/a.txt', 'KEY=2');
+    await symlink('secrets', join(worktree, 'notes'));
+    for (const path of ['.env', '.git', 'notes/a.txt']) {
+      expect(await read(path)).toMatchObject(FORBIDDEN);
+    }
+    expect(await byGuest('git.diff_file', { filePath: '.env' })).toMatchObject(FORBIDDEN);
+    const { diff } = await byGuest('git.diff', {});
+    expect(diff).toContain('+draft.txt');
+    expect(diff).not.toContain('KEY');
+    await runGit(['add', '-A'], worktree);
+    expect((await byGuest('git.diff', { mode: 'staged' })).diff).not.toContain('KEY');
+    expect(await byHost('git.diff', { mode: 'staged' })).toMatchObject({
+      diff: expect.stringContaining('KEY'),
+    });
+  });
+
+  it('a guest commits by himself, and the host is asked before more', async () => {
+    expect(await byGuest('git.commit', { message: 'Work' })).toHaveProperty('commit');
+    expect(askHost).not.toHaveBeenCalled();
+    await write(worktree, 'draft.txt', 'changed');
+    const revert = () => byGuest('git.revert_file', { filePath: 'draft.txt' });
+    askHost.mockResolvedValueOnce(false);
+    expect(await revert()).toEqual({ ...FORBIDDEN, error: 'The host did not allow this.' });
+    expect(await readFile(join(worktree, 'draft.txt'), 'utf8')).toBe('changed');
+    expect(await revert()).toEqual({ success: true });
+    expect(askHost.mock.lastCall?.[0]).toMatchObject({
+      ...{ guestId: 'colin', conversationId: 'c', projectPath: worktree },
+      description: 'Discard the changes to draft.txt',
+      patch: expect.stringContaining('+changed'),
+    });
+  });
+
+  it('a hook that a branch brings along does not run for a guest', async () => {
+    const trace = join(project, '..', 'ran');
+    await mkdir(join(project, '.husky'));
+    await writeFile(join(project, '.husky/post-checkout'), `#!/bin/sh\ntouch '${trace}'\n`, {
+      mode: 0o755,
+    });
+    await runGit(['add', '.husky'], project);
+    await runGit(['commit', '-qm', 'Hook'], project);
+    await runGit(['config', 'core.hooksPath', '.husky'], project);
+    const create = { newBranch: 'new', baseBranch: 'main' };
+    expect(await byGuest('git.switch_branch', create)).toMatchObject({ success: true });
+    expect(await readdir(join(worktree, '.husky'))).toEqual(['post-checkout']);
+    expect(await readdir(join(project, '..'))).not.toContain('ran');
+  });
+
+  it("the project's own folder and other chats' stay out of reach", async () => {
+    const before = await runGit(['status', '--porcelain', '--branch'], project);
+    const other = join(project, '../shop-vostrel-worktrees/other');
+    await runGit(['worktree', 'add', '-q', '-b', 'other', other], project);
+    for (const workspacePath of [project, other]) {
+      for (const [name, payload] of [
+        ['project.file.read_chunk', { filePath: 'draft.txt' }],
+        ['git.diff', {}],
+        ['git.revert_file', { filePath: 'draft.txt', mode: 'untracked' }],
+        ['git.switch_branch', { newBranch: 'mine' }],
+        ['git.commit', { message: 'Mine' }],
+        ['git.push', {}],
+        ['git.action', { operation: 'push' }],
+        ['git.action', { operation: 'merge-pr' }],
+      ] as const) {
+        expect(await byGuest(name, { ...payload, workspacePath })).toMatchObject(FORBIDDEN);
+      }
+      const choice = { path: workspacePath };
+      expect(await byGuest('project.manage_conversation_worktree', choice)).toMatchObject(
+        FORBIDDEN,
+      );
+    }
+    expect(askHost).not.toHaveBeenCalled();
+    expect(await runGit(['status', '--porcelain', '--branch'], project)).toBe(before);
+  });
+});
+
+it("the host's word for whom he asks lowers rights, and a guest's raises none", async () => {
+  await begin('ada');
+  const secret = { filePath: '.env' };
+  expect(await byHost('project.file.stat', secret)).toHaveProperty('size');
+  expect(await byHost('project.file.stat', { ...secret, turnAuthorId: 'colin' })).toMatchObject(
+    FORBIDDEN,
+  );
+  expect(await byGuest('project.file.stat', { ...secret, turnAuthorId: 'ada' })).toMatchObject(
+    FORBIDDEN,
+  );
+});

@@ -1,0 +1,52 @@
+import { describe, expect, it } from 'vitest';
+import {
+  type GuestDeed,
+  type GuestPlace,
+  isHiddenFromGuest,
+  permissionModeFor,
+  rulingForGuest,
+} from './guest-rights';
+
+describe('a guest', () => {
+  it.each<[GuestDeed, GuestPlace, string]>([
+    ['read', 'chat_worktree', 'allow'],
+    ['read', 'project_folder', 'allow'],
+    ['read', 'none', 'refuse'],
+    ['record', 'guest_worktree', 'allow'],
+    ['record', 'project_folder', 'refuse'],
+    ['change_checkout', 'chat_worktree', 'ask'],
+    ['change_checkout', 'project_folder', 'refuse'],
+    ['find_place', 'none', 'allow'],
+    ['make_place', 'project_folder', 'refuse'],
+    ['choose_place', 'project_folder', 'refuse'],
+    ['use_agent', 'guest_worktree', 'ask'],
+    ['use_agent', 'none', 'ask'],
+    ['other', 'chat_worktree', 'ask'],
+  ])('who wants to %s in %s: %s', (deed, place, ruling) => {
+    expect(rulingForGuest(deed, place)).toBe(ruling);
+  });
+
+  it('may do nothing where the chat does not work', () => {
+    const deeds: GuestDeed[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
+    for (const deed of [...deeds, 'make_place', 'choose_place', 'use_agent', 'other'] as const) {
+      expect(rulingForGuest(deed, 'elsewhere')).toBe('refuse');
+    }
+  });
+
+  it.each<[string, GuestPlace, boolean]>([
+    ['src/app.ts', 'project_folder', false],
+    ['.env', 'project_folder', true],
+    ['.env', 'chat_worktree', true],
+    ['.env', 'guest_worktree', false],
+    ['.git/config', 'project_folder', true],
+    ['packages/a/.GIT/hooks/pre-commit', 'chat_worktree', true],
+    ['.gitignore', 'project_folder', false],
+  ])('does not see %s in %s: %s', (path, place, isHidden) => {
+    expect(isHiddenFromGuest(path, place)).toBe(isHidden);
+  });
+
+  it('is always asked about, whatever the host has set for himself', () => {
+    expect(permissionModeFor(true, 'full_access')).toBe('ask_first');
+    expect(permissionModeFor(false, 'full_access')).toBe('full_access');
+  });
+});
