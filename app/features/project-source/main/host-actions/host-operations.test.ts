@@ -293,11 +293,7 @@ describe('a conversation that is about to change something', () => {
     await git('branch', '-m', 'production');
     const [bare, checkout] = [join(folder, 'shop.git'), join(folder, 'checkout')];
     await runGit(['clone', '-q', '--bare', project, bare], folder);
-    await runGit(['worktree', 'add', '-q', checkout, 'production'], bare);
-    vi.stubEnv('GIT_CONFIG_COUNT', '1');
-    vi.stubEnv('GIT_CONFIG_KEY_0', 'safe.bareRepository');
-    vi.stubEnv('GIT_CONFIG_VALUE_0', 'explicit');
-    onTestFinished(() => void vi.unstubAllEnvs());
+    await runGit(['--git-dir=.', 'worktree', 'add', '-q', checkout, 'production'], bare);
     registered = new Set([checkout]);
     stored = { ...stored, host_runtime: { workspace_path: checkout } };
     const { git: place } = await ensure();
