@@ -1,0 +1,29 @@
+import { failureOf } from '../../../shared/ipc-failure';
+import type { IpcResult } from '../../../shared/ipc-result';
+import type { Backend } from '../backend';
+
+type Failure = Extract<IpcResult, { success: false }>;
+
+export const refuse = (error: string, more: Partial<Failure> = {}): Failure => ({
+  success: false,
+  error,
+  ...more,
+});
+export const NOT_READY = { code: 'origin_runtime_unavailable', retryable: true };
+
+/** Channels that say no more than whether it worked. */
+export async function attempt(
+  operation: () => Promise<unknown>,
+  fallback: string,
+): Promise<IpcResult> {
+  try {
+    await operation();
+    return { success: true };
+  } catch (error) {
+    return failureOf(error, fallback);
+  }
+}
+
+export function readyBackend(backend: Backend | null): Backend | null {
+  return backend?.isReady() ? backend : null;
+}

@@ -1,0 +1,69 @@
+import { backendChannels } from '../../../shared/channels/backend';
+import { failureOf } from '../../../shared/ipc-failure';
+import type { IpcResult } from '../../../shared/ipc-result';
+import type { PermissionDecision } from '../../../shared/permission-prompt';
+import type { ChannelRegistry } from '../../../shell';
+import type { Backend } from '../backend';
+import type { Permissions } from '../permissions';
+import { refuse } from './answers';
+
+export interface PermissionChannelOptions {
+  getBackend: () => Backend | null;
+  permissions: Permissions;
+}
+
+/** Each prompt is answered once; an answer that did not arrive can be given again. */
+async function answerPermission(
+  { permissions, getBackend }: PermissionChannelOptions,
+  requestId: string,
+  conversationId: string | undefined,
+  decision: PermissionDecision,
+): Promise<IpcResult<{ settled?: boolean }>> {
+  const { broker, toolCallConversationOwners } = permissions;
+  if (!requestId || decision?.requestId !== requestId) {
+    return refuse('Permission request identity mismatch');
+  }
+  const result = broker.reserve(requestId, conversationId);
+  if (result.status !== 'acquired') {
+    return { success: true, settled: result.status === 'missing' };
+  }
+  const { reservation } = result;
+  const { prompt, settleLocally } = reservation.claim;
+  try {
+    if (settleLocally) {
+      await settleLocally(decision);
+    } else {
+      const backend = getBackend();
+      if (!backend?.isReady()) {
+        broker.release(reservation);
+        return refuse('Backend not ready');
+      }
+      await backend.respondToPermission(prompt.correlationId, decision);
+      toolCallConversationOwners.delete(prompt.correlationId);
+    }
+    broker.commit(reservation);
+    return { success: true };
+  } catch (error) {
+    if (!broker.release(reservation)) toolCallConversationOwners.delete(prompt.correlationId);
+    return failureOf(error, 'Failed to answer permission request');
+  }
+}
+
+/** The agents' questions to the user, and the answers. */
+export function handlePermissionChannels(
+  handle: ChannelRegistry['handle'],
+  options: PermissionChannelOptions,
+): void {
+  const { permissions } = options;
+  handle(backendChannels.getPermissionSnapshot, () => permissions.broker.snapshot());
+  handle(backendChannels.respondToPermission, (_sender, requestId, conversationId, decision) =>
+    answerPermission(options, requestId, conversationId ?? undefined, decision),
+  );
+  handle(backendChannels.registerToolCallOwner, (_sender, toolCallId, conversationId) => {
+    if (!toolCallId || !conversationId) {
+      return refuse('toolCallId and conversationId are required');
+    }
+    permissions.toolCallConversationOwners.set(toolCallId, conversationId);
+    return { success: true };
+  });
+}

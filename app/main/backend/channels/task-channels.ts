@@ -1,0 +1,90 @@
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
+import { backendChannels } from '../../../shared/channels/backend';
+import { failureOf } from '../../../shared/ipc-failure';
+import type { ChannelRegistry } from '../../../shell';
+import type { Backend } from '../backend';
+import { getReadySidecarClient } from '../ready-sidecar-client';
+import { attempt, refuse } from './answers';
+
+const NO_TASK_RUNTIME = 'No local task runtime connected';
+const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
+
+const textOrNull = (text: string): string | null => text || null;
+
+/** What agents do in the background: their tasks with what they print, and their pull requests. */
+export function handleTaskChannels(
+  handle: ChannelRegistry['handle'],
+  getBackend: () => Backend | null,
+): void {
+  const taskRuntime = (reason: string) => getReadySidecarClient(getBackend(), reason);
+
+  const taskOutput =
+    (subscribes: boolean) => async (_sender: unknown, taskId: string, id: string) => {
+      if (!taskId || !id) return refuse('taskId and conversationId are required');
+      return attempt(async () => {
+        const client = await taskRuntime(
+          subscribes ? 'subscribe-task-output' : 'unsubscribe-task-output',
+        );
+        const isHonoured = subscribes
+          ? await client.subscribeTaskOutput(taskId, id)
+          : await client.unsubscribeTaskOutput(taskId, id);
+        if (!isHonoured) throw new Error('Task is unavailable');
+      }, NO_TASK_RUNTIME);
+    };
+  handle(backendChannels.subscribeTaskOutput, taskOutput(true));
+  handle(backendChannels.unsubscribeTaskOutput, taskOutput(false));
+  handle(backendChannels.listBackgroundTasks, async (_sender, projectPath, conversationId) => {
+    if (!projectPath || !conversationId) {
+      return { ...refuse('projectPath and conversationId are required'), tasks: [] };
+    }
+    try {
+      const client = await taskRuntime('list-background-tasks');
+      const tasks = await client.listBackgroundTasks(projectPath, conversationId);
+      return { success: true, tasks };
+    } catch (error) {
+      return { ...failureOf(error, NO_TASK_RUNTIME), tasks: [] };
+    }
+  });
+  handle(backendChannels.stopBackgroundTask, async (_sender, projectPath, taskId, id) => {
+    if (!projectPath || !taskId || !id) {
+      return refuse('projectPath, taskId, and conversationId are required');
+    }
+    return attempt(async () => {
+      const client = await taskRuntime('stop-background-task');
+      if (!(await client.stopBackgroundTask(projectPath, taskId, id))) {
+        throw new Error('Failed to stop background task');
+      }
+    }, NO_TASK_RUNTIME);
+  });
+  handle(PROJECT_SOURCE_IPC.observeTaskPullRequests, async (_sender, requests) => {
+    if (!Array.isArray(requests)) {
+      return { ...refuse('Observation requests are required'), observations: [] };
+    }
+    try {
+      const client = await taskRuntime('observe-task-pull-requests');
+      const observed = await client.observeTaskPullRequests(
+        requests.map(({ taskId, taskVersion, repositoryFullName, number }) => ({
+          taskId,
+          taskVersion,
+          repositoryFullName,
+          number,
+        })),
+      );
+      const observations = observed.map((observation) => ({
+        ...observation,
+        state: textOrNull(observation.state),
+        mergedAt: textOrNull(observation.mergedAt),
+        mergeCommitSha: textOrNull(observation.mergeCommitSha),
+        headSha: textOrNull(observation.headSha),
+        url: textOrNull(observation.url),
+        title: textOrNull(observation.title),
+        observedAt: textOrNull(observation.observedAt),
+        errorCode: textOrNull(observation.errorCode),
+        message: textOrNull(observation.message),
+      }));
+      return { success: true as const, observations };
+    } catch (error) {
+      return { ...failureOf(error, NO_PULL_REQUEST_RUNTIME), observations: [] };
+    }
+  });
+}
