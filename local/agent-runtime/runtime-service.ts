@@ -1,40 +1,25 @@
-import type { handleUnaryCall, ServerUnaryCall } from '@grpc/grpc-js';
-import type {
-  ToolRequest,
-  ToolResult,
-} from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import {
-  BackendSessionPhase,
   type ConfigureRuntimeRequest,
   type LocalRuntimeServiceServer,
   RuntimeLifecycleStatus,
-  type RuntimeStatusResponse,
   type UpdateRuntimeCredentialsRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { AgentRuntime } from './agent-runtime';
-import { CloudRefusal } from './cloud/cloud-requests';
-import type { SessionPhase } from './cloud/cloud-session';
 import type { Strike } from './faults';
 import { draftCommitMessage, draftPullRequest } from './models/drafts';
 import { validateProviderKey } from './models/provider-key';
 import { observePullRequest } from './pull-request-state';
-import { isServiceError, RuntimeFailure, serviceErrorOf } from './runtime-failure';
-import { previewWireframe } from './tools/wireframe-tools';
+import { RuntimeFailure } from './runtime-failure';
+import { runtimeStatus } from './runtime-status';
+import { executeTool } from './tools/execute-tool';
+import { taskCalls } from './tools/task-calls';
+import { cancelConversation } from './turns/cancel-conversation';
 import { readPermissionMode } from './turns/permission-rules';
+import { createUnaryCalls } from './unary-calls';
 
 const READY = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_READY;
 const STOPPING = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_STOPPING;
-
-const PHASES: Record<SessionPhase, BackendSessionPhase> = {
-  unconfigured: BackendSessionPhase.BACKEND_SESSION_PHASE_UNCONFIGURED,
-  connecting: BackendSessionPhase.BACKEND_SESSION_PHASE_CONNECTING,
-  registering: BackendSessionPhase.BACKEND_SESSION_PHASE_REGISTERING,
-  ready: BackendSessionPhase.BACKEND_SESSION_PHASE_READY,
-  reconnecting: BackendSessionPhase.BACKEND_SESSION_PHASE_RECONNECTING,
-  auth_required: BackendSessionPhase.BACKEND_SESSION_PHASE_AUTH_REQUIRED,
-  unavailable: BackendSessionPhase.BACKEND_SESSION_PHASE_UNAVAILABLE,
-  stopping: BackendSessionPhase.BACKEND_SESSION_PHASE_STOPPING,
-};
 
 export interface RuntimeServiceOptions {
   runtime: AgentRuntime;
@@ -47,37 +32,10 @@ export interface RuntimeServiceOptions {
 /** What the desktop can ask of this process. */
 export function createRuntimeService(options: RuntimeServiceOptions): LocalRuntimeServiceServer {
   const { runtime, socketPath, strike, onShutdown } = options;
-  const { credentials, desktopTools, permissions, session, tasks, turns } = runtime;
+  const { credentials, desktopTools, permissions, session, tasks } = runtime;
 
-  function unary<Request, Answer>(
-    method: string,
-    work: (request: Request) => Answer | Promise<Answer>,
-  ): handleUnaryCall<Request, Answer> {
-    return async (call: ServerUnaryCall<Request, Answer>, callback) => {
-      try {
-        callback(null, await strike(method, async () => work(call.request)));
-      } catch (error) {
-        const expected = error instanceof RuntimeFailure || isServiceError(error);
-        if (!expected) runtime.log(`${method} failed: ${(error as Error)?.stack}`);
-        callback(isServiceError(error) ? error : serviceErrorOf(error));
-      }
-    };
-  }
-
-  const status = (): RuntimeStatusResponse => {
-    const { phase, runtimeId, generation, reasonCode, ...state } = session.state;
-    return {
-      status: phase === 'stopping' ? STOPPING : READY,
-      pid: process.pid,
-      socketPath,
-      runtimeId,
-      runtimeGeneration: generation,
-      backendSessionPhase: PHASES[phase],
-      reasonCode,
-      credentialVersion: credentials.current.version,
-      ...state,
-    };
-  };
+  const unary = createUnaryCalls(strike, (message) => runtime.log(message));
+  const status = () => runtimeStatus(runtime, socketPath);
 
   const deliver = (request: ConfigureRuntimeRequest | UpdateRuntimeCredentialsRequest) => {
     // An answer that was overtaken by a newer delivery must not bring old keys back.
@@ -96,58 +54,6 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       throw new RuntimeFailure('failed_precondition', 'sidecar_not_configured');
     }
   };
-
-  async function executeTool(request: ToolRequest): Promise<ToolResult> {
-    const { toolCallId, params } = request;
-    if (params?.$case === 'wireframePreview') {
-      const { wireframePreview } = params;
-      const folder = await runtime.paths.find(wireframePreview.projectPath);
-      return {
-        toolCallId,
-        outcome: {
-          $case: 'wireframePreview',
-          wireframePreview: await previewWireframe(wireframePreview, folder),
-        },
-      };
-    }
-    const failure = {
-      code: 'unsupported_tool',
-      message: 'The runtime runs this tool only for its agents.',
-      recoverable: false,
-    };
-    return { toolCallId, outcome: { $case: 'failure', failure } };
-  }
-
-  async function cancelConversation(conversationId: string, targetCommandId: string) {
-    const stopped = turns.cancel(conversationId, targetCommandId);
-    const target = targetCommandId || stopped?.commandId;
-    if (!target) return { cancelledToolCalls: 0 };
-    const cancellation = runtime.requests.json({
-      method: 'POST',
-      path: `/agents/conversation-actors/${encodeURIComponent(conversationId)}/commands`,
-      body: {
-        command: {
-          command_id: `cancel:${crypto.randomUUID()}`,
-          conversation_id: conversationId,
-          kind: 'cancel',
-          author_id: credentials.current.accountId,
-          content: '',
-          created_at: new Date().toISOString(),
-          target_command_id: target,
-          metadata: {},
-        },
-      },
-    });
-    await cancellation.catch((error: unknown) => {
-      // What ran here has stopped, and its report says so when the service is back.
-      if (stopped) return;
-      if (error instanceof CloudRefusal) {
-        throw new RuntimeFailure('failed_precondition', 'sidecar_backend_request_rejected');
-      }
-      throw new RuntimeFailure('unavailable', 'sidecar_backend_unavailable', 'transient_retryable');
-    });
-    return { cancelledToolCalls: stopped?.calls ?? 0 };
-  }
 
   const watchEvents: LocalRuntimeServiceServer['watchEvents'] = (call) => {
     const stop = runtime.events.watch((event) => call.write({ event }));
@@ -176,7 +82,9 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
         input_schema: inputSchema,
       })),
     })),
-    executeTool: unary('ExecuteTool', executeTool),
+    executeTool: unary('ExecuteTool', (request: ToolRequest) =>
+      executeTool(request, runtime.paths),
+    ),
     configureRuntime: unary('ConfigureRuntime', (request: ConfigureRuntimeRequest) => {
       deliver(request);
       desktopTools.replace(request.additionalTools);
@@ -232,7 +140,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     }),
     cancelConversation: unary('CancelConversation', async (request) => {
       requireConfiguration();
-      return await cancelConversation(request.conversationId, request.targetCommandId);
+      return await cancelConversation(runtime, request.conversationId, request.targetCommandId);
     }),
     // Nothing is prepared ahead: a turn reads what it needs in a few milliseconds.
     prepareConversation: unary('PrepareConversation', () => ({})),
@@ -245,24 +153,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       desktopTools.complete(requestId, toolResult);
       return {};
     }),
-    subscribeTaskOutput: unary('SubscribeTaskOutput', ({ taskId, conversationId }) => {
-      const task = tasks.find(taskId, conversationId);
-      if (task?.status === 'running') task.subscriptions++;
-      return { subscribed: task !== undefined };
-    }),
-    unsubscribeTaskOutput: unary('UnsubscribeTaskOutput', ({ taskId, conversationId }) => {
-      const task = tasks.find(taskId, conversationId);
-      if (task && task.subscriptions > 0) task.subscriptions--;
-      return { subscribed: task !== undefined };
-    }),
-    listBackgroundTasks: unary('ListBackgroundTasks', ({ conversationId }) => ({
-      tasks: tasks.list(conversationId).map((task) => task.summary()),
-    })),
-    stopBackgroundTask: unary('StopBackgroundTask', async ({ taskId, conversationId }) => {
-      const task = tasks.find(taskId, conversationId);
-      await task?.stop();
-      return { stopped: task !== undefined };
-    }),
+    ...taskCalls(unary, tasks),
     observeTaskPullRequests: unary('ObserveTaskPullRequests', async ({ requests }) => ({
       observations: await Promise.all(requests.map(observePullRequest)),
     })),

@@ -70,15 +70,20 @@ export function jitteredRetryDelayMs(delayMs: number, random: () => number): num
   return Math.min(delayMs, Math.max(1, jittered));
 }
 
+const retryDelays =
+  ({ random = Math.random, retryBaseMs = 5000, retryMaxMs = 60_000 }: AccessTokenManagerOptions) =>
+  (consecutiveFailures: number) =>
+    jitteredRetryDelayMs(
+      Math.min(retryBaseMs * 2 ** (consecutiveFailures - 1), retryMaxMs),
+      random,
+    );
+
 /** Renews the access token: one request at a time, retried by itself while the trouble may pass. */
 export function createAccessTokenManager(options: AccessTokenManagerOptions): AccessTokenManager {
   const {
     readRefreshToken,
     nowMs = Date.now,
-    random = Math.random,
     refreshSkewMs = 120_000,
-    retryBaseMs = 5000,
-    retryMaxMs = 60_000,
     onAuthExpired = () => {},
   } = options;
   const loggedBase = redactUrl(options.apiBaseUrl);
@@ -92,8 +97,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
 
   const retries = createRetrySchedule({
     nowMs,
-    delayAfter: (failures) =>
-      jitteredRetryDelayMs(Math.min(retryBaseMs * 2 ** (failures - 1), retryMaxMs), random),
+    delayAfter: retryDelays(options),
     onDue(force) {
       if (expiryReason !== null) return;
       flight

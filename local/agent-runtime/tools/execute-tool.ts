@@ -1,0 +1,28 @@
+import type {
+  ToolRequest,
+  ToolResult,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { ProjectPaths } from './project-paths';
+import { previewWireframe } from './wireframe-tools';
+
+/** Runs what the desktop asks for itself, which is the preview of a wireframe alone. */
+export async function executeTool(request: ToolRequest, paths: ProjectPaths): Promise<ToolResult> {
+  const { toolCallId, params } = request;
+  if (params?.$case === 'wireframePreview') {
+    const { wireframePreview } = params;
+    const folder = await paths.find(wireframePreview.projectPath);
+    return {
+      toolCallId,
+      outcome: {
+        $case: 'wireframePreview',
+        wireframePreview: await previewWireframe(wireframePreview, folder),
+      },
+    };
+  }
+  const failure = {
+    code: 'unsupported_tool',
+    message: 'The runtime runs this tool only for its agents.',
+    recoverable: false,
+  };
+  return { toolCallId, outcome: { $case: 'failure', failure } };
+}

@@ -1,0 +1,39 @@
+import type { AgentRuntime } from '../agent-runtime';
+import { CloudRefusal } from '../cloud/cloud-requests';
+import { RuntimeFailure } from '../runtime-failure';
+
+/** Stops a turn here at once, and tells the service, which may know of it when this process does not. */
+export async function cancelConversation(
+  { turns, requests, credentials }: Pick<AgentRuntime, 'turns' | 'requests' | 'credentials'>,
+  conversationId: string,
+  targetCommandId: string,
+): Promise<{ cancelledToolCalls: number }> {
+  const stopped = turns.cancel(conversationId, targetCommandId);
+  const target = targetCommandId || stopped?.commandId;
+  if (!target) return { cancelledToolCalls: 0 };
+  const cancellation = requests.json({
+    method: 'POST',
+    path: `/agents/conversation-actors/${encodeURIComponent(conversationId)}/commands`,
+    body: {
+      command: {
+        command_id: `cancel:${crypto.randomUUID()}`,
+        conversation_id: conversationId,
+        kind: 'cancel',
+        author_id: credentials.current.accountId,
+        content: '',
+        created_at: new Date().toISOString(),
+        target_command_id: target,
+        metadata: {},
+      },
+    },
+  });
+  await cancellation.catch((error: unknown) => {
+    // What ran here has stopped, and its report says so when the service is back.
+    if (stopped) return;
+    if (error instanceof CloudRefusal) {
+      throw new RuntimeFailure('failed_precondition', 'sidecar_backend_request_rejected');
+    }
+    throw new RuntimeFailure('unavailable', 'sidecar_backend_unavailable', 'transient_retryable');
+  });
+  return { cancelledToolCalls: stopped?.calls ?? 0 };
+}

@@ -1,0 +1,22 @@
+import type { handleUnaryCall } from '@grpc/grpc-js';
+import type { Strike } from './faults';
+import { isServiceError, RuntimeFailure, serviceErrorOf } from './runtime-failure';
+
+/** Makes calls of functions: what they throw becomes an error that the desktop can read. */
+export function createUnaryCalls(strike: Strike, log: (message: string) => void) {
+  return <Request, Answer>(
+    method: string,
+    work: (request: Request) => Answer | Promise<Answer>,
+  ): handleUnaryCall<Request, Answer> =>
+    async (call, callback) => {
+      try {
+        callback(null, await strike(method, async () => work(call.request)));
+      } catch (error) {
+        const expected = error instanceof RuntimeFailure || isServiceError(error);
+        if (!expected) log(`${method} failed: ${(error as Error)?.stack}`);
+        callback(isServiceError(error) ? error : serviceErrorOf(error));
+      }
+    };
+}
+
+export type UnaryCalls = ReturnType<typeof createUnaryCalls>;
