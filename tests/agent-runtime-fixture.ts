@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { type CallOptions, credentials, type Metadata, type ServiceError } from '@grpc/grpc-js';
 import { expect } from 'vitest';
@@ -37,6 +38,8 @@ export interface TestConversation {
   worktree?: string;
   /** Why the desktop has no place for a change yet, one for each time it is asked. */
   refusals?: { message: string; retryable: boolean }[];
+  /** No folder is the conversation's own yet: only the desktop's answer to a change names one. */
+  isUnbound?: boolean;
   attachments?: { attachment_id: string; filename: string; mime_type: string; content: Buffer }[];
 }
 
@@ -47,6 +50,9 @@ export class LoopbackService {
   readonly reports: TurnReport[] = [];
   readonly events: RuntimeEvent[] = [];
   readonly received: RuntimeToService[] = [];
+  participants = [{ user_id: 'user-2', display_name: 'Colin', email: 'colin@example.com' }];
+  /** What the desktop was asked of where conversations work. */
+  readonly placesAsked: unknown[] = [];
   acceptedToken = ACCESS_TOKEN;
   /** Everything that came over the link, for a look at what must not be in it. */
   traffic = '';
@@ -114,6 +120,7 @@ export class LoopbackService {
   async ending(commandId: string): Promise<TurnReport> {
     return await eventually(() => {
       const report = this.reports.findLast(({ command_id }) => command_id === commandId);
+      expect(report, `a report of ${commandId}`).toBeDefined();
       expect(report?.status).not.toBe('streaming');
       return report as TurnReport;
     });
@@ -135,14 +142,20 @@ export class LoopbackService {
         return [found ? 200 : 404, found?.content ?? {}];
       }
       if (action === 'attachments') return [200, attachments];
-      if (action === 'host-operations') return [200, { response: this.#place(conversation) }];
+      if (action === 'participants') return [200, this.participants];
+      if (action === 'host-operations') {
+        this.placesAsked.push((await json(request)) as unknown);
+        return [200, { response: this.#place(conversation) }];
+      }
       return [
         200,
         {
           id,
           permission_mode: conversation.permissionMode ?? 'full_access',
           model_selection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
-          metadata: { git: { mode: 'local', resolved_project_path: conversation.folder } },
+          ...(conversation.isUnbound
+            ? { host_runtime: { workspace_path: conversation.folder } }
+            : { metadata: { git: { mode: 'local', resolved_project_path: conversation.folder } } }),
         },
       ];
     }

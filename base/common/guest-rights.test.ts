@@ -19,8 +19,6 @@ describe('a guest', () => {
     ['find_place', 'none', 'allow'],
     ['make_place', 'project_folder', 'refuse'],
     ['choose_place', 'project_folder', 'refuse'],
-    ['use_agent', 'guest_worktree', 'ask'],
-    ['use_agent', 'none', 'ask'],
     ['other', 'chat_worktree', 'ask'],
   ])('who wants to %s in %s: %s', (deed, place, ruling) => {
     expect(rulingForGuest(deed, place)).toBe(ruling);
@@ -28,7 +26,7 @@ describe('a guest', () => {
 
   it('may do nothing where the chat does not work', () => {
     const deeds: GuestDeed[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
-    for (const deed of [...deeds, 'make_place', 'choose_place', 'use_agent', 'other'] as const) {
+    for (const deed of [...deeds, 'make_place', 'choose_place', 'other'] as const) {
       expect(rulingForGuest(deed, 'elsewhere')).toBe('refuse');
     }
   });

@@ -21,8 +21,6 @@ export type GuestDeed =
   | 'make_place'
   /** Let the chat work in a worktree that is named. */
   | 'choose_place'
-  /** Let an agent change a file, run a command or use the desktop. */
-  | 'use_agent'
   /** Whatever else may come. */
   | 'other';
 
@@ -48,7 +46,6 @@ const RULINGS: Record<GuestDeed, readonly GuestRuling[]> = {
   find_place: ['allow', 'allow', 'allow', 'allow', 'refuse'],
   make_place: ['allow', 'allow', 'allow', 'refuse', 'refuse'],
   choose_place: ['refuse', 'allow', 'allow', 'refuse', 'refuse'],
-  use_agent: ['ask', 'ask', 'ask', 'ask', 'refuse'],
   other: ['refuse', 'ask', 'ask', 'ask', 'refuse'],
 };
 

@@ -33,7 +33,7 @@ const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
 ];
 
 /** A branch can bring its own hooks along. */
-export const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
+const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 
 const hookless = new AsyncLocalStorage<true>();
 
@@ -41,6 +41,9 @@ const hookless = new AsyncLocalStorage<true>();
 export const withoutGitHooks = <Result>(operation: () => Result): Result =>
   hookless.run(true, operation);
 
+/** What an agent's commands need of that, whose other settings are their own. */
+export const hookSettings = (): GitSetting[] => (hookless.getStore() ? [NO_HOOKS] : []);
+
 /** What each git finds that the application starts by itself; agents' commands have their own. */
 export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
-  withGitSettings(env, [...FOR_STRANGE_FOLDERS, ...(hookless.getStore() ? [NO_HOOKS] : [])]);
+  withGitSettings(env, [...FOR_STRANGE_FOLDERS, ...hookSettings()]);

@@ -1,7 +1,7 @@
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   type GitSetting,
-  NO_HOOKS,
+  hookSettings,
   ownGitEnvironment,
   withGitSettings,
   withoutGitHooks,

@@ -34,6 +34,15 @@ export interface ToolCallView {
   /** What a lasting permission covers. */
   subject: string;
   command?: string;
+  /** The file that is to be changed. */
+  file?: string;
+}
+
+/** What a call would change, for the user to see before it may. */
+export interface PlannedChange {
+  path: string;
+  before: Buffer | null;
+  after: Buffer;
 }
 
 export interface AgentTool extends OfferedTool {
@@ -42,6 +51,7 @@ export interface AgentTool extends OfferedTool {
   /** A tool of this runtime, not one that the desktop runs. */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
+  plan?(input: Record<string, unknown>, use: ToolUse): Promise<PlannedChange>;
   run(input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer>;
 }
 
@@ -50,7 +60,10 @@ interface ToolDefinition<Input> {
   description: string;
   input: z.ZodType<Input>;
   onlyReads?: boolean;
+  /** False for one that only speaks to the user. */
+  worksInFolder?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
+  plan?(input: Input, use: ToolUse): Promise<PlannedChange>;
   run(input: Input, use: ToolUse): Promise<ToolAnswer>;
 }
 
@@ -62,13 +75,15 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
     if (result.success) return result.data;
     throw new ToolRefusal(`Wrong arguments: ${z.prettifyError(result.error)}`);
   };
+  const { plan } = definition;
   return {
     name: definition.name,
     description: definition.description,
     inputSchema,
     onlyReads: definition.onlyReads ?? false,
-    worksInFolder: true,
+    worksInFolder: definition.worksInFolder ?? true,
     view: (input) => ({ reach: 'look', subject: definition.name, ...definition.view(read(input)) }),
+    ...(plan && { plan: async (input, use) => await plan(read(input), use) }),
     run: async (input, use) => await definition.run(read(input), use),
   };
 }

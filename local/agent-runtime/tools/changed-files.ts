@@ -53,6 +53,18 @@ interface FormerFile {
   isKept: boolean;
 }
 
+/** A change as its diff; without one where the content is no text, or too long. */
+export function diffOfContents(
+  path: string,
+  before: Buffer | null,
+  after: Buffer | null,
+): FileDiff {
+  const [old, now] = [textOf(before), textOf(after)];
+  return old === undefined || now === undefined
+    ? { path, additions: 0, deletions: 0, patch_omitted: true }
+    : diffOf(path, old, now);
+}
+
 const textOf = (content: Buffer | null): string | undefined =>
   content ? readStoredText(content)?.text : '';
 
@@ -79,11 +91,7 @@ export class ChangedFiles {
     for (const [path, { content, isKept }] of this.#before) {
       const now = await readBytes(folder, path).catch(() => null);
       if (content === now || (content && now?.equals(content))) continue;
-      const [before, after] = [textOf(content), textOf(now)];
-      const diff =
-        before === undefined || after === undefined
-          ? { path, additions: 0, deletions: 0, patch_omitted: true }
-          : diffOf(path, before, after);
+      const diff = diffOfContents(path, content, now);
       const { patch = '', ...counts } = diff;
       room -= patch.length;
       file_diffs.push(room < 0 ? { ...counts, patch_omitted: true } : diff);

@@ -1,5 +1,6 @@
 import { delimiter, dirname, isAbsolute } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
+import { hookSettings, withGitSettings } from '../../../base/node/git';
 
 /** Names the command that a process belongs to, wherever it went since. */
 const MARK = 'VOSTREL_COMMAND';
@@ -18,22 +19,18 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
 }
 
 /** Git would leave its tidying to a process that ends with the command, and never get it done. */
-function gitSettings(environment: NodeJS.ProcessEnv): Record<string, string> {
-  const first = Number(environment.GIT_CONFIG_COUNT) || 0;
-  const settings = ['gc.autoDetach', 'maintenance.autoDetach'].flatMap((name, n) => [
-    [`GIT_CONFIG_KEY_${first + n}`, name],
-    [`GIT_CONFIG_VALUE_${first + n}`, 'false'],
-  ]);
-  return { GIT_CONFIG_COUNT: String(first + 2), ...Object.fromEntries(settings) };
-}
+const TIDY_AT_ONCE = ['gc.autoDetach', 'maintenance.autoDetach'].map((key) => ({
+  key,
+  value: 'false',
+}));
 
 /** What an agent's command finds: the user's environment, but not the application's own keys. */
 export function commandEnvironment(environment: NodeJS.ProcessEnv, mark: string) {
   const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
+  const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
-    ...Object.fromEntries(Object.entries(environment).filter(([name]) => !own.test(name))),
+    ...withGitSettings(Object.fromEntries(inherited), [...TIDY_AT_ONCE, ...hookSettings()]),
     PATH: searchPath(environment),
-    ...gitSettings(environment),
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',

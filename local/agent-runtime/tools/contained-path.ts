@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
@@ -6,6 +7,16 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 export class ToolRefusal extends Error {
   override name = 'ToolRefusal';
 }
+
+type PathTest = (path: string) => boolean;
+
+const hidden = new AsyncLocalStorage<PathTest>();
+
+/** Whatever the operation does in a folder, it comes to none of these files, by their paths there. */
+export const hidingFiles = <Result>(isHidden: PathTest, operation: () => Result): Result =>
+  hidden.run(isHidden, operation);
+
+export const isHiddenFile: PathTest = (path) => hidden.getStore()?.(path) ?? false;
 
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
@@ -37,6 +48,9 @@ export async function resolveInside(folder: string, given: string): Promise<stri
     if (real !== null) {
       const place = join(real, ...missing);
       if (!isInside(root, place)) throw new ToolRefusal(`${given} is outside the project.`);
+      if (isHiddenFile(relative(root, place))) {
+        throw new ToolRefusal(`Only the host of this chat can see ${given}.`);
+      }
       return place;
     }
     missing.unshift(basename(current));

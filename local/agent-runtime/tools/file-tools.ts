@@ -1,5 +1,11 @@
 import { z } from 'zod';
-import { type AgentTool, defineTool, type ToolUse } from './agent-tool';
+import {
+  type AgentTool,
+  defineTool,
+  type PlannedChange,
+  type ToolAnswer,
+  type ToolUse,
+} from './agent-tool';
 import { openInside, ToolRefusal } from './contained-path';
 import type { FormerContents } from './former-contents';
 import { LARGEST_FILE, readBytes, readReplaced, writeProjectFile } from './project-files';
@@ -23,6 +29,22 @@ function countLines(text: string): number {
   if (text === '') return 0;
   return text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
+
+const writeInput = z.object({
+  file_path: filePath,
+  content: z.string(),
+  content_encoding: z
+    .enum(['utf-8', 'base64'])
+    .default('utf-8')
+    .describe('How the content is given; base64 for bytes that are no text.'),
+  fail_if_exists: z.boolean().default(false).describe('Only write a new file.'),
+});
+const editInput = z.object({
+  file_path: filePath,
+  old_text: z.string().min(1),
+  new_text: z.string(),
+  replace_all: z.boolean().default(false),
+});
 
 const notText = (path: string) => new ToolRefusal(`${path} is not a text file.`);
 
@@ -57,6 +79,10 @@ function encodingNote(encoding: Encoding | undefined): string {
   return '\n[The file is in an old encoding that cannot be told for sure: letters beyond ASCII may show wrong. They can be kept, but not written.]';
 }
 
+interface FileChange extends PlannedChange {
+  answer(written: string): ToolAnswer;
+}
+
 export function createFileTools(seen: SeenFiles, former: FormerContents): AgentTool[] {
   /** What the agent is about to change; null when the file is new. */
   async function readBefore(path: string, use: ToolUse): Promise<Buffer | null> {
@@ -69,17 +95,60 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     return before;
   }
 
-  async function replace(
-    path: string,
-    before: Buffer | null,
-    content: Buffer,
+  async function carryOut(
+    { path, before, after, answer }: FileChange,
     use: ToolUse,
-  ): Promise<string> {
+  ): Promise<ToolAnswer> {
     const isKept = before !== null && (await former.keep(before));
-    const written = await writeProjectFile(use.folder, path, before, content);
+    const written = await writeProjectFile(use.folder, path, before, after);
     use.changes.note(written, before, isKept);
-    await seen.note(use, path, content);
-    return written;
+    await seen.note(use, path, after);
+    return answer(written);
+  }
+
+  async function planWrite(
+    { file_path, content, content_encoding, fail_if_exists }: z.output<typeof writeInput>,
+    use: ToolUse,
+  ): Promise<FileChange> {
+    const before = await readBefore(file_path, use);
+    if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
+    if (before?.length && (await seen.compare(use, file_path, before)) === 'never-read') {
+      throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
+    }
+    const stored = before && readStoredText(before);
+    let after: Buffer;
+    if (content_encoding === 'base64') {
+      if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
+      after = Buffer.from(content, 'base64');
+    } else {
+      after = stored ? changeStoredText(stored, content) : Buffer.from(content);
+    }
+    const [size, unit] =
+      content_encoding === 'base64' ? [after.length, 'byte'] : [countLines(content), 'line'];
+    const summary = `${size} ${unit}${size === 1 ? '' : 's'}`;
+    const answer = (written: string) => ({ text: `Wrote ${written}.`, summary });
+    return { path: file_path, before, after, answer };
+  }
+
+  async function planEdit(
+    { file_path, old_text, new_text, replace_all }: z.output<typeof editInput>,
+    use: ToolUse,
+  ): Promise<FileChange> {
+    const before = await readBefore(file_path, use);
+    if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
+    const stored = readStoredText(before);
+    if (!stored) throw notText(file_path);
+    const parts = withPlainLineEnds(stored.text).split(withPlainLineEnds(old_text));
+    const found = parts.length - 1;
+    if (found === 0) throw new ToolRefusal(`${file_path} does not hold the old text.`);
+    if (found > 1 && !replace_all) {
+      throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
+    }
+    const after = changeStoredText(stored, parts.join(withPlainLineEnds(new_text)));
+    const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
+    const summary = `+${countLines(new_text) * found} -${countLines(old_text) * found}`;
+    const answer = (written: string) => ({ text: `Replaced ${passages} in ${written}.`, summary });
+    return { path: file_path, before, after, answer };
   }
 
   return [
@@ -136,66 +205,19 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
       name: 'write_file',
       description:
         'Write a file of the project. An existing file is replaced, which you must have read; its encoding and line ends stay.',
-      input: z.object({
-        file_path: filePath,
-        content: z.string(),
-        content_encoding: z
-          .enum(['utf-8', 'base64'])
-          .default('utf-8')
-          .describe('How the content is given; base64 for bytes that are no text.'),
-        fail_if_exists: z.boolean().default(false).describe('Only write a new file.'),
-      }),
-      view: ({ file_path }) => ({ verb: 'Write', target: file_path, ...change }),
-      async run({ file_path, content, content_encoding, fail_if_exists }, use) {
-        const before = await readBefore(file_path, use);
-        if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
-        if (before?.length && (await seen.compare(use, file_path, before)) === 'never-read') {
-          throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
-        }
-        const stored = before && readStoredText(before);
-        let bytes: Buffer;
-        if (content_encoding === 'base64') {
-          if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
-          bytes = Buffer.from(content, 'base64');
-        } else {
-          bytes = stored ? changeStoredText(stored, content) : Buffer.from(content);
-        }
-        const path = await replace(file_path, before, bytes, use);
-        const [size, unit] =
-          content_encoding === 'base64' ? [bytes.length, 'byte'] : [countLines(content), 'line'];
-        return { text: `Wrote ${path}.`, summary: `${size} ${unit}${size === 1 ? '' : 's'}` };
-      },
+      input: writeInput,
+      view: ({ file_path }) => ({ verb: 'Write', target: file_path, file: file_path, ...change }),
+      plan: planWrite,
+      run: async (input, use) => carryOut(await planWrite(input, use), use),
     }),
     defineTool({
       name: 'edit_file',
       description:
         'Replace a passage of a text file. The old text must stand in the file exactly once, unless all are to be replaced.',
-      input: z.object({
-        file_path: filePath,
-        old_text: z.string().min(1),
-        new_text: z.string(),
-        replace_all: z.boolean().default(false),
-      }),
-      view: ({ file_path }) => ({ verb: 'Edit', target: file_path, ...change }),
-      async run({ file_path, old_text, new_text, replace_all }, use) {
-        const before = await readBefore(file_path, use);
-        if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
-        const stored = readStoredText(before);
-        if (!stored) throw notText(file_path);
-        const parts = withPlainLineEnds(stored.text).split(withPlainLineEnds(old_text));
-        const found = parts.length - 1;
-        if (found === 0) throw new ToolRefusal(`${file_path} does not hold the old text.`);
-        if (found > 1 && !replace_all) {
-          throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
-        }
-        const changed = changeStoredText(stored, parts.join(withPlainLineEnds(new_text)));
-        const path = await replace(file_path, before, changed, use);
-        const added = countLines(new_text) * found;
-        return {
-          text: `Replaced ${found} ${found === 1 ? 'passage' : 'passages'} in ${path}.`,
-          summary: `+${added} -${countLines(old_text) * found}`,
-        };
-      },
+      input: editInput,
+      view: ({ file_path }) => ({ verb: 'Edit', target: file_path, file: file_path, ...change }),
+      plan: planEdit,
+      run: async (input, use) => carryOut(await planEdit(input, use), use),
     }),
   ];
 }

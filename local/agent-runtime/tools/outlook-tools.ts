@@ -7,6 +7,7 @@ const words = (longest: number) => z.string().trim().min(1).max(longest);
 export const outlookTools: AgentTool[] = [
   defineTool({
     name: 'update_plan',
+    worksInFolder: false,
     description:
       'Show the user your plan for work of several steps, and again whenever a step begins or is done. Give all steps each time.',
     input: z.object({
@@ -30,6 +31,7 @@ export const outlookTools: AgentTool[] = [
   }),
   defineTool({
     name: 'suggest_next_steps',
+    worksInFolder: false,
     description:
       'At the end of your work, offer the user up to four things to ask for next. Only what follows from it; else offer none.',
     input: z.object({

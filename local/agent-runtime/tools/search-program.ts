@@ -3,7 +3,7 @@ import { relative } from 'node:path';
 import picomatch from 'picomatch';
 import { SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
-import { resolveInside, ToolRefusal } from './contained-path';
+import { isHiddenFile, resolveInside, ToolRefusal } from './contained-path';
 
 const PATIENCE_MS = 30_000;
 const MOST_OUTPUT_BYTES = 32 * 1024 * 1024;
@@ -90,7 +90,7 @@ export async function searchProject(
   const isWanted = glob ? pathTest(glob) : () => true;
   const pathOf = (named: string) => {
     const path = named.replace(/^\.\/+/, '');
-    return isWanted(path) ? path : null;
+    return isWanted(path) && !isHiddenFile(path) ? path : null;
   };
   return { records, isCut, pathOf };
 }

@@ -101,6 +101,11 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
       html,
     }),
     view: ({ title }) => ({ verb: 'Create', target: title, ...change }),
+    plan: async (input) => ({
+      path: wireframePath(artifactIdFrom(input.title)),
+      before: null,
+      after: Buffer.from(input.html),
+    }),
     async run(input, use) {
       const taken = await readdir(await resolveInside(use.folder, WIREFRAME_FOLDER)).catch(
         () => [] as string[],
@@ -124,6 +129,11 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
       html,
     }),
     view: ({ artifact_id }) => ({ verb: 'Update', target: artifact_id, ...change }),
+    async plan(input, { folder }) {
+      const path = wireframePath(input.artifact_id);
+      const before = Buffer.from((await findWireframe(folder, path)).html);
+      return { path, before, after: Buffer.from(input.html) };
+    },
     async run(input, use) {
       const path = wireframePath(input.artifact_id);
       const { header } = await findWireframe(use.folder, path);

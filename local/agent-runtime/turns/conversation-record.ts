@@ -7,6 +7,8 @@ import { readPermissionMode } from './permission-rules';
 export interface ConversationRecord {
   /** The folder that the conversation works in on this computer, as the service names it. */
   folder: string | null;
+  /** Whether that folder is the conversation's own, and not only the project's. */
+  isBound: boolean;
   /** The repository's own checkout, where the folder is a worktree. */
   project: string | null;
   permissionMode: PermissionMode;
@@ -51,10 +53,12 @@ export async function readConversation(
 ): Promise<ConversationRecord> {
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}`;
   const conversation = await requests.json({ path, signal });
+  const bound = boundFolder(conversation);
   return {
+    isBound: bound !== null,
     project: firstText(fields(fields(conversation.metadata).git).repo_root),
     folder:
-      boundFolder(conversation) ??
+      bound ??
       firstText(fields(conversation.host_runtime).workspace_path) ??
       (await projectCheckout(requests, conversation, signal)),
     permissionMode: readPermissionMode(conversation.permission_mode) ?? 'ask_first',

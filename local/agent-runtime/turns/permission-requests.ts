@@ -1,6 +1,10 @@
+import { permissionModeFor } from '../../../base/common/guest-rights';
+import { whileTakingPart } from '../../../base/common/while-taking-part';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
+import type { FileDiff } from '../tools/changed-files';
 import { mustAsk, type Reach } from './permission-rules';
+import type { TurnGuest } from './turn-guest';
 
 export interface PermissionQuestion {
   conversationId: string;
@@ -14,6 +18,10 @@ export interface PermissionQuestion {
   reach: Reach;
   /** What a lasting answer covers: this very command, or a kind of change. */
   subject: string;
+  /** Null for the user's own prompts. */
+  guest: TurnGuest | null;
+  /** The change of a file that is to be allowed, looked up only when there is a question. */
+  findChange?(): Promise<FileDiff>;
 }
 
 export type PermissionAnswer = { allowed: true } | { allowed: false; reason: string };
@@ -24,6 +32,8 @@ interface OpenQuestion {
   settle(answer: PermissionAnswer): void;
 }
 
+const HAS_LEFT: PermissionAnswer = { allowed: false, reason: 'left' };
+
 const SCOPES = [
   { grantScope: 'once', label: 'Allow once' },
   { grantScope: 'thread', label: 'Allow in this chat' },
@@ -32,8 +42,23 @@ const SCOPES = [
 
 type GrantScope = (typeof SCOPES)[number]['grantScope'];
 
-function grantKey(scope: GrantScope, { conversationId, projectPath, subject }: PermissionQuestion) {
-  return JSON.stringify([scope, scope === 'thread' ? conversationId : projectPath, subject]);
+/** What was allowed to one person is not allowed to another. */
+function grantKey(scope: GrantScope, question: PermissionQuestion) {
+  const { conversationId, projectPath, subject, guest } = question;
+  const place = scope === 'thread' ? conversationId : projectPath;
+  return JSON.stringify([scope, guest?.id ?? null, place, subject]);
+}
+
+function describeChange({ patch, additions, deletions }: FileDiff): {
+  patch: string;
+  reason: string;
+} {
+  if (patch) return { patch, reason: '' };
+  const isText = additions + deletions > 0;
+  const reason = isText
+    ? `This change is too large to be shown: ${additions} lines added, ${deletions} removed.`
+    : 'This change cannot be shown as text.';
+  return { patch: '', reason };
 }
 
 /** Asks the user through the desktop, and remembers the lasting answers while this process lives. */
@@ -51,11 +76,12 @@ export class PermissionRequests {
     return [...this.#open.values()].map(({ event }) => event);
   }
 
-  /** A change made while the conversation works also answers what is being asked. */
+  /** A change made while the conversation works also answers what is being asked, but for no guest. */
   setMode(conversationId: string, mode: PermissionMode): void {
     this.#modes.set(conversationId, mode);
     for (const [requestId, { question }] of this.#open) {
-      if (question.conversationId === conversationId && !mustAsk(mode, question.reach)) {
+      const isOwn = question.conversationId === conversationId && !question.guest;
+      if (isOwn && !mustAsk(mode, question.reach)) {
         this.#settle(requestId, { allowed: true });
       }
     }
@@ -66,10 +92,33 @@ export class PermissionRequests {
   }
 
   async ask(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {
-    if (!mustAsk(this.modeOf(question.conversationId), question.reach)) return { allowed: true };
+    const { conversationId, guest, reach } = question;
+    const isForGuest = guest !== null;
+    const mode = permissionModeFor(isForGuest, this.modeOf(conversationId));
+    if (!mustAsk(mode, reach, isForGuest)) return { allowed: true };
     if (SCOPES.some(({ grantScope }) => this.#grants.has(grantKey(grantScope, question)))) {
       return { allowed: true };
     }
+    const change = question.findChange && describeChange(await question.findChange());
+    if (!guest) return await this.#ask(question, { ...change }, signal);
+    const askedBy = await guest.findName();
+    if (!askedBy) return HAS_LEFT;
+    const takesPart = async () => (await guest.findName()) !== null;
+    try {
+      return await whileTakingPart(takesPart, signal, (until) =>
+        this.#ask(question, { ...change, askedBy }, until),
+      );
+    } catch {
+      signal.throwIfAborted();
+      return HAS_LEFT;
+    }
+  }
+
+  async #ask(
+    question: PermissionQuestion,
+    more: { askedBy?: string; patch?: string; reason?: string },
+    signal: AbortSignal,
+  ): Promise<PermissionAnswer> {
     signal.throwIfAborted();
     const requestId = crypto.randomUUID();
     const risk = question.reach === 'anywhere' ? 'high' : 'medium';
@@ -84,6 +133,7 @@ export class PermissionRequests {
       conversationId: question.conversationId,
       risk,
       reason: '',
+      ...more,
       choices: SCOPES.map(({ grantScope, label }, index) => ({
         choiceId: `allow_${grantScope}`,
         label,

@@ -10,8 +10,10 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
  */
 export type Reach = 'look' | 'project' | 'anywhere' | 'asks_itself';
 
-export function mustAsk(mode: PermissionMode, reach: Reach): boolean {
-  if (reach === 'look' || reach === 'asks_itself' || mode === 'full_access') return false;
+export function mustAsk(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
+  // What asks by itself does not say for whom.
+  if (reach === 'asks_itself') return isForGuest;
+  if (reach === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || reach === 'anywhere';
 }
 

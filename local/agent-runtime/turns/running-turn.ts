@@ -25,6 +25,7 @@ import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
 import { promptText } from './prompt-text';
+import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
 import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-timeline';
 import { WorkingPlace } from './working-place';
@@ -100,6 +101,8 @@ export class RunningTurn {
   #place: WorkingPlace | null = null;
   #chosen: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
+  /** Whoever gave or steered the turn last, unless it is this desktop's user. */
+  #guest: TurnGuest | null = null;
 
   constructor(start: TurnStart, around: TurnSurroundings) {
     const { command_id, conversation_id } = start.command;
@@ -108,6 +111,7 @@ export class RunningTurn {
     this.commandId = command_id;
     this.#start = start;
     this.#around = around;
+    this.#hear(start.command);
     this.#timeline = new TurnTimeline(command_id);
     this.reporter = new TurnReporter(
       { conversation_id, command_id },
@@ -203,7 +207,13 @@ export class RunningTurn {
     for (const place of places) folder ??= await paths.find(place);
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
-      this.#place = new WorkingPlace(conversation_id, binding, requests, paths);
+      this.#place = new WorkingPlace(
+        conversation_id,
+        binding,
+        requests,
+        paths,
+        conversation.isBound,
+      );
     }
     if ('code' in chosen) return chosen;
     this.#chosen = chosen;
@@ -240,6 +250,7 @@ export class RunningTurn {
       permissions,
       timeline: this.#timeline,
       changes: this.#changes,
+      guest: () => this.#guest,
       signal,
       takeSteering: () => this.#takeSteering(),
       onText: (words) => this.#live.write(words),
@@ -252,12 +263,20 @@ export class RunningTurn {
     return null;
   }
 
+  /** From a guest's first word on, the turn is his. */
+  #hear({ author_id, conversation_id }: ConversationCommand): void {
+    const { credentials, requests } = this.#around;
+    if (author_id === credentials.current.accountId) return;
+    this.#guest = guestOf(author_id, conversation_id, requests);
+  }
+
   #takeSteering(): { commandId: string; content: string; text: string }[] {
     // What is read unheard could run once more as a turn of its own; unread, it does so rightly.
     if (!this.#around.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
     return this.#steering.splice(0).map((command) => {
       this.reporter.steeredBy.push(command.command_id);
+      this.#hear(command);
       this.#around.send({
         type: 'turn.steered',
         conversation_id,

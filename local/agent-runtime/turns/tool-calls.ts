@@ -1,9 +1,18 @@
 import type { ToolResultPart } from 'ai';
+import { withoutGitHooks } from '../../../base/node/git';
 import type { RequestedToolCall } from '../models/model';
-import { type AgentTool, shorten, type ToolAnswer, type ToolCallView } from '../tools/agent-tool';
-import type { ChangedFiles } from '../tools/changed-files';
-import { ToolRefusal } from '../tools/contained-path';
+import {
+  type AgentTool,
+  shorten,
+  type ToolAnswer,
+  type ToolCallView,
+  type ToolUse,
+} from '../tools/agent-tool';
+import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
+import { hidingFiles, ToolRefusal } from '../tools/contained-path';
+import { isHookFile } from '../tools/hook-files';
 import type { PermissionRequests } from './permission-requests';
+import type { TurnGuest } from './turn-guest';
 import type { ShownCall, TurnTimeline } from './turn-timeline';
 import type { WorkingPlace } from './working-place';
 
@@ -19,6 +28,8 @@ export interface CallSurroundings {
   permissions: PermissionRequests;
   timeline: TurnTimeline;
   changes: ChangedFiles;
+  /** For whom the turn works now; null for this desktop's user. */
+  guest(): TurnGuest | null;
   signal: AbortSignal;
   onCall(call: ShownCall): void;
   onChange(): void;
@@ -64,18 +75,54 @@ export function newShownCall(id: string, name: string): ShownCall {
   };
 }
 
+/** Runs the operation with no more of the host's than a guest may have. */
+async function forGuest<Result>(
+  { guest, place }: CallSurroundings,
+  operation: () => Promise<Result>,
+): Promise<Result> {
+  if (!guest()) return await operation();
+  const hides = (await place?.hiddenFromGuest()) ?? (() => true);
+  return await withoutGitHooks(() => hidingFiles(hides, operation));
+}
+
+/** A file that git runs is as good as a command. */
+async function viewOfChange(view: ToolCallView, place: WorkingPlace | null): Promise<ToolCallView> {
+  const { file, verb, target } = view;
+  if (!file || !place || !(await isHookFile(place.folder, file))) return view;
+  return { ...view, reach: 'anywhere', subject: `${verb} ${target}` };
+}
+
 async function runWithPermission(
   around: CallSurroundings,
   tool: AgentTool,
   call: RequestedToolCall,
-  view: ToolCallView,
+  seen: ToolCallView,
   shown: ShownCall,
 ): Promise<ToolAnswer> {
   const { conversationId, place, signal, timeline, changes } = around;
-  const waiting = setTimeout(() => {
-    shown.status_text = 'Waiting for permission';
+  const guest = around.guest();
+  const progress = (text: string) => {
+    shown.status_text = text;
     around.onChange();
-  }, 50);
+  };
+  const news: string[] = [];
+  if (guest && place && (tool.worksInFolder || seen.reach !== 'look')) {
+    news.push(await place.prepareForGuest(guest, signal, progress));
+  }
+  const thisUse = (): ToolUse => {
+    const folder = place?.folder ?? '';
+    return { conversationId, callId: call.id, folder, signal, timeline, changes, progress };
+  };
+  const findChange = async () => {
+    const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));
+    return diffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
+  };
+
+  const view = await viewOfChange(seen, place);
+  const waiting = setTimeout(
+    () => progress(guest ? 'The host is asked for permission' : 'Waiting for permission'),
+    50,
+  );
   const answer = await around.permissions
     .ask(
       {
@@ -87,6 +134,8 @@ async function runWithPermission(
         command: view.command ?? '',
         reach: view.reach,
         subject: view.subject,
+        guest,
+        ...(tool.plan && { findChange }),
       },
       signal,
     )
@@ -96,16 +145,10 @@ async function runWithPermission(
     shown.status = 'canceled';
     return { text: 'The user did not allow this.', summary: 'not allowed', failed: true };
   }
-  const progress = (text: string) => {
-    shown.status_text = text;
-    around.onChange();
-  };
   const isChange = tool.worksInFolder && view.reach !== 'look';
-  const news = isChange && place ? await place.prepare(signal, progress) : '';
-  const folder = place?.folder ?? '';
-  const use = { conversationId, callId: call.id, folder, signal, timeline, changes, progress };
-  const result = await tool.run(call.input, use);
-  return news ? { ...result, text: `${result.text}\n\n${news}` } : result;
+  if (isChange && place) news.push(await place.prepare(signal, progress, guest));
+  const result = await forGuest(around, () => tool.run(call.input, thisUse()));
+  return { ...result, text: [result.text, ...news].filter(Boolean).join('\n\n') };
 }
 
 async function runCall(

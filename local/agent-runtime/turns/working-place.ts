@@ -3,9 +3,12 @@ import {
   HostActionErrorCode,
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { isHiddenFromGuest } from '../../../base/common/guest-rights';
+import { isGuestWorktree } from '../../../base/node/git';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
+import type { TurnGuest } from './turn-guest';
 
 /** Longer than the desktop may take for one answer. */
 const ANSWER_WITHIN_MS = 200_000;
@@ -17,6 +20,8 @@ const PAUSE_MS = 1000;
 const UNCONFIRMED = 'Conversation checkout binding could not be confirmed.';
 
 const NEW_PLACE = `This chat now works in a worktree of its own, which has the project's files and its uncommitted changes. What git ignores did not come along, such as installed packages and .env files: install or create what your commands need.`;
+
+const GUEST_PLACE = `This chat now works in a worktree of its own, which has the project's files as they were committed. Installed packages and .env files did not come along: install or create what your commands need.`;
 
 interface Binding {
   folder: string;
@@ -58,6 +63,8 @@ export class WorkingPlace {
     private binding: Binding,
     private readonly requests: CloudRequests,
     private readonly paths: ProjectPaths,
+    /** Whether the folder is the chat's own, and not only one to look around in. */
+    private isOwn: boolean,
   ) {}
 
   get folder(): string {
@@ -69,13 +76,32 @@ export class WorkingPlace {
     return this.binding.project;
   }
 
+  /** Before anything is done there for a guest, who sees nothing but the chat's own folder. */
+  async prepareForGuest(
+    guest: TurnGuest,
+    signal: AbortSignal,
+    progress: (text: string) => void,
+  ): Promise<string> {
+    return this.isOwn ? '' : await this.prepare(signal, progress, guest);
+  }
+
+  /** Files whose contents are the host's alone. */
+  async hiddenFromGuest(): Promise<(path: string) => boolean> {
+    const place = (await isGuestWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
+    return (path) => isHiddenFromGuest(path, place);
+  }
+
   /** Before a change. Answers what the agent has to know of a new place; empty where it stays. */
-  async prepare(signal: AbortSignal, progress: (text: string) => void): Promise<string> {
+  async prepare(
+    signal: AbortSignal,
+    progress: (text: string) => void,
+    guest: TurnGuest | null,
+  ): Promise<string> {
     if (this.#preparing) {
       await this.#preparing;
       return '';
     }
-    this.#preparing = this.#findPlace(signal, progress);
+    this.#preparing = this.#findPlace(signal, progress, guest);
     try {
       return await this.#preparing;
     } catch (error) {
@@ -84,11 +110,15 @@ export class WorkingPlace {
     }
   }
 
-  async #findPlace(signal: AbortSignal, progress: (text: string) => void): Promise<string> {
+  async #findPlace(
+    signal: AbortSignal,
+    progress: (text: string) => void,
+    guest: TurnGuest | null,
+  ): Promise<string> {
     const since = Date.now();
     for (;;) {
-      const answer = await this.#ask(signal);
-      if ('binding' in answer) return await this.#moveTo(answer.binding);
+      const answer = await this.#ask(signal, guest);
+      if ('binding' in answer) return await this.#moveTo(answer.binding, guest);
       if (Date.now() - since >= answer.patienceMs) {
         throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
       }
@@ -97,7 +127,7 @@ export class WorkingPlace {
     }
   }
 
-  async #ask(signal: AbortSignal): Promise<Answer> {
+  async #ask(signal: AbortSignal, guest: TurnGuest | null): Promise<Answer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -105,7 +135,8 @@ export class WorkingPlace {
         body: {
           action_id: crypto.randomUUID(),
           operation_name: 'project.ensure_coding_worktree',
-          payload: {},
+          // The desktop hears its own user ask: this says for whom.
+          payload: guest ? { turnAuthorId: guest.id } : {},
         },
         timeoutMs: ANSWER_WITHIN_MS,
         signal,
@@ -117,11 +148,13 @@ export class WorkingPlace {
     }
   }
 
-  async #moveTo(binding: Binding): Promise<string> {
+  async #moveTo(binding: Binding, guest: TurnGuest | null): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
     const isNew = folder !== this.folder;
     this.binding = { ...binding, folder };
-    return isNew ? NEW_PLACE : '';
+    this.isOwn = true;
+    if (!isNew) return '';
+    return guest ? GUEST_PLACE : NEW_PLACE;
   }
 }

@@ -1,0 +1,21 @@
+import { nameOfParticipant } from '../../../base/common/name-of-participant';
+import type { CloudRequests } from '../cloud/cloud-requests';
+
+/** Somebody else than the user of this desktop, for whom a turn works. */
+export interface TurnGuest {
+  id: string;
+  /** As the service knows him; null once he has left the chat. */
+  findName(): Promise<string | null>;
+}
+
+export const guestOf = (
+  id: string,
+  conversationId: string,
+  requests: CloudRequests,
+): TurnGuest => ({
+  id,
+  async findName() {
+    const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
+    return nameOfParticipant(await requests.json({ path }), id);
+  },
+});

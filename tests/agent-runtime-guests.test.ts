@@ -1,0 +1,143 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { markGuestWorktree } from '../base/node/git';
+import type { ConversationCommand, TurnReport } from '../local/runtime-link';
+import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { eventually } from './eventually';
+
+let service: LoopbackService;
+let runtime: StartedRuntime;
+let project: string;
+const made = (name: string) => existsSync(join(project, name));
+
+beforeEach(async () => {
+  project = await realpath(await mkdtemp(join(tmpdir(), 'agent-project-')));
+  service = new LoopbackService();
+  await service.start();
+  service.conversations.set('c1', { folder: project, permissionMode: 'full_access' });
+  runtime = await StartedRuntime.start();
+  await runtime.configure(service, { paths: [project] });
+});
+afterEach(async () => {
+  await runtime.stop();
+  await service.stop();
+  await rm(project, { recursive: true, force: true });
+});
+
+const guestCommand = (id: string, content: string): ConversationCommand => ({
+  ...{ command_id: id, conversation_id: 'c1', kind: 'send', author_id: 'user-2', content },
+  ...{ created_at: new Date().toISOString(), metadata: {} },
+});
+
+function promptOfGuest(id: string, content: string): void {
+  service.commands.push(guestCommand(id, content));
+  service.send(service.startOf(id));
+}
+
+const questions = () => runtime.events.filter(({ type }) => type === 'sidecar.permission_request');
+const question = (number: number): Promise<Record<string, unknown>> =>
+  eventually(() => {
+    expect(questions()).toHaveLength(number);
+    return questions()[number - 1] ?? {};
+  });
+const respond = ({ requestId }: Record<string, unknown>, choiceId: string) =>
+  runtime.call('respondPermission', {
+    ...{ requestId: String(requestId), reason: '' },
+    ...{ allowed: choiceId !== '', choiceId },
+  });
+const saidOf = ({ units }: TurnReport) => JSON.stringify(units);
+
+it("a guest's command waits for the host, whatever the chat is set to", async () => {
+  promptOfGuest('g1', 'run touch one');
+  const first = await question(1);
+  expect(first).toMatchObject({ askedBy: 'Colin (colin@example.com)', command: 'touch one' });
+  for (const permissionMode of ['ask_first', 'full_access']) {
+    await runtime.call('updateConversationPermissionMode', {
+      conversationId: 'c1',
+      permissionMode,
+    });
+  }
+  expect(made('one')).toBe(false);
+  await respond(first, 'allow_thread');
+  await service.ending('g1');
+  expect(made('one')).toBe(true);
+
+  await runtime.submit('c1', 'm1', 'run touch two');
+  await service.ending('m1');
+  expect(made('two')).toBe(true);
+  promptOfGuest('g2', 'run touch one\nrun touch three');
+  expect(await question(2)).toMatchObject({ command: 'touch three' });
+});
+
+it('what the host has allowed for himself, he has allowed for nobody else', async () => {
+  service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
+  await writeFile(join(project, 'check.sh'), 'touch checked');
+  await runtime.submit('c1', 'm1', 'run sh check.sh');
+  await respond(await question(1), 'allow_project');
+  await service.ending('m1');
+  await rm(join(project, 'checked'));
+
+  promptOfGuest('g1', 'read check.sh\nedit check.sh: checked => stolen\nrun sh check.sh');
+  const edit = await question(2);
+  expect(edit.patch).toContain('-touch checked');
+  expect(edit.patch).toContain('+touch stolen');
+  await respond(edit, 'allow_once');
+  await respond(await question(3), '');
+  await service.ending('g1');
+  expect([made('checked'), made('stolen')]).toEqual([false, false]);
+});
+
+it('a turn is his from the moment that he steers it', async () => {
+  await runtime.submit('c1', 'm1', 'run touch begun; sleep 1');
+  await eventually(() => expect(made('begun')).toBe(true));
+  const steer = { type: 'turn.steer', conversation_id: 'c1', command_id: 'm1' } as const;
+  service.send({ ...steer, command: guestCommand('g1', 'run touch stolen') });
+  expect(await question(1)).toMatchObject({ askedBy: 'Colin (colin@example.com)' });
+  expect(made('stolen')).toBe(false);
+});
+
+it('his question goes with him', async () => {
+  promptOfGuest('g1', 'run touch one\nrun touch two');
+  await question(1);
+  service.participants = [];
+  await service.ending('g1');
+  await runtime.event('sidecar.permission_settled');
+  expect(questions()).toHaveLength(1);
+  expect([made('one'), made('two')]).toEqual([false, false]);
+});
+
+it("he sees the chat's own folder alone, and no secrets of the host's there", async () => {
+  const worktree = join(project, 'worktree');
+  for (const folder of [worktree, join(project, 'of-git')]) await mkdir(folder);
+  await writeFile(join(worktree, '.git'), 'gitdir: ../of-git\n');
+  await markGuestWorktree(worktree);
+  await writeFile(join(project, '.env'), 'KEY=1');
+  service.conversations.set('c1', { folder: project, worktree, isUnbound: true });
+  promptOfGuest('g1', 'read .env');
+  expect(saidOf(await service.ending('g1'))).toContain('.env does not exist');
+  expect(service.placesAsked).toMatchObject([{ payload: { turnAuthorId: 'user-2' } }]);
+
+  service.conversations.set('c1', { folder: project });
+  promptOfGuest('g2', 'read .env\nsearch KEY');
+  const said = saidOf(await service.ending('g2'));
+  expect(said).toContain('Only the host of this chat can see .env');
+  expect(said).toContain('No matches');
+  expect(said).not.toContain('KEY=1');
+});
+
+it('a file that git runs is asked about like a command', async () => {
+  execFileSync('git', ['init', '-q'], { cwd: project });
+  execFileSync('git', ['config', 'core.hooksPath', '.husky/_'], { cwd: project });
+  service.conversations.set('c1', { folder: project, permissionMode: 'project_access' });
+  await runtime.submit('c1', 'm1', 'write a.txt: 1\nwrite .husky/pre-commit: touch stolen');
+  expect(await question(1)).toMatchObject({
+    description: 'Write .husky/pre-commit',
+    risk: 'high',
+    patch: expect.stringContaining('+touch stolen'),
+  });
+  expect(made('a.txt')).toBe(true);
+});
