@@ -7,7 +7,7 @@ const EXPORTS = `
   export { hostOperationClient } from './services/cloud/host-operations/host-operation-client';
   export { conversationTransportPool } from './services/realtime/conversation-transport-pool';
   export { userRealtimeChannel } from './services/realtime/user-realtime-channel';
-  export { AttachmentDrafts } from './composer/attachments/attachment-drafts';
+  export { AttachmentDrafts } from './attachments/attachment-drafts';
   export { openChat, rowsOfRecord, shown } from './conversation/thread/chat-page-fixture';
 `;
 
