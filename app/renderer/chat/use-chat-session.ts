@@ -3,6 +3,7 @@ import { withDeadline } from '../../../base/common/deadline';
 import type { AuthUser } from '../../shared/channels/auth';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
+import type { Viewer } from '../conversation/thread/author-of-prompt';
 import { useChatThread } from '../conversation/thread/use-chat-thread';
 import { useArrival } from '../conversation/use-arrival';
 import { useChatController } from '../conversation/use-chat-controller';
@@ -21,28 +22,34 @@ import { visibleRows } from './visible-rows';
 const MODELS_PATIENCE_MS = 20_000;
 const NO_MODELS = 'Your models could not be loaded. Check your connection and try again.';
 
-/** The conversation of a page, where it runs, and all that can be done with it. */
-export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
-  const { conversationId, chatSessionKey, activeProject } = props;
+/** The conversation on screen, for what ends after the user may have left it. */
+function useOpenConversation(conversationId: string | null) {
   const activeConversationIdRef = useRef(conversationId);
   const locallyCreatedConversationIdRef = useRef<string | null>(null);
   useLayoutEffect(() => {
     activeConversationIdRef.current = conversationId;
     locallyCreatedConversationIdRef.current = null;
   }, [conversationId]);
+  return { activeConversationIdRef, locallyCreatedConversationIdRef };
+}
+
+const useThreadViewer = ({ id, display_name, primary_email }: AuthUser): Viewer =>
+  useMemo(
+    () => ({ id, displayName: display_name ?? null, email: primary_email ?? null }),
+    [id, display_name, primary_email],
+  );
+
+/** The conversation of a page, where it runs, and all that can be done with it. */
+export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
+  const { conversationId, chatSessionKey, activeProject } = props;
+  const { activeConversationIdRef, locallyCreatedConversationIdRef } =
+    useOpenConversation(conversationId);
 
   const thread = useChatThread({
     conversationId,
     chatSessionKey,
     locallyCreatedConversationIdRef,
-    viewer: useMemo(
-      () => ({
-        id: viewer.id,
-        displayName: viewer.display_name ?? null,
-        email: viewer.primary_email ?? null,
-      }),
-      [viewer],
-    ),
+    viewer: useThreadViewer(viewer),
   });
   const { conversation, messages, answerPreview, previewConversationId } = thread;
   const ui = useChatUiState({

@@ -1,6 +1,14 @@
 import { useQuery } from '@tanstack/react-query';
 import { Search, X } from 'lucide-react';
-import { type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -177,28 +185,17 @@ function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }
   const progress = query ? 'Searching chat content' : 'Loading recent chats';
   return (
     <>
-      <div className="chat-search-modal__field">
-        <Icon icon={Search} size={16} />
-        <input
-          ref={input}
-          id={fieldId}
-          type="text"
-          // biome-ignore lint/a11y/noAutofocus: whoever opens the search is about to type
-          autoFocus
-          maxLength={LONGEST_QUERY}
-          placeholder="Search projects and chats"
-          aria-label="Search projects and chats"
-          autoComplete="off"
-          spellCheck={false}
-          value={typed}
-          onChange={(event) => {
-            setTyped(event.target.value);
-            setActiveIndex(0);
-            chosen.forget();
-          }}
-        />
-        <IconButton icon={X} size={16} title="Close search" onClick={onClose} />
-      </div>
+      <SearchField
+        ref={input}
+        id={fieldId}
+        text={typed}
+        onType={(text) => {
+          setTyped(text);
+          setActiveIndex(0);
+          chosen.forget();
+        }}
+        onClose={onClose}
+      />
       <div ref={results} className="chat-search-modal__results">
         {projects.length > 0 && (
           <Section label={`Projects (${projects.length})`}>
@@ -226,6 +223,37 @@ function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }
         {isLoading && recent.length === 0 && <ChatSearchProgress label={progress} />}
       </div>
     </>
+  );
+}
+
+interface SearchFieldProps {
+  ref: Ref<HTMLInputElement>;
+  id: string;
+  text: string;
+  onType(text: string): void;
+  onClose(): void;
+}
+
+function SearchField({ ref, id, text, onType, onClose }: SearchFieldProps) {
+  return (
+    <div className="chat-search-modal__field">
+      <Icon icon={Search} size={16} />
+      <input
+        ref={ref}
+        id={id}
+        type="text"
+        // biome-ignore lint/a11y/noAutofocus: whoever opens the search is about to type
+        autoFocus
+        maxLength={LONGEST_QUERY}
+        placeholder="Search projects and chats"
+        aria-label="Search projects and chats"
+        autoComplete="off"
+        spellCheck={false}
+        value={text}
+        onChange={(event) => onType(event.target.value)}
+      />
+      <IconButton icon={X} size={16} title="Close search" onClick={onClose} />
+    </div>
   );
 }
 

@@ -1,7 +1,6 @@
 // The rows' own styles build on these.
 import './sidebar.css';
-import { useQueryClient } from '@tanstack/react-query';
-import { type CSSProperties, useEffect, useMemo, useState } from 'react';
+import { type CSSProperties, useEffect, useState } from 'react';
 import { TooltipProvider, toast } from '../kit';
 import { ProjectDialogs } from '../projects/project-dialogs';
 import { useProjectAdding } from '../projects/use-project-adding';
@@ -13,7 +12,6 @@ import { AccountArea } from './account-area';
 import { SidebarActionList } from './action-list';
 import { ActionMenu } from './action-menu';
 import { changeProject } from './actions/change-project';
-import { renameChat } from './actions/rename-chat';
 import { useSidebarActions } from './actions/use-sidebar-actions';
 import { SidebarActiveIndicator } from './active-indicator';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
@@ -24,7 +22,9 @@ import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { SidebarConversationRow } from './rows/sidebar-conversation-row';
 import { animateConversationRemoval } from './rows/use-conversation-reorder-animation';
+import { useRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
+import type { SidebarState } from './sidebar-state';
 import { useLatestCallback } from './use-latest-callback';
 import { emptyWorkspaceState, useWorkspaceReports } from './use-workspace-reports';
 
@@ -40,6 +40,18 @@ function asListed(project: Project | null, projects: readonly Project[]): Projec
       can_download_project: listed?.can_download_project ?? false,
     }
   );
+}
+
+async function readAgain(state: SidebarState): Promise<void> {
+  const { isCopy } = await notingCopies(SIDEBAR_LISTS, () =>
+    Promise.all([
+      state.projectsLoadFailed && state.loadProjects({ fresh: true }),
+      state.retryPinnedRead(),
+    ]),
+  );
+  if (isCopy) {
+    toast.info('Vostrel can’t be reached right now. You see what was saved on this device.');
+  }
 }
 
 /** The projects, chats and account of the signed-in user. */
@@ -62,17 +74,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
   });
   const activeProject = asListed(frame.activeProject, state.projects);
 
-  const retry = useLatestCallback(async () => {
-    const { isCopy } = await notingCopies(SIDEBAR_LISTS, () =>
-      Promise.all([
-        state.projectsLoadFailed && state.loadProjects({ fresh: true }),
-        state.retryPinnedRead(),
-      ]),
-    );
-    if (isCopy) {
-      toast.info('Vostrel can’t be reached right now. You see what was saved on this device.');
-    }
-  });
+  const retry = useLatestCallback(() => readAgain(state));
   const { adding, isAdding, isDesktopSetupPending } = useProjectAdding(state, frame);
   useWorkspaceReports(state, isAdding, retry, frame);
   useEffect(() => {
@@ -89,8 +91,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
   }, [activeProjectId, activeGroup, ensureConversationGroupLoaded]);
 
   const menus = useSidebarMenus();
-  const [renamedId, setRenamedId] = useState<string | null>(null);
-  const startRename = useLatestCallback(({ id }: Conversation) => setRenamedId(id));
+  const rows = useRowHandlers(frame, menus);
   const replaceProject = useLatestCallback((project: Project) => {
     state.updateLinkedProject(project);
     frame.onProjectUpdated(project);
@@ -106,7 +107,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     frame,
     openMenu: menus.openMenu,
     activeProject,
-    startRename,
+    startRename: rows.startRename,
     onProjectUpdated: replaceProject,
   });
   const change = async (project: Project, patch: Parameters<typeof changeProject>[1]) => {
@@ -114,28 +115,6 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     if (changed) replaceProject(changed);
   };
 
-  const onSelect = useLatestCallback(frame.onSelectConversation);
-  const onPrefetch = useLatestCallback(frame.onPrefetchConversation);
-  const onOpenChanges = useLatestCallback(frame.onOpenConversationChanges);
-  const client = useQueryClient();
-  const onRename = useLatestCallback(
-    (conversation: Conversation, title: string) => void renameChat(client, conversation, title),
-  );
-  const onToggleMenu = useLatestCallback(({ id }: Conversation, anchor: HTMLElement) =>
-    menus.toggleMenu('chat', id, anchor),
-  );
-  const rowHandlers = useMemo(
-    () => ({
-      onSelect,
-      onPrefetch,
-      onOpenChanges,
-      onRename,
-      onToggleMenu,
-      onStartRename: startRename,
-      onEndRename: () => setRenamedId(null),
-    }),
-    [onSelect, onPrefetch, onOpenChanges, onRename, onToggleMenu, startRename],
-  );
   const renderRow = (conversation: Conversation, style: CSSProperties) => (
     <SidebarConversationRow
       key={conversation.id}
@@ -143,9 +122,9 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       projectName={activeProject?.name ?? null}
       isActive={isHome && conversation.id === activeConversationId}
       isBusy={state.busyMap[conversation.id] ?? false}
-      isEditing={conversation.id === renamedId}
+      isEditing={conversation.id === rows.renamedId}
       isMenuOpen={menus.isOpen('chat', conversation.id)}
-      handlers={rowHandlers}
+      handlers={rows.handlers}
       style={style}
     />
   );

@@ -1,4 +1,3 @@
-import { Maximize2, Minimize2, Plus } from 'lucide-react';
 import {
   type CSSProperties,
   memo,
@@ -8,25 +7,15 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import {
-  Button,
-  classNames,
-  Icon,
-  PanelSkeleton,
-  PlusIcon,
-  RightRailTabStrip,
-  ShortcutTooltip,
-} from '../../kit';
+import { classNames, PanelSkeleton } from '../../kit';
 import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 import type { RightRailOwner } from '../state/rail-owner';
 import { PANEL_WIDTH_PROPERTY, PanelGrip } from './panel-grip';
-import { SidePanelTab } from './side-panel-tab';
+import { PanelHeader } from './panel-header';
 import { ToolFrame, type ToolInputs } from './tool-frame';
 import { ToolPicker } from './tool-picker';
 import './right-rail-panel.css';
-
-const PICKER_TAB = 'new-tab';
 
 interface RightRailPanelProps {
   owner: RightRailOwner;
@@ -45,7 +34,7 @@ export const RightRailPanel = memo(function RightRailPanel({
   inputs,
 }: RightRailPanelProps) {
   const { scopeKey, rail, isFullscreen } = useSyncExternalStore(owner.subscribe, owner.getView);
-  const { dispatch, setAllCollapsed, setFullscreen } = owner;
+  const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
   const slot = useRef<HTMLDivElement>(null);
 
@@ -101,7 +90,6 @@ export const RightRailPanel = memo(function RightRailPanel({
     setWantsTool(false);
     dispatch({ type: 'selectInstance', instanceId });
   };
-  const fullscreenLabel = isFullscreen ? 'Exit full screen' : 'Full screen panel';
 
   return (
     <div
@@ -121,66 +109,15 @@ export const RightRailPanel = memo(function RightRailPanel({
           width={panelWidth}
           onResize={(widthPx) => dispatch({ type: 'setPanelWidth', widthPx })}
         />
-        <header className="right-rail__header">
-          <RightRailTabStrip
-            activeInstanceId={isPicking ? PICKER_TAB : activeInstanceId}
-            onReorderInstances={(instanceIds) =>
-              dispatch({ type: 'reorderInstances', instanceIds })
-            }
-            scrollControlsPosition="start"
-            trailingTab={
-              isPicking && (
-                <SidePanelTab
-                  instanceId={PICKER_TAB}
-                  label="Open New Tab"
-                  icon={PlusIcon}
-                  isActive
-                  onSelect={() => {}}
-                  onClose={closePicker}
-                />
-              )
-            }
-            trailing={
-              !isPicking && (
-                <ShortcutTooltip label="Open side panel tab">
-                  <Button
-                    variant="ghost"
-                    size="icon-sm"
-                    aria-label="Open side panel tab"
-                    className="icon-button"
-                    onClick={() => setWantsTool(true)}
-                  >
-                    <Icon icon={Plus} />
-                  </Button>
-                </ShortcutTooltip>
-              )
-            }
-          >
-            {shown.map(({ instanceId, tool }) => (
-              <SidePanelTab
-                key={instanceId}
-                instanceId={instanceId}
-                label={tool.label}
-                icon={tool.icon}
-                isActive={!isPicking && instanceId === activeInstanceId}
-                onSelect={() => select(instanceId)}
-                onClose={() => dispatch({ type: 'closeInstance', instanceId })}
-              />
-            ))}
-          </RightRailTabStrip>
-          <ShortcutTooltip label={fullscreenLabel}>
-            <Button
-              variant="ghost"
-              size="icon-sm"
-              aria-label={fullscreenLabel}
-              aria-pressed={isFullscreen}
-              className="icon-button"
-              onClick={() => setFullscreen(!isFullscreen)}
-            >
-              <Icon icon={isFullscreen ? Minimize2 : Maximize2} />
-            </Button>
-          </ShortcutTooltip>
-        </header>
+        <PanelHeader
+          owner={owner}
+          shown={shown}
+          activeInstanceId={isPicking ? null : active.instanceId}
+          isFullscreen={isFullscreen}
+          onPickTool={() => setWantsTool(true)}
+          onClosePicker={closePicker}
+          onSelect={select}
+        />
         {isPicking && (
           <ToolPicker
             tools={tabs.filter(({ description }) => description)}

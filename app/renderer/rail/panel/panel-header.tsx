@@ -1,0 +1,95 @@
+import { Maximize2, Minimize2, Plus } from 'lucide-react';
+import { Button, Icon, PlusIcon, RightRailTabStrip, ShortcutTooltip } from '../../kit';
+import type { RightRailTabDefinition } from '../right-rail-tabs';
+import type { RightRailOwner } from '../state/rail-owner';
+import type { RightRailTabInstance } from '../state/rail-state';
+import { SidePanelTab } from './side-panel-tab';
+
+const PICKER_TAB = 'new-tab';
+
+export type ShownTool = RightRailTabInstance & { tool: RightRailTabDefinition };
+
+interface PanelHeaderProps {
+  owner: RightRailOwner;
+  shown: readonly ShownTool[];
+  /** Null while another tool is chosen. */
+  activeInstanceId: string | null;
+  isFullscreen: boolean;
+  onPickTool(): void;
+  onClosePicker(): void;
+  onSelect(instanceId: string): void;
+}
+
+/** The tools of the panel as tabs, and its size. */
+export function PanelHeader({
+  owner: { dispatch, setFullscreen },
+  shown,
+  activeInstanceId,
+  isFullscreen,
+  onPickTool,
+  onClosePicker,
+  onSelect,
+}: PanelHeaderProps) {
+  const fullscreenLabel = isFullscreen ? 'Exit full screen' : 'Full screen panel';
+  const isPicking = activeInstanceId === null;
+  return (
+    <header className="right-rail__header">
+      <RightRailTabStrip
+        activeInstanceId={activeInstanceId ?? PICKER_TAB}
+        onReorderInstances={(instanceIds) => dispatch({ type: 'reorderInstances', instanceIds })}
+        scrollControlsPosition="start"
+        trailingTab={
+          isPicking && (
+            <SidePanelTab
+              instanceId={PICKER_TAB}
+              label="Open New Tab"
+              icon={PlusIcon}
+              isActive
+              onSelect={() => {}}
+              onClose={onClosePicker}
+            />
+          )
+        }
+        trailing={
+          !isPicking && (
+            <ShortcutTooltip label="Open side panel tab">
+              <Button
+                variant="ghost"
+                size="icon-sm"
+                aria-label="Open side panel tab"
+                className="icon-button"
+                onClick={onPickTool}
+              >
+                <Icon icon={Plus} />
+              </Button>
+            </ShortcutTooltip>
+          )
+        }
+      >
+        {shown.map(({ instanceId, tool }) => (
+          <SidePanelTab
+            key={instanceId}
+            instanceId={instanceId}
+            label={tool.label}
+            icon={tool.icon}
+            isActive={instanceId === activeInstanceId}
+            onSelect={() => onSelect(instanceId)}
+            onClose={() => dispatch({ type: 'closeInstance', instanceId })}
+          />
+        ))}
+      </RightRailTabStrip>
+      <ShortcutTooltip label={fullscreenLabel}>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={fullscreenLabel}
+          aria-pressed={isFullscreen}
+          className="icon-button"
+          onClick={() => setFullscreen(!isFullscreen)}
+        >
+          <Icon icon={isFullscreen ? Minimize2 : Maximize2} />
+        </Button>
+      </ShortcutTooltip>
+    </header>
+  );
+}

@@ -1,0 +1,42 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useMemo, useState } from 'react';
+import type { AppSidebarProps } from '../../regions';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { renameChat } from '../actions/rename-chat';
+import type { SidebarMenus } from '../open-menu';
+import { useLatestCallback } from '../use-latest-callback';
+import type { ConversationRowHandlers } from './sidebar-conversation-row';
+
+type RowFrame = Pick<
+  AppSidebarProps,
+  'onSelectConversation' | 'onPrefetchConversation' | 'onOpenConversationChanges'
+>;
+
+/** What can be done with a chat's row, and which row is being renamed. */
+export function useRowHandlers(frame: RowFrame, { toggleMenu }: Pick<SidebarMenus, 'toggleMenu'>) {
+  const client = useQueryClient();
+  const [renamedId, setRenamedId] = useState<string | null>(null);
+  const startRename = useLatestCallback(({ id }: Conversation) => setRenamedId(id));
+  const onSelect = useLatestCallback(frame.onSelectConversation);
+  const onPrefetch = useLatestCallback(frame.onPrefetchConversation);
+  const onOpenChanges = useLatestCallback(frame.onOpenConversationChanges);
+  const onRename = useLatestCallback(
+    (conversation: Conversation, title: string) => void renameChat(client, conversation, title),
+  );
+  const onToggleMenu = useLatestCallback(({ id }: Conversation, anchor: HTMLElement) =>
+    toggleMenu('chat', id, anchor),
+  );
+  const handlers: ConversationRowHandlers = useMemo(
+    () => ({
+      onSelect,
+      onPrefetch,
+      onOpenChanges,
+      onRename,
+      onToggleMenu,
+      onStartRename: startRename,
+      onEndRename: () => setRenamedId(null),
+    }),
+    [onSelect, onPrefetch, onOpenChanges, onRename, onToggleMenu, startRename],
+  );
+  return { handlers, renamedId, startRename };
+}
