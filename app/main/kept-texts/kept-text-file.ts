@@ -6,7 +6,7 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import type { KeptTexts } from '../../shared/channels/kept-texts';
+import type { KeptTexts, TextChanges } from '../../shared/channels/kept-texts';
 
 /** From the first change to the write: a crash takes no more than this and the write itself. */
 const WRITE_AFTER_MS = 300;
@@ -29,7 +29,7 @@ function readLine(line: string): [name: string, line: string] | null {
 export class KeptTextFile {
   private lines: Promise<Map<string, string>> | null = null;
   private timer: NodeJS.Timeout | undefined;
-  private writing: Promise<void> = Promise.resolve();
+  private saving = Promise.resolve(true);
   private isChanged = false;
 
   constructor(
@@ -43,42 +43,39 @@ export class KeptTextFile {
     return Object.fromEntries([...lines.values()].map((line) => JSON.parse(line)));
   }
 
-  async keep(name: string, text: string | null): Promise<void> {
+  async keep(changes: TextChanges): Promise<void> {
     const lines = await this.load();
-    if (text === null) {
-      if (!lines.delete(name)) return;
-    } else {
-      const line = lineOf(name, text);
-      if (lines.get(name) === line) return;
-      // The names stand in the order of their last change.
-      lines.delete(name);
-      lines.set(name, line);
+    for (const [name, text] of Object.entries(changes)) {
+      if (text === null) lines.delete(name);
+      else lines.set(name, lineOf(name, text));
     }
     this.isChanged = true;
-    this.timer ??= setTimeout(this.write, WRITE_AFTER_MS);
+    this.timer ??= setTimeout(this.save, WRITE_AFTER_MS);
   }
 
-  /** Answers when everything kept so far is on the disk, or could not be brought there. */
-  write = (): Promise<void> => {
+  /** Answers whether everything kept so far is on the disk. */
+  save = (): Promise<boolean> => {
     clearTimeout(this.timer);
     this.timer = undefined;
-    this.writing = this.writing.then(() => this.writeChanges());
-    return this.writing;
+    this.saving = this.saving.then(() => this.writeChanges());
+    return this.saving;
   };
 
-  private async writeChanges(): Promise<void> {
-    if (!this.isChanged || !this.lines) return;
+  private async writeChanges(): Promise<boolean> {
+    if (!this.isChanged || !this.lines) return true;
     const lines = await this.lines;
     this.isChanged = false;
     try {
       await ensurePrivateDirectory(dirname(this.path));
       await writePrivateFileAtomically(this.path, [...lines.values()].join('\n'));
       this.onWritten(true);
+      return true;
     } catch (error) {
       console.warn('[kept-texts] could not write', messageOf(error));
       this.isChanged = true;
-      this.timer ??= setTimeout(this.write, RETRY_AFTER_MS).unref();
+      this.timer ??= setTimeout(this.save, RETRY_AFTER_MS).unref();
       this.onWritten(false);
+      return false;
     }
   }
 

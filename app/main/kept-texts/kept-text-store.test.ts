@@ -22,13 +22,16 @@ async function contents(): Promise<string> {
 
 it('has what was written a moment before the process was lost, for each account its own', async () => {
   const store = open();
-  await store.keep('ada', 'chat', 'Fix the shop');
-  await store.keep('ada', 'chat', 'Fix the shop\nand "all" else');
-  await store.keep('ada', 'other', 'Forgotten');
-  await store.keep('ada', 'other', null);
-  await store.keep('../bob', 'chat', 'A letter');
+  await store.keep('ada', { chat: 'Fix the shop' });
+  await store.keep('ada', { chat: 'Fix the shop\nand "all" else' });
+  await store.keep('ada', { other: 'Forgotten' });
+  await store.keep('ada', { other: null });
+  await store.keep('../bob', { chat: 'A letter' });
   // Nobody asks for a write, and nobody closes the store.
-  await eventually(async () => expect(await contents()).toMatch(/all.*letter|letter.*all/s));
+  await eventually(async () => {
+    expect(await contents()).toMatch(/all.*letter|letter.*all/s);
+    expect((await readdir(folder)).join()).not.toContain('.tmp-');
+  });
   expect(await open().read('ada')).toEqual({ chat: 'Fix the shop\nand "all" else' });
   expect(await open().read('../bob')).toEqual({ chat: 'A letter' });
   expect(await open().read('eve')).toEqual({});
@@ -38,12 +41,12 @@ it('has what was written a moment before the process was lost, for each account 
 
 it('leaves nothing of a forgotten text, also where a process was lost while it wrote', async () => {
   const store = open();
-  await store.keep('ada', 'chat', 'secret plan');
+  await store.keep('ada', { chat: 'secret plan' });
   await store.close();
   const [name] = await readdir(folder);
   await writeFile(join(folder, `${name}.tmp-${2 ** 30}-1-ab`), 'secret pl');
   const next = open();
-  await next.keep('ada', 'chat', null);
+  await next.keep('ada', { chat: null });
   await next.close();
   expect(await contents()).not.toContain('secret');
 });
@@ -52,11 +55,11 @@ it('says when texts do not reach the disk, and brings them there once it can', a
   await writeFile(folder, 'no folder');
   const onSavingChanged = vi.fn();
   const store = open(onSavingChanged);
-  await store.keep('ada', 'chat', 'Fix the shop').catch(() => {});
+  await store.keep('ada', { chat: 'Fix the shop' }).catch(() => {});
   await store.close();
   expect(onSavingChanged).toHaveBeenLastCalledWith(false);
   await rm(folder);
-  await store.keep('ada', 'chat', 'Fix the shop now');
+  await store.keep('ada', { chat: 'Fix the shop now' });
   await store.close();
   expect(onSavingChanged.mock.calls.at(-1)).toEqual([true]);
   expect(await open().read('ada')).toEqual({ chat: 'Fix the shop now' });

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import type { KeptTexts } from '../../shared/channels/kept-texts';
+import type { KeptTexts, TextChanges } from '../../shared/channels/kept-texts';
 import { KeptTextFile } from './kept-text-file';
 
 /** What people wrote here and have not given away yet: one file for each account. */
@@ -15,11 +15,13 @@ export class KeptTextStore {
 
   read = (accountId: string): Promise<KeptTexts> => this.fileOf(accountId).read();
 
-  keep = (accountId: string, name: string, text: string | null): Promise<void> =>
-    this.fileOf(accountId).keep(name, text);
+  keep = (accountId: string, changes: TextChanges): Promise<void> =>
+    this.fileOf(accountId).keep(changes);
+
+  save = (accountId: string): Promise<boolean> => this.fileOf(accountId).save();
 
   async close(): Promise<void> {
-    await Promise.all([...this.files.values()].map((file) => file.write()));
+    await Promise.all([...this.files.values()].map((file) => file.save()));
   }
 
   private fileOf(accountId: string): KeptTextFile {

@@ -10,7 +10,8 @@ export const keptTexts: Service<KeptTextStore> = {
       sendToRenderer(mainWindow.current(), keptTextChannels.onSavingChanged, isSaved),
     );
     shell.channels.handle(keptTextChannels.read, (_sender, accountId) => store.read(accountId));
-    shell.channels.handle(keptTextChannels.keep, (_sender, ...entry) => store.keep(...entry));
+    shell.channels.handle(keptTextChannels.keep, (_sender, ...kept) => store.keep(...kept));
+    shell.channels.handle(keptTextChannels.save, (_sender, accountId) => store.save(accountId));
     return store;
   },
   close: (store) => store.close(),

@@ -1,9 +1,6 @@
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
-import {
-  parseStoredRecord,
-  readStored,
-  windowStorage,
-} from '../services/navigation/window-storage';
+import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { parseStoredRecord } from '../services/navigation/window-storage';
 import { createSnapshotStore } from '../services/snapshot-store';
 
 const NOT_SAVED = 'Could not save queued-message recovery. Try again before recalling it.';
@@ -25,24 +22,24 @@ function parseRecord(
 
 /** The queued message that is being taken back: nothing of it is lost if the window goes away. */
 export function createQueuedRecallRecord(viewerId: string, conversationId: string) {
-  const key = `chat.queuedRecall:${JSON.stringify([viewerId, conversationId])}`;
-  const storage = windowStorage('localStorage');
-  const held = createSnapshotStore(parseRecord(readStored(storage, key), viewerId, conversationId));
-  const store = (message: QueuedMessageView | null) => {
-    try {
-      if (message) storage?.setItem(key, JSON.stringify(message));
-      else storage?.removeItem(key);
-    } catch {
-      throw new Error(NOT_SAVED);
-    }
-    if (!storage) throw new Error(NOT_SAVED);
+  const kept = keptTexts(viewerId);
+  const held = createSnapshotStore(
+    parseRecord(kept.read('recall', conversationId), viewerId, conversationId),
+  );
+  const write = (message: QueuedMessageView | null) => {
+    kept.write('recall', conversationId, message && JSON.stringify(message));
     held.publish(message);
   };
   return {
     subscribe: held.subscribe,
     read: held.getSnapshot,
-    save: (message: QueuedMessageView) => store(message),
-    clear: () => store(null),
+    async save(message: QueuedMessageView): Promise<void> {
+      write(message);
+      if (await kept.save()) return;
+      write(null);
+      throw new Error(NOT_SAVED);
+    },
+    clear: () => write(null),
   };
 }
 

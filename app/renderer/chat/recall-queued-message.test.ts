@@ -87,7 +87,7 @@ it('loses nothing when it is interrupted after the message left the queue', asyn
 });
 
 it('lets go of a message that has begun to run', async () => {
-  record().save(message);
+  await record().save(message);
   state = 'processing';
   expect(await recall()).toBeNull();
   expect(errors).toEqual(['The queued message started running before it could be recalled.']);

@@ -84,7 +84,7 @@ async function takeOut(message: QueuedMessageView, inputs: RecallInputs): Promis
     }
   }
   // Kept first: once it is cancelled, nobody else has its words.
-  record.save(message);
+  await record.save(message);
   const outcome = await inputs.cancelQueuedForRecall(message);
   if (outcome === 'not_canceled') record.clear();
   return outcome === 'canceled';

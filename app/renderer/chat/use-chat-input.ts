@@ -144,6 +144,7 @@ export function useChatInput(inputs: ChatInputInputs) {
     onUpdateSelectedTextComment: pills.updateSelectedTextComment,
     contextUsage: parts.context.contextUsage,
 
+    textPlace: draft.composerScopeKey,
     initialDraft: draft.currentComposerDraft,
     onDraftChange: draft.onDraftChange,
     onRecallQueuedMessage,

@@ -67,7 +67,6 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
   const draft = useComposerDraft({
-    accountId,
     projectId: inputs.projectId,
     conversationId,
     activeConversationIdRef,

@@ -63,6 +63,8 @@ export interface ChatInputProps {
 
   footer?: ReactNode;
   placeholderText?: string;
+  /** Names the chat for what is kept of its texts. */
+  textPlace?: string;
   initialDraft?: string;
   onDraftChange?(text: string): void;
   onRecallQueuedMessage?(): Promise<string | null>;

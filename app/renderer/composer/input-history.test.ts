@@ -1,11 +1,15 @@
 import { beforeEach, expect, it } from 'vitest';
-import { createInputHistory, readInputHistory } from './input-history';
+import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { createInputHistory } from './input-history';
+import { listSentTexts, moveSentTexts } from './sent-texts';
 
-beforeEach(() => localStorage.clear());
+beforeEach(() => {
+  for (const [place] of keptTexts().list('sent')) keptTexts().write('sent', place, null);
+});
 
 const sent = (...texts: string[]) => {
-  const history = createInputHistory(localStorage);
-  for (const text of texts) history.sent(text);
+  const history = createInputHistory();
+  for (const text of texts) history.sent('p:c1', text);
   return history;
 };
 
@@ -19,18 +23,21 @@ it('goes back through what was sent, and forward to the draft', () => {
 
 it('keeps the last hundred for the next window', () => {
   sent(...Array.from({ length: 101 }, (_, index) => ` text ${index}`));
-  const kept = readInputHistory(localStorage);
-  expect([kept.length, kept[0]]).toEqual([100, ' text 1']);
-  expect(createInputHistory(localStorage).older('')).toBe(' text 100');
+  expect([listSentTexts().length, listSentTexts()[0]]).toEqual([100, ' text 1']);
+  expect(createInputHistory().older('')).toBe(' text 100');
 });
 
-it.each(['{', '{}', 'null'])('begins anew where %s is stored', (stored) => {
-  localStorage.setItem('chatInput.history', stored);
-  expect(readInputHistory(localStorage)).toEqual([]);
+it('follows all chats; a deleted one takes its texts along', () => {
+  const history = createInputHistory();
+  history.sent('p:new-conversation', 'Begin');
+  moveSentTexts('p:new-conversation', 'p:c8');
+  history.sent('p:c9', 'Go on');
+  expect(listSentTexts()).toEqual(['Begin', 'Go on']);
+  keptTexts().forgetChat('c8');
+  expect(listSentTexts()).toEqual(['Go on']);
 });
 
-it('goes on without a storage', () => {
-  const history = createInputHistory(null);
-  history.sent('a');
-  expect(history.older('')).toBe('a');
+it.each(['{', 'null'])('begins anew where %s is stored', (stored) => {
+  keptTexts().write('sent', '', stored);
+  expect(listSentTexts()).toEqual([]);
 });

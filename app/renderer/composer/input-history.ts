@@ -1,51 +1,6 @@
-import { readStored, type StoredTexts, writeStored } from '../services/navigation/window-storage';
+import { keepSentText, listSentTexts } from './sent-texts';
 
-/** The texts that were sent from this machine, the newest last. */
-
-const STORAGE_KEY = 'chatInput.history';
-const KEPT_ENTRIES = 100;
 const NOT_BROWSING = -1;
-
-interface HistoryStep {
-  index: number;
-  value: string;
-}
-
-export function readInputHistory(storage: StoredTexts | null): string[] {
-  try {
-    const value: unknown = JSON.parse(readStored(storage, STORAGE_KEY) ?? '[]');
-    return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
-  } catch {
-    return [];
-  }
-}
-
-export const writeInputHistory = (storage: StoredTexts | null, history: readonly string[]) =>
-  writeStored(storage, STORAGE_KEY, JSON.stringify(history));
-
-export const appendInputHistory = (history: string[], text: string): string[] =>
-  history.at(-1) === text ? history : [...history, text].slice(-KEPT_ENTRIES);
-
-export function previousHistoryEntry(
-  history: readonly string[],
-  index: number,
-): HistoryStep | null {
-  const target = index === NOT_BROWSING ? history.length - 1 : Math.max(0, index - 1);
-  const value = history[target];
-  return value === undefined || target === index ? null : { index: target, value };
-}
-
-export function nextHistoryEntry(
-  history: readonly string[],
-  index: number,
-  savedDraft: string,
-): HistoryStep | null {
-  if (index === NOT_BROWSING) return null;
-  const value = history[index + 1];
-  return value === undefined
-    ? { index: NOT_BROWSING, value: savedDraft }
-    : { index: index + 1, value };
-}
 
 export interface InputHistory {
   isBrowsing(): boolean;
@@ -53,32 +8,36 @@ export interface InputHistory {
   older(draft: string): string | null;
   /** The entry after the shown one, and in the end the draft that browsing began with. */
   newer(): string | null;
-  sent(text: string): void;
+  sent(place: string, text: string): void;
 }
 
-export function createInputHistory(storage: StoredTexts | null): InputHistory {
-  let entries = readInputHistory(storage);
+/** Leads back through what was sent, and forward again to the draft. */
+export function createInputHistory(): InputHistory {
+  let entries: string[] = [];
   let index = NOT_BROWSING;
   let savedDraft = '';
-  const show = (step: HistoryStep | null) => {
-    if (!step) return null;
-    index = step.index;
-    return step.value;
-  };
   return {
     isBrowsing: () => index !== NOT_BROWSING,
     older(draft) {
-      if (index === NOT_BROWSING) savedDraft = draft;
-      return show(previousHistoryEntry(entries, index));
+      if (index === NOT_BROWSING) {
+        entries = listSentTexts();
+        savedDraft = draft;
+      }
+      const target = (index === NOT_BROWSING ? entries.length : index) - 1;
+      const entry = entries[target];
+      if (entry === undefined) return null;
+      index = target;
+      return entry;
     },
-    newer: () => show(nextHistoryEntry(entries, index, savedDraft)),
-    sent(text) {
+    newer() {
+      if (index === NOT_BROWSING) return null;
+      index = index + 1 < entries.length ? index + 1 : NOT_BROWSING;
+      return index === NOT_BROWSING ? savedDraft : (entries[index] ?? null);
+    },
+    sent(place, text) {
       index = NOT_BROWSING;
       savedDraft = '';
-      if (!text.trim()) return;
-      const appended = appendInputHistory(entries, text);
-      if (appended !== entries) writeInputHistory(storage, appended);
-      entries = appended;
+      keepSentText(place, text);
     },
   };
 }

@@ -3,7 +3,6 @@ import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { isFocusReturning } from '../kit/focus-place';
 import { useLatest } from '../kit/use-latest';
-import { windowStorage } from '../services/navigation/window-storage';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerFacts, composerFacts } from './composer-facts';
 import { keyAction } from './composer-keys';
@@ -55,7 +54,7 @@ export function useComposer(props: ChatInputProps) {
   const { field, hasText, read, write } = draft;
 
   const actions = useMemo(() => {
-    const history = createInputHistory(windowStorage('localStorage'));
+    const history = createInputHistory();
     const factsFor = (text: string) =>
       factsOf(latest().props, text.trim() !== '', latest().isSubmitting);
     const host: SubmissionHost = {
@@ -67,7 +66,7 @@ export function useComposer(props: ChatInputProps) {
         const { onSteer, onSubmit } = latest().props;
         return mode === 'steer' && onSteer ? onSteer(text) : onSubmit(text, clickMonotonicMs);
       },
-      onStart: history.sent,
+      onStart: (text) => history.sent(latest().props.textPlace ?? '', text),
       onBusyChange: setSubmitting,
     };
     const submission = createPromptSubmission(host);

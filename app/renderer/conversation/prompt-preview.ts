@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { readStored, windowStorage, writeStored } from '../services/navigation/window-storage';
+import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { cutText } from './pills/cut-text';
 
@@ -9,14 +9,11 @@ const MAX_CHARS = 160;
 
 const previews = createSnapshotStore<ReadonlyMap<string, string | null>>(new Map());
 
-const storageKey = (conversationId: string) => `vostrel:chat-prompt-preview:${conversationId}`;
-
 const readPreview = (conversationId: string): string | null =>
-  previews.getSnapshot().get(conversationId) ??
-  readStored(windowStorage('sessionStorage'), storageKey(conversationId));
+  previews.getSnapshot().get(conversationId) ?? keptTexts().read('preview', conversationId);
 
 function writePreview(conversationId: string, preview: string | null): void {
-  writeStored(windowStorage('sessionStorage'), storageKey(conversationId), preview);
+  keptTexts().write('preview', conversationId, preview);
   previews.publish((held) => new Map(held).set(conversationId, preview));
 }
 

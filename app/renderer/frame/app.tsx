@@ -306,7 +306,8 @@ export function App() {
                   findViewportChannel: viewportChannel,
                   chatReachChannel: workspace.chatReachChannel,
                   fileViewer: workspace.files,
-                  onConversationCreated: actions.conversationCreated,
+                  onConversationCreated: (created) =>
+                    actions.conversationCreated(created, selection.sessionKey),
                   onConversationUpdated: invalidateSidebar,
                   onProjectUpdated: projectUpdated,
                   onNewConversation: startConversation,

@@ -1,9 +1,10 @@
-import { lazy, type ReactNode, Suspense } from 'react';
+import { lazy, type ReactNode, Suspense, use } from 'react';
 import { DesktopSetupGate } from '../account/desktop-setup/desktop-setup-gate';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { ReadinessGate } from '../account/readiness-gate';
 import { AppLoader, ThemeRoot } from '../kit';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
+import { openKeptTexts } from '../services/kept-texts/texts-of-account';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
@@ -20,6 +21,13 @@ function AccountScope({ children }: { children: ReactNode }) {
   );
 }
 
+/** Nothing that shows what the user has written is drawn before it is there. */
+function KeptTextsGate({ children }: { children: ReactNode }) {
+  const { user } = useAuth();
+  if (user) use(openKeptTexts(user.id));
+  return children;
+}
+
 export function Root() {
   return (
     <RecoveryBoundary>
@@ -32,7 +40,9 @@ export function Root() {
                   <ReadinessGate>
                     <DesktopSetupGate>
                       <Suspense fallback={<AppLoader />}>
-                        <App />
+                        <KeptTextsGate>
+                          <App />
+                        </KeptTextsGate>
                       </Suspense>
                     </DesktopSetupGate>
                   </ReadinessGate>

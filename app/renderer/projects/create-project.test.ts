@@ -6,7 +6,12 @@ import { createProject } from './create-project';
 import { readSetupKickoff } from './setup-kickoff-outbox';
 import { unfinishedSetup } from './unfinished-setup';
 
-const bridge = { getProjectCheckoutRegistration: vi.fn(), registerProjectPath: vi.fn() };
+const bridge = {
+  getProjectCheckoutRegistration: vi.fn(),
+  registerProjectPath: vi.fn(),
+  onFarewell: vi.fn(),
+  keptTexts: { keep: async () => {} },
+};
 let isThere = true;
 const creation = {
   client: new QueryClient(),

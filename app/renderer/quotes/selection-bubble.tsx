@@ -103,8 +103,6 @@ function CommentBubble({
   const field = useRef<HTMLTextAreaElement>(null);
   const [comment, setComment] = useState('');
   const [error, setError] = useState<string | null>(null);
-  const unsaved = useLatest(() => comment.trim() && onSave(cutComment(comment)));
-  const isSettled = useRef(false);
   const { range } = selection;
   const [rect, setRect] = useState(selection.rect);
 
@@ -135,23 +133,17 @@ function CommentBubble({
     };
   }, []);
 
-  // The message may leave the page while somebody writes about it.
-  useEffect(
-    () => () => {
-      if (!isSettled.current) unsaved()();
-    },
-    [unsaved],
-  );
-
+  // A prompt may take the quote along at any moment, and the message may leave the page.
+  const change = (text: string) => {
+    setComment(text);
+    setError(onSave(cutComment(text)) ? null : NO_ROOM);
+  };
   const close = () => {
-    isSettled.current = true;
     window.getSelection()?.removeAllRanges();
     onClose();
   };
   const finish = () => {
-    const text = cutComment(comment);
-    if (text && !onSave(text)) setError(NO_ROOM);
-    else close();
+    if (!error) close();
   };
   return (
     <Bubble
@@ -164,9 +156,8 @@ function CommentBubble({
       <SelectionCommentEditor
         textareaRef={field}
         comment={comment}
-        setComment={setComment}
+        setComment={change}
         invalid={error !== null}
-        onClearError={() => setError(null)}
         onFinish={finish}
       />
     </Bubble>

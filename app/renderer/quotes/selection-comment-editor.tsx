@@ -1,5 +1,6 @@
 import { Check, LoaderCircle, Mic, Square } from 'lucide-react';
 import type { KeyboardEvent, RefObject } from 'react';
+import { isComposing } from '../composer/editor/prompt-field';
 import { cutText } from '../conversation/pills/cut-text';
 import { MAX_COMMENT_CHARS } from '../conversation/pills/selected-text-comment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
@@ -11,7 +12,6 @@ export interface SelectionCommentEditorProps {
   comment: string;
   setComment(comment: string): void;
   invalid: boolean;
-  onClearError(): void;
   onFinish(): void;
 }
 
@@ -53,21 +53,17 @@ export function SelectionCommentEditor({
   comment,
   setComment,
   invalid,
-  onClearError,
   onFinish,
 }: SelectionCommentEditorProps) {
   const recorder = useVoiceRecorder();
   const isDictating = recorder.isStarting || recorder.isRecording || recorder.isTranscribing;
   const latestComment = useLatest(comment);
-  const change = (text: string) => {
-    setComment(cutText(text, MAX_COMMENT_CHARS));
-    onClearError();
-  };
+  const change = (text: string) => setComment(cutText(text, MAX_COMMENT_CHARS));
   const finish = () => {
     if (!isDictating) onFinish();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
     event.preventDefault();
     finish();
   };

@@ -37,8 +37,9 @@ export function showActionSnackbar(
 }
 
 /**
- * Runs the action once its message has closed, unless the user took it back before. If the window
- * goes first, or the account, it never runs. The returned function takes it back as the button does.
+ * Runs the action once its message has closed, or at the last moment when the window goes, unless the
+ * user took it back before. If the account goes first, it never runs. The returned function takes it
+ * back as the button does.
  */
 export function scheduleUndoableAction(
   message: string,
@@ -51,6 +52,7 @@ export function scheduleUndoableAction(
   const settle = () => {
     const wasPending = isPending;
     isPending = false;
+    stopWaiting?.();
     return wasPending;
   };
   const undo = () => (settle() ? onUndo?.() : undefined);
@@ -62,6 +64,7 @@ export function scheduleUndoableAction(
       console.error('Failed to complete delayed action:', error);
     }
   };
+  const stopWaiting = window.DesktopBridge?.onFarewell(complete);
   showActionSnackbar(message, undo, duration, () => void complete());
   return undo;
 }

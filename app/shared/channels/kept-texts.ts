@@ -3,10 +3,15 @@ import { event, request } from './channel';
 /** What a person wrote and has not given away yet, by names that the page chooses. */
 export type KeptTexts = Record<string, string>;
 
+/** Null forgets what was kept under the name. */
+export type TextChanges = Record<string, string | null>;
+
 export const keptTextChannels = {
   read: request<[accountId: string], KeptTexts>('kept-texts:read', 1),
-  /** Null forgets what was kept under the name. */
-  keep: request<[accountId: string, name: string, text: string | null], void>('kept-texts:keep', 3),
+  /** All of them or none: a text that goes from one name to another is never lost between. */
+  keep: request<[accountId: string, changes: TextChanges], void>('kept-texts:keep', 2),
+  /** Whether all that was kept so far is on the disk now. */
+  save: request<[accountId: string], boolean>('kept-texts:save', 1),
   /** Whether the texts reach the disk: told when that changes, and with each attempt that fails. */
   onSavingChanged: event<boolean>('kept-texts:saving-changed'),
 };

@@ -1,7 +1,12 @@
 /** Writing a long prompt down takes longer than a key may. */
 const IDLE_MS = 300;
+/** Who never rests does not lose more than this. */
+const LONGEST_WAIT_MS = 1000;
 
-/** An editor's text, written down when nobody has typed for a moment, or when it is asked for. */
+/**
+ * An editor's text, written down when nobody has typed for a moment, when it is asked for, and now
+ * and then while somebody types on.
+ */
 export interface IdleText {
   read(): string;
   /** Somebody has typed; `write` will tell what stands there then. */
@@ -11,7 +16,8 @@ export interface IdleText {
 
 export function createIdleText(onChange: (text: string) => void): IdleText {
   let text = '';
-  let pending: { write: () => string; timer: ReturnType<typeof setTimeout> } | null = null;
+  let pending: { write: () => string; timer: ReturnType<typeof setTimeout>; since: number } | null =
+    null;
   const forget = () => {
     if (pending) clearTimeout(pending.timer);
     const { write } = pending ?? {};
@@ -29,8 +35,11 @@ export function createIdleText(onChange: (text: string) => void): IdleText {
   return {
     read,
     edited(write) {
+      const now = performance.now();
+      const since = pending?.since ?? now;
       forget();
-      pending = { write, timer: setTimeout(read, IDLE_MS) };
+      const wait = Math.min(IDLE_MS, Math.max(0, since + LONGEST_WAIT_MS - now));
+      pending = { write, timer: setTimeout(read, wait), since };
     },
     replaced(next) {
       forget();

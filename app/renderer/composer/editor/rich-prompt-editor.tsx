@@ -4,6 +4,7 @@ import { EditorState, Selection } from '@tiptap/pm/state';
 import { EditorContent, useEditor } from '@tiptap/react';
 import { useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
+import { beforeLeaving } from '../../services/before-leaving';
 import { createIdleText } from './idle-text';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import { type CaretPlace, isComposing, type PromptFieldProps } from './prompt-field';
@@ -187,9 +188,9 @@ export function RichPromptEditor({
   }, [editor, text, defaultText, autoFocus]);
 
   useLayoutEffect(() => {
-    window.addEventListener('pagehide', text.read);
+    const stop = beforeLeaving(text.read);
     return () => {
-      window.removeEventListener('pagehide', text.read);
+      stop();
       text.read();
     };
   }, [text]);

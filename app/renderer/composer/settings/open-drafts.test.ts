@@ -1,37 +1,11 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import {
-  readComposerDrafts,
-  readSessionComposerDrafts,
-} from '../../services/navigation/composer-drafts';
+import { expect, it, vi } from 'vitest';
 import { OpenDrafts } from './open-drafts';
 
-const CHAT = 'ada/p:c1';
-const NEW_CHAT = 'ada/p:new-conversation';
-
-beforeEach(() => vi.useFakeTimers());
-afterEach(() => {
-  vi.useRealTimers();
-  localStorage.clear();
-  sessionStorage.clear();
-});
-
-it('stores what was typed once the typing rests, beside what other windows wrote', () => {
-  const drafts = new OpenDrafts();
-  const otherWindow = new OpenDrafts();
-  drafts.note(CHAT, 'Hel');
-  drafts.note(CHAT, 'Hello');
-  otherWindow.note('ada/p:c2', 'There');
-  expect(readComposerDrafts()).toEqual({});
-  vi.runAllTimers();
-  expect(readComposerDrafts()).toEqual({ [CHAT]: 'Hello', 'ada/p:c2': 'There' });
-  drafts.note(CHAT, '');
-  drafts.saveAll();
-  expect(readComposerDrafts()).toEqual({ 'ada/p:c2': 'There' });
-  expect(new OpenDrafts().textOf('ada/p:c2')).toBe('There');
-});
+const CHAT = 'p:c1';
+const NEW_CHAT = 'p:new-conversation';
 
 it('gives a refused text back without losing what was written since', () => {
-  const drafts = new OpenDrafts();
+  const drafts = new OpenDrafts('ada');
   const told = vi.fn();
   drafts.subscribe(told);
   drafts.note(CHAT, 'Second');
@@ -41,13 +15,11 @@ it('gives a refused text back without losing what was written since', () => {
   expect(told).toHaveBeenCalledOnce();
 });
 
-it('takes a draft along when its chat gets a conversation', () => {
-  const drafts = new OpenDrafts();
+it('takes a draft along when its chat gets a conversation, and waits for its account', () => {
+  const drafts = new OpenDrafts('ben');
   drafts.note(NEW_CHAT, 'Written meanwhile');
-  drafts.save(NEW_CHAT);
-  expect(readSessionComposerDrafts()).toEqual({ [NEW_CHAT]: 'Written meanwhile' });
   drafts.move(NEW_CHAT, CHAT);
-  drafts.saveAll();
-  expect(readSessionComposerDrafts()).toEqual({});
-  expect(readComposerDrafts()).toEqual({ [CHAT]: 'Written meanwhile' });
+  expect(new OpenDrafts('ben').textOf(CHAT)).toBe('Written meanwhile');
+  expect(new OpenDrafts('ben').textOf(NEW_CHAT)).toBe('');
+  expect(new OpenDrafts('eve').textOf(CHAT)).toBe('');
 });

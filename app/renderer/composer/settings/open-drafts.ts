@@ -1,46 +1,31 @@
 import { flushSync } from 'react-dom';
-import {
-  type ComposerDrafts,
-  isSessionOnlyDraftKey,
-  readComposerDrafts,
-  readSessionComposerDrafts,
-  withComposerDraft,
-  writeComposerDrafts,
-  writeSessionComposerDrafts,
-} from '../../services/navigation/composer-drafts';
+import type { AccountDraft } from '../../services/cloud/account-query-client';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
-
-const SAVE_DELAY_MS = 250;
 
 const joined = (...texts: string[]) => texts.filter((text) => text.trim()).join('\n\n');
 
-/**
- * Texts that were begun and not sent, by the chat they belong to. They outlive the page that they
- * were written on, and are stored as soon as the typing rests.
- */
-export class OpenDrafts {
-  private texts: ComposerDrafts = { ...readComposerDrafts(), ...readSessionComposerDrafts() };
-  private readonly unsaved = new Map<string, ReturnType<typeof setTimeout>>();
+/** An account's texts that were begun and not sent, by the chat they belong to. */
+export class OpenDrafts implements AccountDraft {
+  private readonly kept;
   /** How often a text was put into an editor from outside. */
   private readonly placed = createSnapshotStore(0);
-
   private readonly tell = () => this.placed.publish((times) => times + 1);
   private lastPut = '';
 
   readonly subscribe = this.placed.subscribe;
 
+  constructor(accountId: string | null) {
+    this.kept = keptTexts(accountId ?? '');
+  }
+
   textOf(scopeKey: string): string {
-    return this.texts[scopeKey] ?? '';
+    return this.kept.read('draft', scopeKey) ?? '';
   }
 
   /** What the editor shows already: nobody is told. */
   note(scopeKey: string, text: string): void {
-    this.texts = withComposerDraft(this.texts, scopeKey, text);
-    clearTimeout(this.unsaved.get(scopeKey));
-    this.unsaved.set(
-      scopeKey,
-      setTimeout(() => this.save(scopeKey), SAVE_DELAY_MS),
-    );
+    this.kept.write('draft', scopeKey, text || null);
   }
 
   put(scopeKey: string, text: string): void {
@@ -65,19 +50,6 @@ export class OpenDrafts {
     this.note(from, '');
   }
 
-  save(scopeKey: string): void {
-    const timer = this.unsaved.get(scopeKey);
-    if (timer === undefined) return;
-    clearTimeout(timer);
-    this.unsaved.delete(scopeKey);
-    // Another window may have written to the same store.
-    const [read, write] = isSessionOnlyDraftKey(scopeKey)
-      ? [readSessionComposerDrafts, writeSessionComposerDrafts]
-      : [readComposerDrafts, writeComposerDrafts];
-    write(withComposerDraft(read(), scopeKey, this.textOf(scopeKey)));
-  }
-
-  saveAll(): void {
-    for (const scopeKey of [...this.unsaved.keys()]) this.save(scopeKey);
-  }
+  /** They wait for the account. */
+  retire(): void {}
 }

@@ -1,11 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
-import { afterEach, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
+import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import { useComposerDraft } from './use-composer-draft';
-
-afterEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
-});
 
 function openPage(accountId: string) {
   const activeConversationIdRef = { current: null as string | null };
@@ -13,7 +9,6 @@ function openPage(accountId: string) {
   const page = renderHook(
     ({ conversationId }) => {
       const draft = useComposerDraft({
-        accountId,
         projectId: 'p',
         conversationId,
         activeConversationIdRef,
@@ -21,7 +16,12 @@ function openPage(accountId: string) {
       if (given.at(-1) !== draft.currentComposerDraft) given.push(draft.currentComposerDraft);
       return draft;
     },
-    { initialProps: { conversationId: null as string | null } },
+    {
+      initialProps: { conversationId: null as string | null },
+      wrapper: ({ children }) => (
+        <AccountQueryClientProvider accountId={accountId}>{children}</AccountQueryClientProvider>
+      ),
+    },
   );
   return { page, given, activeConversationIdRef, draft: () => page.result.current };
 }

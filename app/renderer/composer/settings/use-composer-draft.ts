@@ -1,22 +1,17 @@
 import {
   type RefObject,
   useCallback,
-  useEffect,
   useLayoutEffect,
   useReducer,
   useState,
   useSyncExternalStore,
 } from 'react';
-import { composerDraftScopeKey } from '../../services/navigation/composer-drafts';
+import { useAccountDraft } from '../../services/cloud/account-query-client';
+import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
+import { moveSentTexts } from '../sent-texts';
 import { OpenDrafts } from './open-drafts';
 
-const openDrafts = new OpenDrafts();
-// A page that goes hides last of all: by then the editor has told what was typed at the very end.
-document.addEventListener('visibilitychange', () => openDrafts.saveAll());
-
 interface ComposerDraftInputs {
-  /** What somebody has begun to write is nothing for the next account. */
-  accountId: string;
   projectId: string | null;
   conversationId: string | null;
   /** The conversation on screen, which the page's address may not name yet. */
@@ -35,12 +30,12 @@ export interface ComposerDraft {
 
 /** The text that was begun in a chat. */
 export function useComposerDraft({
-  accountId,
   projectId,
   conversationId,
   activeConversationIdRef,
 }: ComposerDraftInputs): ComposerDraft {
-  const scopeOf = (id: string | null) => `${accountId}/${composerDraftScopeKey(projectId, id)}`;
+  const openDrafts = useAccountDraft(OpenDrafts);
+  const scopeOf = (id: string | null) => composerDraftScopeKey(projectId, id);
   const scopeKey = scopeOf(conversationId);
 
   const [shown, setShown] = useState({ scopeKey, conversationId });
@@ -49,9 +44,11 @@ export function useComposerDraft({
     // A new chat that has received its conversation takes along what was written meanwhile.
     const isSameChat =
       conversationId !== null && [null, conversationId].includes(shown.conversationId);
-    if (isSameChat) openDrafts.move(shown.scopeKey, scopeKey);
+    if (isSameChat) {
+      openDrafts.move(shown.scopeKey, scopeKey);
+      moveSentTexts(shown.scopeKey, scopeKey);
+    }
   }
-  useEffect(() => () => openDrafts.save(scopeKey), [scopeKey]);
 
   const currentComposerDraft = useSyncExternalStore(openDrafts.subscribe, () =>
     openDrafts.textOf(scopeKey),
@@ -60,12 +57,12 @@ export function useComposerDraft({
   // A page that made place for this one has told only now what was written on it at the very end.
   useLayoutEffect(() => {
     if (openDrafts.textOf(scopeKey) !== currentComposerDraft) drawAgain();
-  }, [scopeKey, currentComposerDraft]);
+  }, [openDrafts, scopeKey, currentComposerDraft]);
 
   return {
     composerScopeKey: scopeKey,
     currentComposerDraft,
-    onDraftChange: useCallback((text) => openDrafts.note(scopeKey, text), [scopeKey]),
+    onDraftChange: useCallback((text) => openDrafts.note(scopeKey, text), [openDrafts, scopeKey]),
     setDraftForCurrentScope: (text) => openDrafts.put(scopeKey, text),
     restoreDraft(key, text) {
       const created = conversationId ? null : activeConversationIdRef.current;

@@ -1,12 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
 import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
-import {
-  parseStoredRecord,
-  readStored,
-  windowStorage,
-  writeStored,
-} from '../../services/navigation/window-storage';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { assistantErrorText } from '../sending/submission-error';
 import type { PendingSubmission } from './pending-submissions';
 
@@ -23,25 +18,19 @@ function asFailed(held: PendingSubmission): PendingSubmission {
 export function keepUnsentPrompts(client: QueryClient): void {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   if (typeof accountId !== 'string') return;
-  const storage = windowStorage('localStorage');
-  const key = `vostrel.unsent-prompts.${accountId}`;
+  const kept = keptTexts(accountId);
 
-  const stored = parseStoredRecord(readStored(storage, key)) as Record<
-    string,
-    PendingSubmission[]
-  > | null;
-  for (const [conversationId, pending] of Object.entries(stored ?? {})) {
+  for (const [conversationId, text] of kept.list('unsent')) {
+    const pending: PendingSubmission[] = JSON.parse(text);
     client.setQueryData([...PENDING, conversationId], pending.map(asFailed));
   }
 
-  client.getQueryCache().subscribe((event) => {
+  client.getQueryCache().subscribe(({ type, query }) => {
     // A session that ends takes its queries along, but not these prompts.
-    if (event.type !== 'updated' || event.query.queryKey[0] !== PENDING[0]) return;
-    const unsent = client
-      .getQueriesData<PendingSubmission[]>({ queryKey: PENDING })
-      .map(([[, id], held]) => [id, (held ?? []).filter(({ acceptance }) => !acceptance)] as const)
-      .filter(([, held]) => held.length > 0);
-    const text = JSON.stringify(Object.fromEntries(unsent));
-    writeStored(storage, key, unsent.length > 0 ? text : null);
+    if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
+    const held: PendingSubmission[] = query.state.data ?? [];
+    const unsent = held.filter(({ acceptance }) => !acceptance);
+    const text = unsent.length > 0 ? JSON.stringify(unsent) : null;
+    kept.write('unsent', String(query.queryKey[1]), text);
   });
 }

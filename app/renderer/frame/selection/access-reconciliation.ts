@@ -10,6 +10,7 @@ import {
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import {
   pickInitialProject,
   readSelectedProjectId,
@@ -47,6 +48,7 @@ export function createAccessReconciliation({
   refreshCollaborators,
 }: AccessReconciliationInputs) {
   const forgetAndLeave = (conversationId: string) => {
+    keptTexts().forgetChat(conversationId);
     removeConversationFromCache(client, conversationId);
     owner.take((selection) => leaveConversation(selection, conversationId));
   };

@@ -95,10 +95,13 @@ export function createConversationActions({
       seedProjectQuery(client, project);
     },
 
-    conversationCreated(conversation: Conversation) {
-      memory.remember(conversation.project_id, conversation.id);
+    /** On the page of that key. */
+    conversationCreated(conversation: Conversation, sessionKey: string) {
+      if (owner.current.sessionKey === sessionKey) {
+        memory.remember(conversation.project_id, conversation.id);
+      }
       storeConversationMetadata(client, conversation);
-      owner.take((selection) => takeCreatedConversation(selection, conversation.id));
+      owner.take((selection) => takeCreatedConversation(selection, conversation.id, sessionKey));
       invalidateSidebar();
     },
 

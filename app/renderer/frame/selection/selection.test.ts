@@ -54,11 +54,20 @@ describe('where a step leads', () => {
     ],
     ['a page', openPage(inChat, 'agents'), 'agents a c1 conversation:c1 /agents'],
     ['back to the chat', returnToChat(inSettings), 'home a c1 conversation:c1 /chat/c1'],
-    ['a draft with its id', takeCreatedConversation(inDraft, 'c2'), 'home a c2 draft:a:1 /chat/c2'],
+    [
+      'a draft with its id',
+      takeCreatedConversation(inDraft, 'c2', 'draft:a:1'),
+      'home a c2 draft:a:1 /chat/c2',
+    ],
     [
       'the same under the settings',
-      takeCreatedConversation({ ...inDraft, page: 'settings' }, 'c2'),
+      takeCreatedConversation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
       'settings a c2 draft:a:1 –',
+    ],
+    [
+      'nowhere, when the draft was left',
+      takeCreatedConversation(inChat, 'c2', 'draft:a:1'),
+      'home a c1 conversation:c1 –',
     ],
     ['out of the chat', leaveConversation(inChat, 'c1'), 'home a – draft:a:new /'],
     [

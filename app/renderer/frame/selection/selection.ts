@@ -98,15 +98,20 @@ export const openProjectConversation = (
     ? openConversation({ ...selection, project }, conversationId)
     : openProject(selection, project);
 
-/** A draft has become a conversation: its page stays, and so do the settings over it. */
+/**
+ * The draft of that page has become a conversation: the page stays, and so does what lies over it.
+ * Whoever has gone to another chat meanwhile stays there.
+ */
 export function takeCreatedConversation(
   selection: Selection,
   conversationId: string,
+  sessionKey: string,
 ): SelectionStep {
-  const created = { ...selection, inviteToken: null, conversationId };
-  return selection.page === 'settings'
-    ? { selection: created }
-    : { selection: { ...created, page: 'home' }, route: chatRoute(conversationId) };
+  if (selection.sessionKey !== sessionKey) return { selection };
+  const created = { ...selection, conversationId };
+  return selection.page === 'home'
+    ? { selection: created, route: chatRoute(conversationId) }
+    : { selection: created };
 }
 
 /** Nothing happens when the user is somewhere else by now; the settings stay over it. */

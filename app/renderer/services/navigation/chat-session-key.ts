@@ -1,7 +1,11 @@
 const DRAFT = /^draft:([^:]*):/;
 const NO_PROJECT = 'no-project';
 
-export const projectScope = (projectId: string | null) => projectId ?? NO_PROJECT;
+const projectScope = (projectId: string | null) => projectId ?? NO_PROJECT;
+
+/** Names what is kept of a chat; a project's new chats have one place together. */
+export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
+  `${projectScope(projectId)}:${conversationId ?? 'new-conversation'}`;
 
 export const conversationSessionKey = (conversationId: string) => `conversation:${conversationId}`;
 

@@ -5,14 +5,6 @@ import {
   draftSessionProjectId,
   newDraftSessionKey,
 } from './chat-session-key';
-import {
-  composerDraftScopeKey,
-  readComposerDrafts,
-  readSessionComposerDrafts,
-  withComposerDraft,
-  writeComposerDrafts,
-  writeSessionComposerDrafts,
-} from './composer-drafts';
 import { rememberDesktopRoute, restoreDesktopRoute } from './desktop-route';
 import { deepLinkScheme, inviteDeepLinkUrl } from './invite-deep-link';
 
@@ -31,33 +23,6 @@ it('opens the application where its user left it', () => {
   expect(restoreDesktopRoute('ada', '/')).toBe('/chat/c1');
   expect(restoreDesktopRoute('ada', '/agents')).toBe('/agents');
   expect(restoreDesktopRoute('bob', '/')).toBe('/');
-});
-
-it('keeps drafts as long as what they belong to', () => {
-  const lasting = composerDraftScopeKey('p1', 'c1');
-  const passing = [composerDraftScopeKey(null, null), newDraftSessionKey('p1')];
-  const drafts = Object.fromEntries([lasting, ...passing].map((key) => [key, 'text']));
-  writeComposerDrafts(drafts);
-  writeSessionComposerDrafts(drafts);
-  expect(Object.keys(readComposerDrafts())).toEqual([lasting]);
-  expect(Object.keys(readSessionComposerDrafts())).toEqual(passing);
-
-  writeComposerDrafts({ [lasting]: ' \n' });
-  expect(localStorage).toHaveLength(0);
-  localStorage.setItem('chat.composerDrafts', '["no record"]');
-  expect(readComposerDrafts()).toEqual({});
-});
-
-it('keeps the last fifty drafts, in the order of their first words', () => {
-  let drafts = {};
-  for (let chat = 0; chat < 55; chat++) {
-    drafts = withComposerDraft(drafts, composerDraftScopeKey(null, `c${chat}`), 'text');
-  }
-  drafts = withComposerDraft(drafts, 'no-project:c0', 'changed late');
-  drafts = withComposerDraft(drafts, 'no-project:c54', '');
-  writeComposerDrafts(drafts);
-  const kept = Object.keys(readComposerDrafts());
-  expect([kept.length, kept[0], kept.at(-1)]).toEqual([50, 'no-project:c4', 'no-project:c53']);
 });
 
 it.each([

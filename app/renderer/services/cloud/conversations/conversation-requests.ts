@@ -1,8 +1,8 @@
+import { keptTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
 import {
   apiPath,
   read,
-  send,
   withCode,
   withDetails,
   withMessage,
@@ -153,7 +153,10 @@ export const conversationRequests = {
 
   async deleteConversation(id: string): Promise<void> {
     const refusal = withDetails('Failed to remove this chat. Please try again.');
-    await send(pathOf(id), { method: 'DELETE' }, refusal);
+    const response = await apiFetch(pathOf(id), { method: 'DELETE' });
+    // Of a chat that is gone nothing stays here either, whoever deleted it.
+    if (response.ok || response.status === 404) keptTexts().forgetChat(id);
+    if (!response.ok) await refusal(response);
   },
 
   updateConversationMetadata: (id: string, metadata: object) =>

@@ -1,0 +1,76 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { FakeBridge } from '../../../bridge/fake-bridge';
+import { farewellChannels } from '../../../shared/channels/farewell';
+import { keptTextChannels, type TextChanges } from '../../../shared/channels/kept-texts';
+import { stubBridge } from '../session/session-fixture';
+import { keptTexts, openKeptTexts } from './texts-of-account';
+
+let bridge: FakeBridge;
+let handedOver: TextChanges[];
+let isSaved: boolean;
+
+beforeEach(() => {
+  bridge = stubBridge();
+  handedOver = [];
+  isSaved = true;
+  bridge.answer(keptTextChannels.read, () => ({ 'draft/p:c1': 'Before', 'draft/p:c2': ' ' }));
+  bridge.answer(keptTextChannels.keep, (_account, changes) => void handedOver.push(changes));
+  bridge.answer(keptTextChannels.save, () => isSaved);
+  bridge.answer(farewellChannels.ready, () => {});
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+    localStorage.clear();
+  });
+});
+
+it('hands over what has changed, at once when the page has to go', async () => {
+  await openKeptTexts('ada');
+  vi.useFakeTimers();
+  const kept = keptTexts('ada');
+  expect(kept.list('draft')).toEqual([['p:c1', 'Before']]);
+  kept.write('draft', 'p:c1', 'Before th');
+  kept.write('draft', 'p:c1', 'Before that');
+  kept.write('draft', 'p:c3', null);
+  expect(handedOver).toEqual([]);
+  await vi.runAllTimersAsync();
+  expect(handedOver).toEqual([{ 'draft/p:c1': 'Before that' }]);
+
+  kept.write('draft', 'p:c1', 'Before that day');
+  // An editor that hears of the end later than the texts do.
+  bridge.bridge.onFarewell(() => kept.write('draft', 'p:c1', 'Before that day!'));
+  bridge.emit(farewellChannels.onFarewell);
+  await vi.waitFor(() => expect(bridge.sent.at(-1)?.channel).toBe(farewellChannels.ready.name));
+  expect(handedOver.at(-1)).toEqual({ 'draft/p:c1': 'Before that day!' });
+});
+
+it('keeps nothing of a deleted chat, also when its page closes after that', async () => {
+  await openKeptTexts('bob');
+  const kept = keptTexts('bob');
+  kept.write('unsent', 'c1', '[]');
+  kept.forgetChat('c1');
+  kept.write('draft', 'p:c1', 'Late');
+  expect(kept.read('draft', 'p:c1')).toBeNull();
+  expect(Object.assign({}, ...handedOver)).toEqual({ 'draft/p:c1': null, 'unsent/c1': null });
+});
+
+it('takes over what earlier versions kept, and lets go of it once it is safe', async () => {
+  localStorage.setItem(
+    'chat.composerDrafts',
+    JSON.stringify({ 'eve/p:c1': 'Older', 'eve/p:c4': 'Plan', 'ada/p:c5': 'Hers' }),
+  );
+  localStorage.setItem('chatInput.history', '["Sent"]');
+  localStorage.setItem('chat.queuedRecall:["eve","c6"]', '{}');
+  localStorage.setItem('vostrel.unsent-prompts.eve', '{"c7":[]}');
+  isSaved = false;
+  await openKeptTexts('eve');
+  expect(localStorage).toHaveLength(4);
+  const kept = keptTexts('eve');
+  expect([...kept.list('draft'), ...kept.list('recall'), ...kept.list('unsent')]).toEqual([
+    ['p:c1', 'Before'],
+    ['p:c4', 'Plan'],
+    ['c6', '{}'],
+    ['c7', '[]'],
+  ]);
+  expect(kept.list('sent')).toEqual([['', '["Sent"]']]);
+});
