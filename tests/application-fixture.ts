@@ -196,6 +196,26 @@ export class TestApplication {
     await this.forgetWindow();
   }
 
+  /** Ends all its processes in the same moment: no one of them can still save for another. */
+  async lose(): Promise<void> {
+    for (const id of await this.processes()) process.kill(id, 'SIGKILL');
+    await vi.waitFor(async () => expect(await this.processes()).toEqual([]), WAIT);
+    await this.forgetWindow();
+  }
+
+  /** The application's own, its window's browser and its agent runtime. */
+  async processes(): Promise<number[]> {
+    const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+    const isOurs = async (id: string) => {
+      const read = (name: string) => readFile(`/proc/${id}/${name}`, 'utf8').catch(() => '');
+      const [environment, command] = await Promise.all([read('environ'), read('cmdline')]);
+      const isAlive = command !== '';
+      return isAlive && `${environment}${command}`.includes(this.userDataFolder);
+    };
+    const ours = await Promise.all(ids.map(isOurs));
+    return ids.filter((_, index) => ours[index]).map(Number);
+  }
+
   private async forgetWindow(): Promise<void> {
     await this.driver?.close().catch(() => {});
     this.driver = null;

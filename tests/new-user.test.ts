@@ -120,7 +120,6 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   await archive();
   await press(page, 'button', 'Undo');
   await page.getByText(/^Archiving chat/).waitFor({ state: 'detached', ...WAIT });
-  await archive();
   await application.stop();
   await application.resume();
   page = await application.page();
@@ -137,4 +136,9 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   await page.keyboard.press('Enter');
   const message = page.getByRole('main').getByText('Where do quokkas live?');
   await eventually(async () => expect((await message.boundingBox())?.y).toBeGreaterThan(0));
+
+  // Who quits has not taken it back.
+  await archive();
+  await application.stop();
+  expect(await chatsOf('own')).toEqual([]);
 });

@@ -8,6 +8,7 @@ import { ComposerFooter } from './composer-footer';
 import { ComposerModel, ComposerPermissions } from './composer-settings';
 import { composerPlaceholder } from './composer-words';
 import { PromptEditor } from './editor/prompt-editor';
+import { UnsavedNotice } from './unsaved-notice';
 import { useComposer } from './use-composer';
 import './chat-input.css';
 
@@ -118,6 +119,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
             {props.footer}
           </ComposerFooter>
         )}
+        <UnsavedNotice />
         <input ref={chooser} type="file" multiple hidden onChange={files.onChosen} />
       </div>
     </div>
