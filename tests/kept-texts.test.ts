@@ -1,17 +1,17 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
 
-beforeAll(async () => {
+beforeEach(async () => {
   working = await WorkingApplication.start(makeRepository);
 }, 120_000);
-afterAll(() => working.stop());
+afterEach(() => working.stop());
 
 const field = (page = working.page) => page.getByRole('textbox', { name: 'Message' });
 const shows = (text: string, page?: Page) =>
@@ -38,7 +38,6 @@ async function type(text: string, pauseMs: number): Promise<number[]> {
 }
 
 it('loses no more than the last moment when the machine is lost while somebody writes', async () => {
-  onTestFailed(() => console.log(working.application.output));
   await openChat(await working.newChat());
   const text = Array.from({ length: 20 }, (_, index) => `word${index}`).join(' ');
   const times = await type(text, 40);
@@ -49,9 +48,8 @@ it('loses no more than the last moment when the machine is lost while somebody w
   const kept = (await field().innerText()).trim();
   expect(text.startsWith(kept)).toBe(true);
   expect(end - (times[kept.length] ?? end)).toBeLessThan(2000);
-});
 
-it('has every letter after a quit, of a new chat too, and for the same account', async () => {
+  // A quit takes nothing at all, of a new chat neither.
   await openChat(null);
   await type('The first prompt is the longest', 0);
   await working.application.stop();
@@ -59,9 +57,9 @@ it('has every letter after a quit, of a new chat too, and for the same account',
   await shows('The first prompt is the longest');
 });
 
-it('says that drafts are not saved, and saves them once it can', async () => {
+it('says when drafts are not saved, and has nothing of a deleted chat in any file', async () => {
   const folder = join(working.application.userDataFolder, 'kept-texts');
-  await rm(folder, { recursive: true });
+  await rm(folder, { recursive: true, force: true });
   await writeFile(folder, 'As good as a full disk');
   await openChat(await working.newChat());
   await type('Stays', 0);
@@ -70,19 +68,16 @@ it('says that drafts are not saved, and saves them once it can', async () => {
   await shows('Stays');
   await rm(folder);
   await notice.waitFor({ state: 'detached', ...WAIT });
-});
 
-it('has nothing of a deleted chat in any file', async () => {
-  const id = await working.newChat();
-  await openChat(id);
+  await openChat(await working.newChat());
   await type('A plan that nobody may read', 0);
   const holders = async () => {
     const files = await working.application.files();
     return [...files].flatMap(([path, text]) => (text.includes('nobody may read') ? [path] : []));
   };
   await eventually(async () => expect(await holders()).toHaveLength(1));
-  await working.page.getByRole('button', { name: 'Chat options' }).click(WAIT);
-  await working.page.getByRole('menuitem', { name: 'Delete chat' }).click(WAIT);
+  await working.page.getByRole('button', { name: 'Chat actions' }).click(WAIT);
+  await working.page.getByRole('menuitem', { name: 'Remove chat' }).click(WAIT);
   await working.page.getByRole('button', { name: 'Remove' }).click(WAIT);
   await eventually(async () => expect(await holders()).toEqual([]));
 });

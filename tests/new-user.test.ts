@@ -102,11 +102,13 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   await composer.fill('run sleep 2');
   await composer.press('Enter');
   await press(page, 'button', 'New chat inside this project');
-  const chat = page.getByRole('button', { name: /^Set up the development/ });
-  await chat.filter({ has: page.getByRole('img', { name: 'Unread response' }) }).waitFor(WAIT);
+  const chat = () => page.getByRole('button', { name: /^Set up the development/ });
+  await chat()
+    .filter({ has: page.getByRole('img', { name: 'Unread response' }) })
+    .waitFor(WAIT);
 
   const act = async (action: string) => {
-    const row = page.getByRole('listitem').filter({ has: chat });
+    const row = page.getByRole('listitem').filter({ has: chat() });
     await row.getByRole('button', { name: 'More options' }).press('Enter', WAIT);
     await press(page, 'menuitem', action);
   };
@@ -140,5 +142,5 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   // Who quits has not taken it back.
   await archive();
   await application.stop();
-  expect(await chatsOf('own')).toEqual([]);
+  expect(await chatsOf('own')).toMatchObject([{ status: 'archived' }]);
 });
