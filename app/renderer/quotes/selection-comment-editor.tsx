@@ -1,10 +1,10 @@
 import { Check, LoaderCircle, Mic, Square } from 'lucide-react';
 import type { KeyboardEvent, RefObject } from 'react';
-import { isComposing } from '../composer/editor/prompt-field';
 import { cutText } from '../conversation/pills/cut-text';
 import { MAX_COMMENT_CHARS } from '../conversation/pills/selected-text-comment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { Button, Icon, Textarea } from '../kit';
+import { isComposing } from '../kit/is-composing';
 import { useLatest } from '../kit/use-latest';
 
 export interface SelectionCommentEditorProps {

@@ -1,5 +1,6 @@
 import { useImperativeHandle, useRef } from 'react';
-import { isComposing, type PromptFieldProps } from './prompt-field';
+import { isComposing } from '../../kit/is-composing';
+import type { PromptFieldProps } from './prompt-field';
 
 /** Takes the text while the editor is being loaded, and for good when it can't be. */
 export function PlainPromptField(props: PromptFieldProps) {

@@ -3,11 +3,12 @@ import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { EditorContent, useEditor } from '@tiptap/react';
 import { useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
 import { beforeLeaving } from '../../services/before-leaving';
 import { createIdleText } from './idle-text';
 import { promptEditorExtensions } from './prompt-editor-extensions';
-import { type CaretPlace, isComposing, type PromptFieldProps } from './prompt-field';
+import type { CaretPlace, PromptFieldProps } from './prompt-field';
 import { createPromptMarkdown } from './prompt-markdown';
 
 const markdown = createPromptMarkdown(promptEditorExtensions);
