@@ -23,7 +23,7 @@ function promptOf(question: GuestQuestion, askedBy: string): PermissionPrompt {
   return {
     ...{ correlationId: requestId, requestId, conversationId, askedBy },
     ...{ toolName: operationName, toolInput: {}, projectPath, description, patch },
-    ...{ command: '', reason: '', risk: 'high' },
+    ...{ command: '', reason: `In ${projectPath}`, risk: 'high' },
     choices: [
       {
         ...{ choiceId: 'allow_once', label: 'Allow once', pattern: '', isDefault: true },

@@ -131,7 +131,8 @@ it('gives the composer back to whoever has answered an agent’s question', asyn
       : path === '/chat/conversations/c1' && CONVERSATION,
   );
   const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
-  const prompt = { requestId: 'q', correlationId: 'q', command: 'ls', choices: [choice] };
+  const words = { command: 'ls', description: 'Run ls', reason: '' };
+  const prompt = { requestId: 'q', correlationId: 'q', ...words, choices: [choice] };
   bridge.answer(
     backendChannels.getPermissionSnapshot,
     () => ({ revision: 1, prompts: [prompt] }) as unknown as PermissionSnapshot,

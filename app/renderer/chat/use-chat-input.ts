@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { permissionModeFor } from '../../../base/common/guest-rights';
 import type { ChatInputProps } from '../composer/chat-input-props';
 import { matchKeyboardShortcut } from '../composer/shortcuts/keyboard-shortcuts';
 import { TurnPreparationCancelledError } from '../conversation/sending/submission-error';
@@ -135,7 +136,10 @@ export function useChatInput(inputs: ChatInputInputs) {
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
     onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,
-    permissionMode: permission.permissionMode,
+    permissionMode: permissionModeFor(
+      runtime.isCollaboratorConversation,
+      permission.permissionMode,
+    ),
     isPermissionModeSaving: permission.isPermissionModeSaving,
     hostControlsDisabled: runtime.isCollaboratorConversation || !parts.arePreferencesResolved,
 

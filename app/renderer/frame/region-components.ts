@@ -1,6 +1,6 @@
 import { ChatPage } from '../chat/chat-page';
+import { PermissionPromptOverlay } from '../chat/permissions/permission-prompt-overlay';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
-import { PermissionPromptOverlay } from '../conversation/permissions/permission-prompt-overlay';
 import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
 import type { Regions } from '../regions';
 import { AppSidebar } from '../sidebar/app-sidebar';

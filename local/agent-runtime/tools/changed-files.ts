@@ -1,4 +1,4 @@
-import { formatPatch, structuredPatch } from 'diff';
+import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
 import { readBytes } from './project-files';
 import { versionOf } from './seen-files';
 import { readStoredText } from './text-form';
@@ -31,7 +31,7 @@ export function diffOf(path: string, before: string, after: string): FileDiff {
     return { path, ...counts, patch_omitted: true };
   }
   const lines = patch.hunks.flatMap((hunk) => hunk.lines);
-  const text = formatPatch(patch);
+  const text = formatPatch(patch, FILE_HEADERS_ONLY);
   return {
     path,
     additions: lines.filter((line) => line.startsWith('+')).length,

@@ -120,7 +120,7 @@ async function runWithPermission(
 
   const view = await viewOfChange(seen, place);
   const waiting = setTimeout(
-    () => progress(guest ? 'The host is asked for permission' : 'Waiting for permission'),
+    () => progress(guest ? 'The host is asked' : 'Waiting for permission'),
     50,
   );
   const answer = await around.permissions

@@ -1,5 +1,6 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
+import { permissionModeFor } from '../../../base/common/guest-rights';
 import { PERMISSION_MODES } from '../../runtime-link';
 import { type CloudEnvironment, CloudError } from '../area';
 import { modelSelectionSchema } from '../models/model-catalog';
@@ -85,9 +86,10 @@ export function conversationRoutes(
       project_id: body.project_id,
       model_selection: body.model_selection && JSON.stringify(body.model_selection),
       default_coding_executor: body.default_coding_executor,
-      // What may happen on a desktop without a question is for its own user to say.
-      permission_mode:
-        host.host_id === userId ? (body.permission_mode ?? 'ask_first') : 'ask_first',
+      permission_mode: permissionModeFor(
+        host.host_id !== userId,
+        body.permission_mode ?? 'ask_first',
+      ),
     });
     announceUpdate(row);
     return answer(c, row);

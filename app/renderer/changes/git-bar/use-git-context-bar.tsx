@@ -90,8 +90,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     );
   const latestRetry = useLatest(retry);
   const onGitRetry = useCallback(() => void latestRetry()(), [latestRetry]);
-  const mayRetry =
-    actionView && !git && !context.isRefreshing && !context.notARepo && !isProjectResolving;
+  const isFinal = context.notARepo || errorCode === 'FORBIDDEN';
+  const mayRetry = actionView && !git && !context.isRefreshing && !isFinal && !isProjectResolving;
 
   const worktreeRepair: WorktreeRepairAction | null = isRepairable
     ? {

@@ -19,7 +19,8 @@ import './diff-viewer.css';
 
 const SCROLLBAR_HIDE_MS = 400;
 
-function DiffBody({ diff }: { diff: FileDiff }) {
+/** The lines that changed in one file. */
+export function DiffBody({ diff }: { diff: FileDiff }) {
   const { patch = '', patch_omitted: isOmitted } = diff;
   const lines = useMemo(() => (isOmitted ? [] : parseUnifiedDiffLines(patch)), [patch, isOmitted]);
   if (isOmitted) {

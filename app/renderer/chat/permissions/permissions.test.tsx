@@ -4,8 +4,8 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { backendChannels } from '../../../shared/channels/backend';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
+import { selectPermissionPrompt } from '../../conversation/permissions/open-question';
 import { stubBridge } from '../../services/session/session-fixture';
-import { selectPermissionPrompt } from './open-question';
 import { PermissionPromptCard } from './permission-prompt-card';
 import { PermissionPromptOverlay } from './permission-prompt-overlay';
 
@@ -65,6 +65,24 @@ describe('the card', () => {
     expect(lines.map((line) => line.textContent)).toEqual(['1cd shop', '2 ', '3npm test']);
     expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual([
       'Allow once',
+      "Don't allow",
+    ]);
+  });
+
+  it('says who asks, what changes, and how far each answer goes', () => {
+    const patch = '--- a.sh\n+++ a.sh\n@@ -1 +1 @@\n-ls\n+ls\u00a0# rm x\n';
+    const lasting = choice({ choiceId: 'all', label: 'Allow in this chat', grantScope: 'thread' });
+    const { container } = draw({
+      ...{ askedBy: 'Colin\u202e (colin@example.com)', patch },
+      ...{ command: '', description: 'Edit a.sh' },
+      choices: [choice(), { ...lasting, pattern: 'Changes to files of this project' }],
+    });
+    expect(container.textContent).toContain('Colin⟨U+202E⟩ (colin@example.com) asks for this.');
+    const change = screen.getByRole('group', { name: 'Changes of a.sh' });
+    expect(change.textContent).toBe('1ls1ls⟨U+00A0⟩# rm x');
+    expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual([
+      'Allow once',
+      'Allow in this chatChanges to files of this project',
       "Don't allow",
     ]);
   });

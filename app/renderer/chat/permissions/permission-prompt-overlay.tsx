@@ -1,8 +1,8 @@
 import { useState } from 'react';
+import { usePermissionChoice } from '../../conversation/permissions/use-permission-choice';
+import { usePermissionPrompt } from '../../conversation/permissions/use-permission-prompt';
 import type { PermissionOverlayProps } from '../../regions';
 import { PermissionPromptCard } from './permission-prompt-card';
-import { usePermissionChoice } from './use-permission-choice';
-import { usePermissionPrompt } from './use-permission-prompt';
 import './permission-prompt-overlay.css';
 
 /** Asks what agents want to know while no chat is on screen that could ask it. */

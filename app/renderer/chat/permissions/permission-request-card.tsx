@@ -6,6 +6,8 @@ import './permission-request-card.css';
 export interface CardAction {
   id: string;
   label: string;
+  /** More about it, below the label. */
+  note?: string;
   tone?: 'primary' | 'secondary' | 'danger';
   disabled?: boolean;
   title?: string;
@@ -16,9 +18,13 @@ export interface CardAction {
 interface PermissionRequestCardProps {
   eyebrow?: string;
   label?: string;
-  command: string;
+  /** Whoever wants it, when that is not the user. */
+  askedBy?: string;
+  command?: string;
   reason?: string;
   actions: CardAction[];
+  /** Shown in place of the command. */
+  children?: ReactNode;
 }
 
 const LONG_LABEL_WORDS = 6;
@@ -50,9 +56,11 @@ export function PermissionActions({
 export function PermissionRequestCard({
   eyebrow = 'Permission Needed',
   label = 'Run:',
-  command,
+  askedBy,
+  command = '',
   reason,
   actions,
+  children,
 }: PermissionRequestCardProps) {
   const stackVertical = actions.some(isLong);
   const lines = command.replace(/\n+$/, '').split('\n');
@@ -62,21 +70,27 @@ export function PermissionRequestCard({
         <Icon icon={Hand} />
         {eyebrow}
       </div>
+      {askedBy && (
+        <p className="permission-request-card__asker">
+          <strong>{askedBy}</strong> asks for this. It would happen on your computer.
+        </p>
+      )}
       <div className="permission-request-card__label">{label}</div>
       <div className="permission-request-card__command">
-        {lines.map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
-          <div key={index} className="permission-request-card__line">
-            <span aria-hidden="true">{index + 1}</span>
-            <code>
-              <HighlightedCode code={line || ' '} language="bash" />
-            </code>
-          </div>
-        ))}
+        {children ??
+          lines.map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
+            <div key={index} className="permission-request-card__line">
+              <span aria-hidden="true">{index + 1}</span>
+              <code>
+                <HighlightedCode code={line || ' '} language="bash" />
+              </code>
+            </div>
+          ))}
       </div>
       {reason && <p className="permission-request-card__reason">{reason}</p>}
       <PermissionActions stackVertical={stackVertical}>
-        {actions.map(({ id, label, tone = 'secondary', icon, ...button }) => (
+        {actions.map(({ id, label, note, tone = 'secondary', icon, ...button }) => (
           <Button
             key={id}
             variant={stackVertical ? 'ghost' : VARIANTS[tone]}
@@ -88,7 +102,14 @@ export function PermissionRequestCard({
           >
             {stackVertical &&
               (icon ?? <Icon icon={tone === 'danger' ? X : Check} size={ICON_SIZE} />)}
-            {label}
+            {note ? (
+              <span className="permission-request-card__answer">
+                {label}
+                <small title={note}>{note}</small>
+              </span>
+            ) : (
+              label
+            )}
           </Button>
         ))}
       </PermissionActions>

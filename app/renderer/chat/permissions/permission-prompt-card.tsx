@@ -1,0 +1,72 @@
+import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
+import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
+import { DiffBody } from '../../transcript/files/diff-viewer';
+import { type CardAction, PermissionRequestCard } from './permission-request-card';
+import { visibleText } from './visible-text';
+
+interface PermissionPromptCardProps {
+  prompt: PermissionPrompt;
+  selectedChoiceId?: string | null;
+  onSelect(choice: PermissionChoice): void;
+  onDeny(): void;
+}
+
+const CHANGED_FILE = /^\+\+\+ (?:b\/)?([^\t\n]+)/m;
+
+/** What a lasting answer allows from now on. */
+function coverOf({ grantScope, pattern }: PermissionChoice, command: string): string | undefined {
+  if (grantScope === 'once' || !pattern) return undefined;
+  return pattern === command ? 'Only this command' : visibleText(pattern);
+}
+
+/** One button for each way to allow it, and one to refuse. */
+export function PermissionPromptCard({
+  prompt: { command, description, reason, choices, askedBy, patch },
+  selectedChoiceId = null,
+  onSelect,
+  onDeny,
+}: PermissionPromptCardProps) {
+  const allowed = choices
+    .filter(({ behavior }) => behavior === 'allow')
+    .map(
+      (choice): CardAction => ({
+        id: choice.choiceId,
+        label: visibleText(choice.label),
+        note: coverOf(choice, command),
+        disabled: choice.choiceId === selectedChoiceId,
+        onClick: () => onSelect(choice),
+      }),
+    );
+  const deny: CardAction = {
+    id: DENY_ID,
+    label: choices.find(({ behavior }) => behavior === 'deny')?.label || DENY_LABEL,
+    tone: 'danger',
+    disabled: selectedChoiceId === DENY_ID,
+    onClick: onDeny,
+  };
+  const card = {
+    actions: [...allowed, deny],
+    ...(askedBy && { askedBy: visibleText(askedBy) }),
+  };
+  if (patch) {
+    const [, path = ''] = CHANGED_FILE.exec(patch) ?? [];
+    return (
+      <PermissionRequestCard
+        {...card}
+        label={visibleText(description)}
+        reason={visibleText(reason)}
+      >
+        <DiffBody diff={{ path, patch: visibleText(patch) }} />
+      </PermissionRequestCard>
+    );
+  }
+  // A description that only repeats the command says nothing.
+  const why = reason || (command && description.endsWith(command) ? '' : description);
+  return (
+    <PermissionRequestCard
+      {...card}
+      command={visibleText(command || description)}
+      reason={visibleText(why)}
+    />
+  );
+}

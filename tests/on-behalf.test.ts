@@ -1,0 +1,48 @@
+import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { TestApplication } from './application-fixture';
+import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { signIn } from './signed-in-window';
+import { WorkingApplication } from './working-application';
+
+const open = async (page: Page, chat: string) => {
+  await page.getByText(chat).first().click(WAIT);
+  await page.getByRole('textbox', { name: 'Message' }).waitFor(WAIT);
+};
+
+it('the host is asked by name for others, and not at all for himself', async () => {
+  const host = await WorkingApplication.start(makeRepository);
+  onTestFinished(() => host.stop());
+  const { cloud, page } = host;
+  await writeFile(join(host.project, '.env'), 'KEY=1');
+  const chat = await host.newChat('full_access');
+  await host.submit(chat, 'list .');
+  await host.addCollaborator();
+  const guest = await TestApplication.start(cloud.address);
+  onTestFinished(() => guest.remove());
+  const other = await signIn(guest, cloud, 'collaborator');
+  await open(other, 'list .');
+  await open(page, 'list .');
+
+  await sendPrompt(other, 'run touch from-afar; echo Done from afar');
+  await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
+  await other.getByText('The host is asked').waitFor(WAIT);
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await other.locator('.answer-stream', { hasText: 'Done from afar' }).waitFor(WAIT);
+  const folder = await host.folderOf(chat);
+  expect(folder).not.toBe(host.project);
+  expect(existsSync(join(folder, 'from-afar'))).toBe(true);
+
+  await sendPrompt(other, 'edit readme.md: A project => A shop');
+  const change = page.getByRole('group', { name: 'Changes of readme.md' });
+  await change.getByText('A shop').waitFor(WAIT);
+  await page.getByRole('button', { name: "Don't allow" }).click();
+
+  await sendPrompt(page, 'run touch own');
+  await eventually(() => expect(existsSync(join(folder, 'own'))).toBe(true));
+}, 180_000);
