@@ -171,7 +171,7 @@ async function bareRequest(): Promise<number> {
   const start = performance.now();
   const response = await fetch(`${addresses.VOSTREL_ANTHROPIC_URL}/messages`, {
     method: 'POST',
-    body: '{}',
+    body: JSON.stringify({ messages: [{ role: 'user', content: 'Hello' }] }),
   });
   const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
   for (let text = ''; !text.includes('text_delta'); ) text += (await reader?.read())?.value ?? '';

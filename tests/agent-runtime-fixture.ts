@@ -28,6 +28,14 @@ import { eventually, WAIT } from './eventually';
 export const RUNTIME_PROGRAM = join(import.meta.dirname, '../dist/release/local/agent-runtime.js');
 export const ACCESS_TOKEN = 'access-token-that-nobody-may-see';
 
+/** Of the providers' own, whose clients know what they can do. */
+const MODEL_NAMES = {
+  a_model: 'some-model',
+  anthropic: 'claude-opus-5-5',
+  openai: 'gpt-6.1-sol',
+  openrouter: 'anthropic/claude-opus-5.5',
+};
+
 type RuntimeEvent = { type: string } & Record<string, unknown>;
 
 /** A conversation as the loopback service keeps it. */
@@ -141,7 +149,9 @@ export class LoopbackService {
         const found = attachments.find(({ attachment_id }) => attachment_id === attachmentId);
         return [found ? 200 : 404, found?.content ?? {}];
       }
-      if (action === 'attachments') return [200, attachments];
+      if (action === 'attachments') {
+        return [200, attachments.map(({ content: _, ...record }) => record)];
+      }
       if (action === 'participants') return [200, this.participants];
       if (action === 'host-operations') {
         this.placesAsked.push((await json(request)) as unknown);
@@ -159,7 +169,7 @@ export class LoopbackService {
         },
       ];
     }
-    if (kind === 'credentials') return [200, { resolved_model_names: { a_model: 'some-model' } }];
+    if (kind === 'credentials') return [200, { resolved_model_names: MODEL_NAMES }];
     if (kind !== 'conversation-actors' || action !== 'commands') return [404, {}];
     let text = '';
     for await (const chunk of request) text += chunk;

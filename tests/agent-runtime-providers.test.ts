@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { LoopbackProviders, type ModelStep } from './loopback-providers';
@@ -111,7 +112,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
 });
 
 it('gives the model what came with the prompt', async () => {
-  const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 3]);
+  const create = { width: 9, height: 9, channels: 3 as const, background: 'red' };
+  const picture = await sharp({ create }).png().toBuffer();
   service.conversations.set('c1', {
     folder: project,
     attachments: [

@@ -7,6 +7,8 @@ import {
 } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { PromptCache, tokensOf } from './provider-cache';
+import { PROVIDER_RULES } from './provider-rules';
 
 /** What goes wrong with a step. */
 export type StepFault =
@@ -20,10 +22,15 @@ export type StepFault =
   | 'length'
   /** Somebody else answers, with status 200. */
   | 'web-page'
+  /** The provider is overloaded in the middle of the answer. */
+  | 'overloaded'
+  /** Between the events stand some that nobody has heard of. */
+  | 'unknown-events'
   | { status: number; headers?: Record<string, string>; message?: string };
 
 /** What a model says in one of its steps, and the tools it calls. */
 export interface ModelStep {
+  thoughts?: string;
   text?: string;
   calls?: { name: string; arguments: Record<string, unknown> }[];
   fault?: StepFault;
@@ -35,19 +42,23 @@ export interface ModelRequest {
   body: string;
 }
 
+/** What a request costs: most of it is read from the cache when all is well. */
+export interface Usage {
+  tokens: number;
+  cached: number;
+}
+
 interface SpokenStep {
   /** Numbers the ids, which differ in every answer. */
   n: number;
   text: string[];
   calls: { name: string; json: string }[];
+  thoughts: string;
   full: boolean;
-  inputTokens: number;
+  usage: Usage;
 }
 
 type StreamedEvents = { event?: string; data: unknown }[];
-
-const CHARACTERS_PER_TOKEN = 4;
-const tokensOf = (text: string) => Math.ceil(text.length / CHARACTERS_PER_TOKEN);
 
 /** In several parts, as texts and arguments arrive. */
 function inPieces(text: string, count = 3): string[] {
@@ -55,7 +66,7 @@ function inPieces(text: string, count = 3): string[] {
   return text.match(new RegExp(`[^]{1,${length}}`, 'g')) ?? [];
 }
 
-function anthropicStream({ n, text, calls, full, inputTokens }: SpokenStep): StreamedEvents {
+function anthropicStream({ n, text, thoughts, calls, full, usage }: SpokenStep): StreamedEvents {
   const block = (index: number, content_block: unknown, deltas: unknown[]) => [
     { type: 'content_block_start', index, content_block },
     ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
@@ -72,19 +83,29 @@ function anthropicStream({ n, text, calls, full, inputTokens }: SpokenStep): Str
         content: [],
         stop_reason: null,
         stop_sequence: null,
-        usage: { input_tokens: inputTokens, output_tokens: 1 },
+        usage: {
+          input_tokens: usage.tokens - usage.cached,
+          cache_read_input_tokens: usage.cached,
+          output_tokens: 1,
+        },
       },
     },
+    ...(thoughts
+      ? block(0, { type: 'thinking', thinking: '' }, [
+          { type: 'thinking_delta', thinking: thoughts },
+          { type: 'signature_delta', signature: `signed-${n}` },
+        ])
+      : []),
     ...(text.length > 0
       ? block(
-          0,
+          1,
           { type: 'text', text: '' },
           text.map((piece) => ({ type: 'text_delta', text: piece })),
         )
       : []),
     ...calls.flatMap(({ name, json }, index) =>
       block(
-        index + 1,
+        index + 2,
         { type: 'tool_use', id: `toolu_${n}_${index}`, name, input: {} },
         inPieces(json).map((partial_json) => ({ type: 'input_json_delta', partial_json })),
       ),
@@ -102,13 +123,24 @@ function anthropicStream({ n, text, calls, full, inputTokens }: SpokenStep): Str
   return events.map((data) => ({ event: String(data.type), data }));
 }
 
-function openaiStream({ n, text, calls, full, inputTokens }: SpokenStep): StreamedEvents {
+function openaiStream({ n, text, thoughts, calls, full, usage }: SpokenStep): StreamedEvents {
   const message = { type: 'message', id: `msg_${n}`, role: 'assistant', content: [] };
+  const reasoning = { type: 'reasoning', id: `rs_${n}`, encrypted_content: `sealed-${n}` };
+  const part = { item_id: reasoning.id, output_index: 0, summary_index: 0 };
   const events: Record<string, unknown>[] = [
     {
       type: 'response.created',
       response: { id: `resp_${n}`, created_at: 1, model: 'some-model' },
     },
+    ...(thoughts
+      ? [
+          { type: 'response.output_item.added', output_index: 0, item: reasoning },
+          { type: 'response.reasoning_summary_part.added', ...part },
+          { type: 'response.reasoning_summary_text.delta', ...part, delta: thoughts },
+          { type: 'response.reasoning_summary_part.done', ...part },
+          { type: 'response.output_item.done', output_index: 0, item: reasoning },
+        ]
+      : []),
     ...(text.length > 0
       ? [
           { type: 'response.output_item.added', output_index: 0, item: message },
@@ -151,14 +183,18 @@ function openaiStream({ n, text, calls, full, inputTokens }: SpokenStep): Stream
       response: {
         id: `resp_${n}`,
         incomplete_details: full ? { reason: 'max_output_tokens' } : null,
-        usage: { input_tokens: inputTokens, output_tokens: 5 },
+        usage: {
+          input_tokens: usage.tokens,
+          input_tokens_details: { cached_tokens: usage.cached },
+          output_tokens: 5,
+        },
       },
     },
   ];
   return events.map((data) => ({ event: String(data.type), data }));
 }
 
-function openrouterStream({ n, text, calls, full, inputTokens }: SpokenStep): StreamedEvents {
+function openrouterStream({ n, text, thoughts, calls, full, usage }: SpokenStep): StreamedEvents {
   const chunk = (delta: unknown, finish_reason: string | null = null) => ({
     data: {
       id: `gen_${n}`,
@@ -168,7 +204,9 @@ function openrouterStream({ n, text, calls, full, inputTokens }: SpokenStep): St
       choices: [{ index: 0, delta, finish_reason }],
     },
   });
+  const detail = { type: 'reasoning.text', text: thoughts, signature: `signed-${n}` };
   return [
+    ...(thoughts ? [chunk({ reasoning: thoughts, reasoning_details: [detail] })] : []),
     ...text.map((content) => chunk({ role: 'assistant', content })),
     ...calls.flatMap(({ name, json }, index) =>
       inPieces(json).map((piece, at) =>
@@ -189,9 +227,10 @@ function openrouterStream({ n, text, calls, full, inputTokens }: SpokenStep): St
         id: `gen_${n}`,
         choices: [],
         usage: {
-          prompt_tokens: inputTokens,
+          prompt_tokens: usage.tokens,
+          prompt_tokens_details: { cached_tokens: usage.cached },
           completion_tokens: 5,
-          total_tokens: inputTokens + 5,
+          total_tokens: usage.tokens + 5,
         },
       },
     },
@@ -200,23 +239,53 @@ function openrouterStream({ n, text, calls, full, inputTokens }: SpokenStep): St
 
 const PROVIDERS = {
   anthropic: {
+    name: 'anthropic',
     path: '/messages',
     stream: anthropicStream,
     refusal: (message: string) => ({ type: 'error', error: { type: 'api_error', message } }),
+    overload: { type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } },
+    unknown: [
+      { type: 'weather_report', sky: 'blue' },
+      { type: 'content_block_start', index: 9, content_block: { type: 'sculpture' } },
+      { type: 'content_block_delta', index: 9, delta: { type: 'marble_delta', marble: 1 } },
+      { type: 'content_block_stop', index: 9 },
+    ],
     tooLong: (tokens: number, window: number) =>
       `prompt is too long: ${tokens} tokens > ${window} maximum`,
   },
   openai: {
+    name: 'openai',
     path: '/responses',
     stream: openaiStream,
     refusal: (message: string) => ({ error: { type: 'some_error', code: null, message } }),
+    overload: {
+      type: 'response.failed',
+      sequence_number: 9,
+      response: { error: { code: 'server_is_overloaded', message: 'Overloaded' } },
+    },
+    unknown: [
+      { type: 'response.weather_report', sky: 'blue' },
+      { type: 'response.output_item.added', output_index: 9, item: { type: 'sculpture', id: 's' } },
+      { type: 'response.output_item.done', output_index: 9, item: { type: 'sculpture', id: 's' } },
+    ],
     tooLong: () =>
       'Your input exceeds the context window of this model. Please adjust your input and try again.',
   },
   openrouter: {
+    name: 'openrouter',
     path: '/chat/completions',
     stream: openrouterStream,
     refusal: (message: string) => ({ error: { code: 400, message } }),
+    overload: {
+      type: undefined,
+      id: 'gen',
+      choices: [],
+      error: { code: 502, message: 'Overloaded' },
+    },
+    unknown: [
+      { type: undefined, sky: 'blue' },
+      { type: undefined, object: 'sculpture' },
+    ],
     tooLong: (tokens: number, window: number) =>
       `This endpoint's maximum context length is ${window} tokens. However, you requested about ${tokens} tokens.`,
   },
@@ -236,6 +305,13 @@ export class LoopbackProviders {
   /** How many tokens the models hold; longer requests are refused. */
   window = Number.POSITIVE_INFINITY;
   answersAfterMs = 0;
+  /** A pause that nobody has to wait for. */
+  laterMs = 0;
+  /** What each answered request cost. */
+  readonly usage: Usage[] = [];
+  /** The sentences with which requests were refused because they broke a rule. */
+  readonly brokenRules: string[] = [];
+  readonly #cache = new PromptCache();
   readonly #script: Script;
   readonly #server: Server = createServer(async (request, response) => {
     const url = request.url ?? '';
@@ -287,15 +363,22 @@ export class LoopbackProviders {
   }
 
   async #answer(provider: Provider, request: ModelRequest, response: ServerResponse) {
-    const inputTokens = tokensOf(request.body);
-    if (inputTokens > this.window) {
-      answerJson(response, 400, provider.refusal(provider.tooLong(inputTokens, this.window)));
+    const body = JSON.parse(request.body) as Record<string, unknown>;
+    const tokens = tokensOf(body);
+    if (tokens > this.window) {
+      answerJson(response, 400, provider.refusal(provider.tooLong(tokens, this.window)));
+      return;
+    }
+    const brokenRule = await PROVIDER_RULES[provider.name]?.(body);
+    if (brokenRule) {
+      this.brokenRules.push(brokenRule);
+      answerJson(response, 400, provider.refusal(brokenRule));
       return;
     }
     const n = this.requests.length;
     const step =
       typeof this.#script === 'function' ? this.#script(request, n) : this.#script[n - 1];
-    const { text = '', calls = [], fault } = step ?? { text: '?' };
+    const { text = '', thoughts = '', calls = [], fault }: ModelStep = step ?? { text: '?' };
     if (typeof fault === 'object') {
       const { status, headers, message = 'No.' } = fault;
       answerJson(response, status, provider.refusal(message), headers);
@@ -313,24 +396,35 @@ export class LoopbackProviders {
     }));
     const last = written.at(-1);
     if (full && last) last.json = last.json.slice(0, -3);
-    const events = provider
-      .stream({ n, text: inPieces(text), calls: written, full, inputTokens })
-      .map(
-        ({ event, data }) => `${event ? `event: ${event}\n` : ''}data: ${JSON.stringify(data)}\n\n`,
-      );
+    const usage = { tokens, cached: Math.min(tokens, this.#cache.read(body, this.#now())) };
+    this.usage.push(usage);
+    const told = { n, text: inPieces(text), thoughts, calls: written, full, usage };
+    const events = provider.stream(told).map(eventText);
+    const unknown = provider.unknown.map((data) => eventText({ event: data.type, data }));
+    const end = provider === PROVIDERS.openrouter ? 'data: [DONE]\n\n' : '';
     response.writeHead(200, { 'Content-Type': 'text/event-stream' });
+    if (fault === 'unknown-events') {
+      response.end([...events.flatMap((event) => [...unknown, event]), ...unknown, end].join(''));
+      return;
+    }
     if (!fault || full) {
-      response.end(
-        `${events.join('')}${provider === PROVIDERS.openrouter ? 'data: [DONE]\n\n' : ''}`,
-      );
+      response.end(events.join('') + end);
       return;
     }
     response.write(events.slice(0, Math.ceil(events.length / 2)).join(''));
     if (fault === 'short') response.end();
+    if (fault === 'overloaded') {
+      response.end(eventText({ event: provider.overload.type, data: provider.overload }) + end);
+    }
     // What was written must be on its way before the connection breaks.
-    else if (fault === 'cut') setTimeout(() => response.destroy(), 20);
+    if (fault === 'cut') setTimeout(() => response.destroy(), 20);
   }
+
+  #now = () => Date.now() + this.laterMs;
 }
+
+const eventText = ({ event, data }: { event?: string | undefined; data: unknown }) =>
+  `${event ? `event: ${event}\n` : ''}data: ${JSON.stringify(data)}\n\n`;
 
 function answerJson(
   response: ServerResponse,

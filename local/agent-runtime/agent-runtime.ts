@@ -8,6 +8,7 @@ import { Credentials } from './credentials';
 import { EventStream } from './event-stream';
 import { ChatGptSignIns } from './models/chatgpt-sign-in';
 import type { AgentTool } from './tools/agent-tool';
+import { AttachedTexts } from './tools/attached-texts';
 import { DesktopTools } from './tools/desktop-tools';
 import { createFileTools } from './tools/file-tools';
 import { FormerContents } from './tools/former-contents';
@@ -57,8 +58,11 @@ export class AgentRuntime {
     const memoryFolder = join(stateFolder, 'conversations');
     const formerFolder = join(stateFolder, 'former-contents');
     const outputFolder = join(stateFolder, 'command-output');
+    const attachedFolder = join(stateFolder, 'attached-texts');
     // Of a conversation that nobody went on with for so long, the service's own texts have to do.
-    for (const folder of [memoryFolder, formerFolder]) void forgetUnused(folder, 90);
+    for (const folder of [memoryFolder, formerFolder, attachedFolder]) {
+      void forgetUnused(folder, 90);
+    }
     void forgetUnused(outputFolder, 7);
     this.tasks = new ProjectTasks(this.events, outputFolder);
     const redact = (text: string) => this.credentials.redact(text);
@@ -86,6 +90,7 @@ export class AgentRuntime {
         redact,
         log: (message) => this.log(message),
       },
+      attachedTexts: new AttachedTexts(attachedFolder, redact),
       folderTools: this.folderTools,
       desktopTools: () => this.desktopTools.offered,
       log: (message) => this.log(message),

@@ -1,7 +1,10 @@
 import type { ModelMessage, SystemModelMessage } from 'ai';
 
-/** Understood by the provider itself and by those who hand its models on. */
-const MARK = { anthropic: { cacheControl: { type: 'ephemeral' } } };
+/**
+ * Understood by the provider itself and by those who hand its models on. All last an hour: nobody knows
+ * after which request the user pauses, and a longer mark may not follow a shorter one.
+ */
+const MARK = { anthropic: { cacheControl: { type: 'ephemeral', ttl: '1h' } } };
 
 function marked(message: ModelMessage): ModelMessage {
   const { content } = message;

@@ -52,6 +52,8 @@ export type ModelOutput =
 export interface AgentModel {
   /** How many tokens it takes at most, as far as that is known now. */
   readonly window: number;
+  /** Whether it reads pictures and documents. */
+  readonly seesFiles: boolean;
   step(request: ModelRequest): AsyncIterable<ModelOutput>;
 }
 

@@ -35,6 +35,7 @@ it('waits as long as the provider asks for, then begins the step anew', async ()
   let tries = 0;
   const model: AgentModel = {
     window: 1_000,
+    seesFiles: false,
     async *step() {
       yield { type: 'text', text: `Try ${++tries}` };
       if (tries === 1) throw limit;

@@ -1,11 +1,14 @@
 import type { AgentModel, ModelOutput, ModelRequest } from './model';
 import { type FailureKind, type ProviderFailure, readFailure } from './provider-failure';
 
-/** What may be over soon. Each repetition is paid for, so an empty answer gets only one. */
+/**
+ * What may be over soon. Each repetition of an answer that had begun is paid for, so an empty one and a
+ * long silence, in which the model may have worked, get only one.
+ */
 const REPETITIONS: Partial<Record<FailureKind, number>> = {
   unreachable: 30,
   'broken-off': 10,
-  silent: 5,
+  silent: 1,
   overloaded: 30,
   'rate-limited': 30,
   empty: 1,
@@ -36,6 +39,7 @@ export function createPatientModel(
     get window() {
       return model.window;
     },
+    seesFiles: model.seesFiles,
     async *step(request: ModelRequest): AsyncGenerator<ModelOutput> {
       let waitedMs = 0;
       for (let repetitions = 0; ; repetitions++) {

@@ -1,10 +1,13 @@
+import { knownEvents } from './known-events';
 import { ProviderFailure } from './provider-failure';
+import type { ProviderName } from './providers';
 
 /**
  * For streamed answers: like `fetch`, but it ends when nothing comes for too long, and when what comes is
- * no stream, as from a sign-in page that stands before the network.
+ * no stream, as from a sign-in page that stands before the network. Of the events it hands on those that
+ * the provider's client knows.
  */
-export function watchedFetch(longestSilenceMs: number): typeof fetch {
+export function watchedFetch(provider: ProviderName, longestSilenceMs: number): typeof fetch {
   return async (input, init) => {
     const silence = new AbortController();
     const fallSilent = () => silence.abort(new ProviderFailure('silent'));
@@ -28,7 +31,11 @@ export function watchedFetch(longestSilenceMs: number): typeof fetch {
           flush: () => clearTimeout(timer),
         }),
       );
-      return new Response(watched, response);
+      const events = watched
+        .pipeThrough(new TextDecoderStream())
+        .pipeThrough(knownEvents(provider))
+        .pipeThrough(new TextEncoderStream());
+      return new Response(events, response);
     } catch (error) {
       clearTimeout(timer);
       throw silence.signal.aborted ? silence.signal.reason : error;

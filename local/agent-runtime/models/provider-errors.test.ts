@@ -47,7 +47,7 @@ it.each([
   ],
   [new TypeError('terminated'), 'provider_stream_failed', true, 'broke off'],
   // What goes wrong in the middle of a stream.
-  [{ type: 'overloaded_error', message: 'Overloaded' }, 'provider_stream_failed', true, ''],
+  [{ type: 'overloaded_error', message: 'Overloaded' }, 'provider_overloaded', true, 'overloaded'],
   [{ code: 502, message: 'Upstream is gone' }, 'provider_overloaded', true, 'Upstream is gone'],
 ])('%s: %s', (failure, code, retryable, words) => {
   const error = turnErrorOf(readFailure(failure), 'OpenAI', 'a-model');

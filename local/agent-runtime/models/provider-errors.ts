@@ -34,7 +34,7 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   },
   overloaded: {
     code: 'provider_overloaded',
-    text: (provider) => `${provider} could not take the request.`,
+    text: (provider) => `${provider} is overloaded or out of order.`,
     retryable: true,
   },
   'rate-limited': {

@@ -120,6 +120,13 @@ function kindOf(status: number | undefined, text: string): FailureKind {
   return 'refused';
 }
 
+/** In the middle of an answer errors bear names in place of a status. */
+const STATUS_OF_NAME: [RegExp, number][] = [
+  [/overload/, 529],
+  [/rate_limit/, 429],
+  [/server_error|api_error|timeout/, 500],
+];
+
 export function readFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;
@@ -127,9 +134,10 @@ export function readFailure(error: unknown): ProviderFailure {
     if (/CERT|SELF_SIGNED/.test(String(fields(cause).code))) return new ProviderFailure('foreign');
   }
   // What goes wrong in the middle of an answer comes as a plain record.
-  const { statusCode, responseBody, responseHeaders, code, data, message } = fields(error);
+  const { statusCode, responseBody, responseHeaders, code, type, data, message } = fields(error);
   const isCall = APICallError.isInstance(error);
-  const status = Number(statusCode ?? code);
+  const named = STATUS_OF_NAME.find(([name]) => name.test(`${code} ${type}`))?.[1];
+  const status = Number(statusCode ?? code) || (isCall ? Number.NaN : Number(named));
   if (!isCall && !(status >= 400)) return new ProviderFailure('broken-off');
   const sentence = sentenceOf(parsed(responseBody) ?? data) || (isCall ? '' : sentenceOf(error));
   const text = `${message} ${responseBody ?? ''} ${sentence}`.toLowerCase();

@@ -1,119 +1,27 @@
-import { createAnthropic } from '@ai-sdk/anthropic';
-import { createOpenAI } from '@ai-sdk/openai';
-import { createOpenRouter } from '@openrouter/ai-sdk-provider';
-import {
-  type AssistantModelMessage,
-  type JSONValue,
-  jsonSchema,
-  type LanguageModel,
-  type ModelMessage,
-  streamText,
-  tool,
-} from 'ai';
+import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, tool } from 'ai';
 import { withCacheMarks } from './cache-marks';
-import type { ChatGptConnection } from './chatgpt-connection';
 import { ContextWindow } from './context-window';
 import type { AgentModel, ModelOutput, ModelRequest, RequestedToolCall } from './model';
-import { watchedFetch } from './provider-connection';
+import { seesFiles } from './model-family';
 import { ProviderFailure, readFailure } from './provider-failure';
-import { type ProviderName, providerUrl } from './providers';
+import {
+  type NamedModel,
+  type Payer,
+  type ProviderRequest,
+  providerRequest,
+} from './provider-request';
+import type { ProviderName } from './providers';
+import { withoutLastThoughts, withoutThoughts } from './thoughts';
 
 // The client would print remarks on each request into the log.
 globalThis.AI_SDK_LOG_WARNINGS = false;
 
-/** A model by the name that its provider gave it. */
-interface NamedModel {
-  name: string;
-  effort?: string;
-}
-
-/** The user's key for the provider, or the ChatGPT account, which pays for OpenAI's models alone. */
-export type Payer = { apiKey: string } | { chatGpt: ChatGptConnection };
-
-type ProviderOptions = Record<string, Record<string, JSONValue>>;
-
-interface ProviderRequest {
-  model: LanguageModel;
-  options: ProviderOptions;
-  /** Whether it keeps what it has read only where the request says so. */
-  wantsCacheMarks: boolean;
-  /** For a provider that wants to be told; of models that it does not know, the client asks for little. */
-  maxOutputTokens?: number;
-}
-
-/** Two of them send signs of life while a model thinks; the third is silent meanwhile. */
-const LONGEST_SILENCE_MS = { anthropic: 120_000, openrouter: 120_000, openai: 290_000 };
-
-/**
- * These models tell of their progress apart from their answers, and refuse thoughts that they had before
- * instructions, tools or earlier messages changed.
- */
-const TELLS_PROGRESS = /claude-(opus|sonnet)-5-5|claude-fable-5-[12]/;
-
-function providerRequest(
-  provider: ProviderName,
-  { name, effort }: NamedModel,
-  payer: Payer,
-): ProviderRequest {
-  const silence = Number(process.env.VOSTREL_PROVIDER_SILENCE_MS) || LONGEST_SILENCE_MS[provider];
-  const send = watchedFetch(silence);
-  const access =
-    'apiKey' in payer
-      ? { apiKey: payer.apiKey, baseURL: providerUrl(provider), fetch: send }
-      : { apiKey: 'none', baseURL: payer.chatGpt.url, fetch: payer.chatGpt.through(send) };
-  switch (provider) {
-    case 'anthropic': {
-      const chosen = ['low', 'medium', 'high', 'xhigh', 'max'].includes(effort ?? '');
-      const thinking = {
-        type: 'adaptive',
-        display: 'updates',
-        blockBinding: { prefixMismatchBehavior: 'drop_block' },
-      };
-      return {
-        model: createAnthropic(access)(name),
-        options: {
-          anthropic: {
-            ...(chosen ? { effort: effort as string } : {}),
-            ...(TELLS_PROGRESS.test(name) ? { thinking } : {}),
-          },
-        },
-        wantsCacheMarks: true,
-        maxOutputTokens: 64_000,
-      };
-    }
-    case 'openai':
-      return {
-        model: createOpenAI(access)(name),
-        options: {
-          openai: {
-            // The conversation is kept here, not with the provider.
-            store: false,
-            ...(effort && effort !== 'enabled' ? { reasoningEffort: effort } : {}),
-          },
-        },
-        wantsCacheMarks: false,
-      };
-    case 'openrouter': {
-      const reasoning = effort === 'enabled' ? { enabled: true } : { effort: effort ?? '' };
-      return {
-        model: createOpenRouter(access)(name),
-        options: { openrouter: effort ? { reasoning } : {} },
-        wantsCacheMarks: /^(anthropic|google)\//.test(name),
-      };
-    }
-  }
-}
-
 /** Thoughts are sealed for the account, the model and the messages before them, any of which may change. */
 const REFUSES_THOUGHTS = /encrypted content|thinking|reasoning|signature|bound to a different/i;
-
-function withoutThoughts(messages: ModelMessage[]): ModelMessage[] {
-  return messages.flatMap((message) => {
-    if (message.role !== 'assistant' || typeof message.content === 'string') return message;
-    const content = message.content.filter(({ type }) => type !== 'reasoning');
-    return content.length > 0 ? { ...message, content } : [];
-  });
-}
+/** OpenAI sums up a model's thoughts only for organisations that it has verified. */
+const REFUSES_SUMMARIES = /reasoning[ ._]summar/i;
+/** Of accounts. What is refused once is refused every time. */
+const withoutSummaries = new Set<string>();
 
 /** What the model said, with every call that it began: each will have a result. */
 function spokenMessages(
@@ -127,24 +35,17 @@ function spokenMessages(
     const content = message.content.filter(
       (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
     );
-    return content.length > 0 ? [{ ...message, content }] : [];
+    return [{ ...message, content }];
   });
-  const told = new Set(
-    spoken.flatMap(({ content }) =>
-      typeof content === 'string'
-        ? []
-        : content.flatMap((part) => (part.type === 'tool-call' ? part.toolCallId : [])),
-    ),
-  );
+  const parts = spoken.flatMap(({ content }) => (typeof content === 'string' ? [] : content));
+  const told = new Set(parts.map((part) => part.type === 'tool-call' && part.toolCallId));
   const missing = [...calls.values()].filter(({ id }) => !told.has(id));
-  if (missing.length === 0) return spoken;
-  const parts = missing.map(({ id, name, input }) => ({
-    type: 'tool-call' as const,
-    toolCallId: id,
-    toolName: name,
-    input,
-  }));
-  return [...spoken, { role: 'assistant', content: parts }];
+  const last = spoken.pop() ?? { role: 'assistant', content: [] };
+  if (typeof last.content === 'string') return [...spoken, last];
+  const cut = missing.map(({ id: toolCallId, name: toolName, input }) => {
+    return { type: 'tool-call' as const, toolCallId, toolName, input };
+  });
+  return [...spoken, ...withoutLastThoughts({ ...last, content: [...last.content, ...cut] })];
 }
 
 /** A model of a provider, asked on the user's own account. */
@@ -154,11 +55,38 @@ export function createProviderModel(
   payer: Payer,
 ): AgentModel {
   const access = providerRequest(provider, named, payer);
-  const { model, options, wantsCacheMarks, maxOutputTokens } = access;
-  const tellsProgress = TELLS_PROGRESS.test(named.name);
+  const { model, options, wantsCacheMarks, showsThoughts, maxOutputTokens } = access;
+  const account = 'apiKey' in payer ? payer.apiKey : 'ChatGPT';
   const window = new ContextWindow(provider, named.name);
   if ('apiKey' in payer) void window.ask(payer.apiKey);
   let forgetsThoughts = false;
+
+  const optionsFor = (conversationId: string | undefined): ProviderRequest['options'] => {
+    if (provider !== 'openai') return options;
+    return {
+      openai: {
+        ...options.openai,
+        ...(conversationId ? { promptCacheKey: conversationId } : {}),
+        // Without them the stream is silent for as long as the model thinks.
+        ...(withoutSummaries.has(account) ? {} : { reasoningSummary: 'auto' }),
+      },
+    };
+  };
+
+  /** Asks for less from now on; false where that is no answer to the refusal. */
+  function adaptTo(sentence: string): boolean {
+    if (
+      provider === 'openai' &&
+      !withoutSummaries.has(account) &&
+      REFUSES_SUMMARIES.test(sentence)
+    ) {
+      withoutSummaries.add(account);
+      return true;
+    }
+    if (forgetsThoughts || !REFUSES_THOUGHTS.test(sentence)) return false;
+    forgetsThoughts = true;
+    return true;
+  }
 
   async function* answer(request: ModelRequest): AsyncGenerator<ModelOutput> {
     const { instructions, signal, conversationId } = request;
@@ -171,13 +99,15 @@ export function createProviderModel(
       tools: Object.fromEntries(
         request.tools.map(({ name, description, inputSchema }) => [
           name,
-          tool({ description, inputSchema: jsonSchema(inputSchema) }),
+          tool({
+            description,
+            inputSchema: jsonSchema(inputSchema),
+            // Left to OpenAI, optional arguments may become mandatory.
+            ...(provider === 'openai' ? { strict: false } : {}),
+          }),
         ]),
       ),
-      providerOptions:
-        provider === 'openai' && conversationId
-          ? { openai: { ...options.openai, promptCacheKey: conversationId } }
-          : options,
+      providerOptions: optionsFor(conversationId),
       ...(maxOutputTokens ? { maxOutputTokens } : {}),
       abortSignal: signal,
       maxRetries: 0,
@@ -195,7 +125,7 @@ export function createProviderModel(
           yield { type: 'text', text: part.text };
           break;
         case 'reasoning-delta':
-          if (!tellsProgress || !part.text) break;
+          if (!showsThoughts || !part.text) break;
           yield {
             type: 'progress',
             text: note && note !== part.id ? `\n\n${part.text}` : part.text,
@@ -257,18 +187,19 @@ export function createProviderModel(
     get window() {
       return window.tokens;
     },
+    seesFiles: seesFiles(named.name),
     async *step(request: ModelRequest): AsyncGenerator<ModelOutput> {
-      try {
-        yield* answer(request);
-      } catch (error) {
-        request.signal.throwIfAborted();
-        const failure = readFailure(error);
-        const { kind, details } = failure;
-        if (details.mostTokens) window.learn(details.mostTokens);
-        const refusesThoughts = kind === 'refused' && REFUSES_THOUGHTS.test(details.sentence ?? '');
-        if (!refusesThoughts || forgetsThoughts) throw failure;
-        forgetsThoughts = true;
-        yield* answer(request);
+      for (;;) {
+        try {
+          yield* answer(request);
+          return;
+        } catch (error) {
+          request.signal.throwIfAborted();
+          const failure = readFailure(error);
+          const { kind, details } = failure;
+          if (details.mostTokens) window.learn(details.mostTokens);
+          if (kind !== 'refused' || !adaptTo(details.sentence ?? '')) throw failure;
+        }
       }
     },
   };

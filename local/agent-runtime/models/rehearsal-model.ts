@@ -67,6 +67,7 @@ export function createRehearsalModel(
 ): AgentModel {
   return {
     window: Number.POSITIVE_INFINITY,
+    seesFiles: false,
     async *step({ messages, signal }: ModelRequest): AsyncGenerator<ModelOutput> {
       const work = currentWork(messages);
       const instructions = readInstructions(

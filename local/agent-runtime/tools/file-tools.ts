@@ -17,18 +17,12 @@ import {
   textReader,
   withPlainLineEnds,
 } from './text-form';
-import { readWindow } from './text-window';
+import { answerWithWindow, countLines, windowInput } from './text-window';
 
-const DEFAULT_LINES = 2_000;
 const PIECE_BYTES = 256 * 1024;
 
 const filePath = z.string().min(1).describe('Relative to the project.');
 const change = { reach: 'project', subject: 'Changes to files of this project' } as const;
-
-function countLines(text: string): number {
-  if (text === '') return 0;
-  return text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
-}
 
 const writeInput = z.object({
   file_path: filePath,
@@ -158,47 +152,31 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
       onlyReads: true,
       input: z.object({
         file_path: filePath,
-        offset: z.int().min(1).default(1).describe('First line to read, counted from 1.'),
-        limit: z.int().min(1).default(DEFAULT_LINES).describe('Most lines to read.'),
+        ...windowInput,
       }),
       view: ({ file_path }) => ({ verb: 'Read', target: file_path }),
-      async run({ file_path, offset, limit }, use) {
+      async run({ file_path, ...lines }, use) {
         const { folder, signal } = use;
-        let pieces: Iterable<string> | AsyncIterable<string>;
-        let total: number | undefined;
-        let encoding: Encoding | undefined;
-        let end = '';
         if ((await sizeOf(folder, file_path)) > LARGEST_FILE) {
-          pieces = readPieces(folder, file_path, signal);
-        } else {
-          const bytes = await readBytes(folder, file_path);
-          await seen.note(use, file_path, bytes);
-          const stored = readStoredText(bytes);
-          if (!stored) throw notText(file_path);
-          pieces = [stored.text];
-          total = countLines(stored.text);
-          encoding = stored.encoding;
-          // An agent that writes the file anew shall know how it ended.
-          if (offset === 1 && stored.text.endsWith('\n')) end = '\n';
+          const pieces = readPieces(folder, file_path, signal);
+          return await answerWithWindow({ name: file_path, pieces }, lines);
         }
-        if (total === 0) return { text: 'The file is empty.', summary: '0 lines' };
-        const { lines, hasMore, isCut } = await readWindow(pieces, offset, limit);
-        if (lines.length === 0) throw new ToolRefusal(`${file_path} has no line ${offset}.`);
-
-        const last = offset + lines.length - 1;
-        const notes = [
-          isCut && `Line ${offset} is too long to be shown whole; a command can cut out the rest.`,
-          (hasMore || offset > 1) &&
-            `Lines ${offset} to ${last}${total ? ` of ${total}` : hasMore ? '; more follow' : ''}`,
-        ];
-        return {
-          text:
-            lines.join('\n') +
-            (hasMore ? '' : end) +
-            notes.map((note) => (note ? `\n[${note}]` : '')).join('') +
-            encodingNote(encoding),
-          summary: `${lines.length} lines`,
-        };
+        const bytes = await readBytes(folder, file_path);
+        await seen.note(use, file_path, bytes);
+        const stored = readStoredText(bytes);
+        if (!stored) throw notText(file_path);
+        const { text, encoding } = stored;
+        const answer = await answerWithWindow(
+          {
+            name: file_path,
+            pieces: [text],
+            total: countLines(text),
+            // An agent that writes the file anew shall know how it ended.
+            end: lines.offset === 1 && text.endsWith('\n') ? '\n' : '',
+          },
+          lines,
+        );
+        return { ...answer, text: answer.text + encodingNote(encoding) };
       },
     }),
     defineTool({

@@ -1,5 +1,20 @@
-import { LONGEST_ANSWER } from './agent-tool';
+import { z } from 'zod';
+import { LONGEST_ANSWER, type ToolAnswer } from './agent-tool';
+import { ToolRefusal } from './contained-path';
 import { withPlainLineEnds } from './text-form';
+
+const DEFAULT_LINES = 2_000;
+
+/** How a tool is told which lines to read. */
+export const windowInput = {
+  offset: z.int().min(1).default(1).describe('First line to read, counted from 1.'),
+  limit: z.int().min(1).default(DEFAULT_LINES).describe('Most lines to read.'),
+};
+
+export function countLines(text: string): number {
+  if (text === '') return 0;
+  return text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
+}
 
 export interface TextWindow {
   lines: string[];
@@ -47,4 +62,36 @@ export async function readWindow(
   const count = fitting < 0 ? mostLines : Math.max(1, fitting);
   const lines = found.slice(0, count).map((each) => each.slice(0, LONGEST_ANSWER));
   return { lines, hasMore: !isOver || found.length > lines.length, isCut };
+}
+
+interface WindowedText {
+  name: string;
+  pieces: Iterable<string> | AsyncIterable<string>;
+  /** How many lines there are, where that is known. */
+  total?: number;
+  /** What follows the last line of the whole. */
+  end?: string;
+}
+
+/** Some lines of a text as an agent reads them, with a note on what else there is. */
+export async function answerWithWindow(
+  { name, pieces, total, end = '' }: WindowedText,
+  { offset, limit }: { offset: number; limit: number },
+): Promise<ToolAnswer> {
+  if (total === 0) return { text: 'The file is empty.', summary: '0 lines' };
+  const { lines, hasMore, isCut } = await readWindow(pieces, offset, limit);
+  if (lines.length === 0) throw new ToolRefusal(`${name} has no line ${offset}.`);
+  const last = offset + lines.length - 1;
+  const notes = [
+    isCut && `Line ${offset} is too long to be shown whole; a command can cut out the rest.`,
+    (hasMore || offset > 1) &&
+      `Lines ${offset} to ${last}${total ? ` of ${total}` : hasMore ? '; more follow' : ''}`,
+  ];
+  return {
+    text:
+      lines.join('\n') +
+      (hasMore ? '' : end) +
+      notes.map((note) => (note ? `\n[${note}]` : '')).join(''),
+    summary: `${lines.length} lines`,
+  };
 }

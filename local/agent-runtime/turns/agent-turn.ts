@@ -1,12 +1,16 @@
 import type { AssistantModelMessage } from 'ai';
 import type { AgentModel, RequestedToolCall } from '../models/model';
-import { ProviderFailure } from '../models/provider-failure';
+import { type FailureKind, ProviderFailure } from '../models/provider-failure';
 import { IncomingCall } from './incoming-call';
 import type { ContextRoom } from './memory/context-room';
 import type { ConversationMemory } from './memory/conversation-memory';
+import { RefusedFiles } from './memory/refused-files';
+import { firstUnread } from './memory/shorter-memory';
 import { type CallSurroundings, runCalls } from './tool-calls';
 
 const MOST_STEPS = 200;
+/** What providers answer to a conversation that they do not take; of these nothing is paid. */
+const REFUSALS: ReadonlySet<FailureKind> = new Set(['too-long', 'refused', 'unknown-model']);
 
 export interface AgentTurn extends CallSurroundings {
   instructions: string;
@@ -103,16 +107,37 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
   }
 }
 
-/** What is too long for the model is shortened once; a second refusal is the user's to know. */
-async function askWithRoom(turn: AgentTurn): Promise<SpokenStep> {
-  const { room } = turn;
+/** Whatever the provider refuses of the conversation is shortened or left out, as far as that helps. */
+async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
+  const { room, memory, timeline } = turn;
   await room.keep();
-  try {
-    return await askModel(turn);
-  } catch (error) {
-    if (!(error instanceof ProviderFailure) || error.kind !== 'too-long') throw error;
-    await room.makeAfterRefusal();
-    return await askModel(turn);
+  const files = new RefusedFiles(memory);
+  const remedies: ((refusal: ProviderFailure) => Promise<boolean>)[] = [
+    async ({ kind }) => {
+      if (kind === 'too-long') await room.makeAfterRefusal();
+      return kind === 'too-long';
+    },
+    // New ones first: what the model has seen before was taken.
+    (refusal) => files.leaveOut(refusal, firstUnread(memory.entries)),
+    (refusal) => files.leaveOut(refusal, 0),
+  ];
+  let first: ProviderFailure | null = null;
+  for (;;) {
+    try {
+      const step = await askModel(turn);
+      if (files.notice) timeline.show('markdown', { content: files.notice });
+      return step;
+    } catch (error) {
+      if (!(error instanceof ProviderFailure) || !REFUSALS.has(error.kind)) throw error;
+      first ??= error;
+      let isChanged = false;
+      while (!isChanged && remedies.length > 0) {
+        isChanged = (await remedies.shift()?.(error)) ?? false;
+      }
+      if (isChanged) continue;
+      await files.takeBack();
+      throw first;
+    }
   }
 }
 
@@ -122,9 +147,9 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   let wasCut = false;
   for (let step = 0; step < MOST_STEPS; step++) {
     signal.throwIfAborted();
-    const { messages, calls, contextTokens, cut } = await askWithRoom(turn);
+    const { messages, calls, contextTokens, cut } = await askWithRemedies(turn);
     // Before anything runs: whatever happens then, it does not run unseen a second time.
-    await memory.add({ type: 'said', messages });
+    if (messages.length > 0) await memory.add({ type: 'said', messages });
     if (contextTokens) {
       turn.room.count(contextTokens);
       turn.onContext(contextTokens);

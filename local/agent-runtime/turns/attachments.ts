@@ -1,18 +1,72 @@
 import type { UserContent } from 'ai';
 import type { CloudRequests } from '../cloud/cloud-requests';
+import { modelPicture } from '../models/model-picture';
+import { LONGEST_ANSWER } from '../tools/agent-tool';
+import type { AttachedTexts } from '../tools/attached-texts';
+import { readStoredText, withPlainLineEnds } from '../tools/text-form';
 
 type Part = Exclude<UserContent, string>[number];
 
-const LARGEST_TOGETHER = 30 * 1024 * 1024;
-const TEXT_TYPES = /^(text\/|application\/(json|xml|yaml|x-yaml|javascript|typescript|sql|x-sh))/;
+/** In base64, beside which a request has some room left for everything else. */
+const LARGEST_TOGETHER = 28 * 1024 * 1024;
+const SHOWN_OF_LONG_TEXT = 2_000;
 
 export class AttachmentsTooLarge extends Error {
   override name = 'AttachmentsTooLarge';
 }
 
+interface Attachment {
+  id: string;
+  filename: string;
+  mediaType: string;
+  bytes: Buffer;
+}
+
+export interface AttachmentPlaces {
+  requests: CloudRequests;
+  attachedTexts: AttachedTexts;
+}
+
+async function textPart(
+  { id, filename, bytes }: Attachment,
+  conversationId: string,
+  texts: AttachedTexts,
+): Promise<string> {
+  const stored = readStoredText(bytes);
+  if (!stored) return `The attached file ${filename} cannot be read as text.`;
+  const text = withPlainLineEnds(stored.text);
+  if (text.length <= LONGEST_ANSWER) return `Attached file ${filename}:\n${text}`;
+  const name = `${id.slice(-6)}-${filename}`;
+  const path = await texts.keep(conversationId, name, text);
+  return [
+    `The attached file ${filename} is too long to be shown here: it has ${text.length} characters in ${text.split('\n').length} lines.`,
+    `Read what you need of it with read_attachment, by the name “${name}”. A command can search it at ${path}.`,
+    `It begins:\n${text.slice(0, SHOWN_OF_LONG_TEXT)}`,
+  ].join('\n');
+}
+
+async function partOf(
+  file: Attachment,
+  conversationId: string,
+  texts: AttachedTexts,
+): Promise<Part> {
+  const { filename, mediaType, bytes } = file;
+  if (mediaType === 'application/pdf') {
+    // As a text, since it is kept with the conversation.
+    return { type: 'file', data: bytes.toString('base64'), mediaType, filename };
+  }
+  // A drawing in SVG is a text, which no provider takes as a picture.
+  if (mediaType.startsWith('image/') && !mediaType.startsWith('image/svg')) {
+    const picture = await modelPicture(bytes);
+    if (picture) return { type: 'file', ...picture, filename };
+    return { type: 'text', text: `The attached picture ${filename} cannot be read.` };
+  }
+  return { type: 'text', text: await textPart(file, conversationId, texts) };
+}
+
 /** The files that came with a prompt, in the form in which a model reads them. */
 export async function readAttachments(
-  requests: CloudRequests,
+  { requests, attachedTexts }: AttachmentPlaces,
   conversationId: string,
   ids: string[],
   signal: AbortSignal,
@@ -31,21 +85,12 @@ export async function readAttachments(
       continue;
     }
     const path = `${base}/by-id/${encodeURIComponent(id)}/content`;
-    const bytes = new Uint8Array(await (await requests.send({ path, signal })).arrayBuffer());
-    total += bytes.length;
-    if (total > LARGEST_TOGETHER) throw new AttachmentsTooLarge();
+    const bytes = Buffer.from(await (await requests.send({ path, signal })).arrayBuffer());
     const mediaType = String(record.mime_type ?? 'application/octet-stream');
-    // As a text, since it is kept with the conversation.
-    const data = () => Buffer.from(bytes).toString('base64');
-    if (mediaType.startsWith('image/')) parts.push({ type: 'image', image: data(), mediaType });
-    else if (mediaType === 'application/pdf') {
-      parts.push({ type: 'file', data: data(), mediaType, filename });
-    } else if (TEXT_TYPES.test(mediaType) || !bytes.subarray(0, 8_000).includes(0)) {
-      const text = new TextDecoder().decode(bytes);
-      parts.push({ type: 'text', text: `Attached file ${filename}:\n${text}` });
-    } else {
-      parts.push({ type: 'text', text: `The attached file ${filename} cannot be read as text.` });
-    }
+    const part = await partOf({ id, filename, mediaType, bytes }, conversationId, attachedTexts);
+    if (part.type === 'file') total += String(part.data).length;
+    if (total > LARGEST_TOGETHER) throw new AttachmentsTooLarge();
+    parts.push(part);
   }
   return parts;
 }

@@ -77,6 +77,7 @@ export class ConversationTurns {
     // Its turn was stopped, and writes down the last that it did.
     await this.#active.get(conversationId)?.ended.catch(() => {});
     await ConversationMemory.forget(this.#around.memory, conversationId);
+    await this.#around.attachedTexts.forget(conversationId);
   }
 
   #start(start: TurnStart): void {

@@ -13,6 +13,7 @@ import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { readModelSelection, TURN_ENDED } from '../models/model';
 import type { AgentTool } from '../tools/agent-tool';
+import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
 import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
@@ -45,6 +46,7 @@ export interface TurnSurroundings {
   permissions: PermissionRequests;
   paths: ProjectPaths;
   memory: MemoryStore;
+  attachedTexts: AttachedTexts;
   /** The tools that work in the conversation's folder. */
   folderTools: AgentTool[];
   /** The tools that the desktop runs, as they are offered now. */
@@ -65,7 +67,7 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
   if (failure instanceof AttachmentsTooLarge) {
     return {
       code: 'attachment_payload_limit_exceeded',
-      message: 'The attached files are larger than 30 MB together. Send fewer or smaller files.',
+      message: 'The attached files are larger than 20 MB together. Send fewer or smaller files.',
       retryable: false,
     };
   }
@@ -180,7 +182,7 @@ export class RunningTurn {
 
   /** Does the turn; answers with an error where it cannot even begin. */
   async #work(checkoutState: unknown): Promise<TurnError | null> {
-    const { requests, permissions, paths, folderTools, desktopTools } = this.#around;
+    const { requests, permissions, paths, attachedTexts, folderTools, desktopTools } = this.#around;
     const { command, history } = this.#start;
     const { command_id, conversation_id, metadata } = command;
     const { signal } = this.#controller;
@@ -194,7 +196,7 @@ export class RunningTurn {
         : reading.then(({ modelSelection }) => chooseModel(modelSelection, this.#around, signal)),
       ConversationMemory.open(this.#around.memory, conversation_id),
       readAttachments(
-        requests,
+        this.#around,
         conversation_id,
         Array.isArray(names) ? names.map(String) : [],
         signal,
@@ -230,7 +232,12 @@ export class RunningTurn {
       return null;
     }
     const instructions = agentInstructions(this.#place !== null, new Date());
-    const tools = [...outlookTools, ...(this.#place ? folderTools : []), ...desktopTools()];
+    const tools = [
+      ...outlookTools,
+      attachedTexts.tool,
+      ...(this.#place ? folderTools : []),
+      ...desktopTools(),
+    ];
     const room = new ContextRoom({
       memory,
       model: chosen.model,

@@ -190,7 +190,10 @@ export class TurnTimeline {
     this.#end(this.#open('user_steer', 'intermediate', { data: { content } }), 'completed');
   }
 
-  show(kind: 'diff' | 'artifact' | 'wireframe_artifact', data: Record<string, unknown>): void {
+  show(
+    kind: 'markdown' | 'diff' | 'artifact' | 'wireframe_artifact',
+    data: Record<string, unknown>,
+  ): void {
     this.#end(this.#open(kind, 'final', { data }), 'completed');
   }
 

@@ -26,6 +26,7 @@ afterEach(async () => {
 
 const model: AgentModel = {
   window: WINDOW,
+  seesFiles: false,
   async *step({ messages }) {
     asked.push(JSON.stringify(messages));
     yield { type: 'text', text: `Summary ${asked.length}.` };

@@ -1,6 +1,7 @@
 import { askForText } from '../../models/ask-for-text';
 import type { AgentModel } from '../../models/model';
 import type { ConversationMemory } from './conversation-memory';
+import { withFittingFiles } from './kept-files';
 import type { MemoryEntry } from './memory-entries';
 import {
   charactersOf,
@@ -19,6 +20,8 @@ import {
 const FULL = 0.8;
 const ROOMY = 0.4;
 const KEPT = 0.2;
+/** Every step pays for the whole conversation again, so that a larger window is not used up either. */
+const MOST_TOKENS = 250_000;
 /** Of source code; of other texts it is more. */
 const CHARACTERS_PER_TOKEN = 3;
 
@@ -56,7 +59,7 @@ export class ContextRoom {
   }
 
   get #window(): number {
-    return Math.min(this.#options.model.window, this.#refusedTokens);
+    return Math.min(this.#options.model.window, this.#refusedTokens, MOST_TOKENS / FULL);
   }
 
   count(tokens: number): void {
@@ -67,6 +70,8 @@ export class ContextRoom {
   async keep(): Promise<void> {
     const { model, memory } = this.#options;
     if (model.window === Number.POSITIVE_INFINITY) return;
+    const fitting = withFittingFiles(memory.entries);
+    if (fitting) await memory.replace(fitting);
     const tokens = this.#tokens(charactersOf(memory.entries));
     if (tokens > FULL * this.#window) await this.#make();
   }

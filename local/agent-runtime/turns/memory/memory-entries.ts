@@ -6,6 +6,7 @@ import {
   type UserModelMessage,
 } from 'ai';
 import { z } from 'zod';
+import { withoutLastThoughts } from '../../models/thoughts';
 
 /** What the runtime keeps of a conversation, in the order in which it came about. */
 export type MemoryEntry =
@@ -114,7 +115,9 @@ export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessag
     }
     closeCalls();
     if (entry.type === 'said') {
-      messages.push(...entry.messages);
+      // Earlier versions kept thoughts that led to nothing.
+      const last = entry.messages.at(-1);
+      messages.push(...entry.messages.slice(0, -1), ...(last ? withoutLastThoughts(last) : []));
       calls = callsOf(entry.messages);
     } else if (entry.type === 'told') {
       messages.push(

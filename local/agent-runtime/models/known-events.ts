@@ -1,0 +1,60 @@
+import type { ProviderName } from './providers';
+
+type Event = Record<string, unknown>;
+
+const ANTHROPIC_EVENTS =
+  /^(message_(start|delta|stop)|content_block_(start|delta|stop)|ping|error)$/;
+/** Of what the agent asks for; nothing else belongs to its answers. */
+const ANTHROPIC_BLOCKS = /^(text|thinking|redacted_thinking|tool_use)$/;
+const ANTHROPIC_DELTAS = /^(text|thinking|signature|input_json)_delta$/;
+
+const typeOf = (value: unknown): string => String((value as Event | undefined)?.type);
+
+function anthropicEvents(): (event: Event) => boolean {
+  const skipped = new Set<unknown>();
+  return (event) => {
+    const { type, index, content_block, delta } = event;
+    if (!ANTHROPIC_EVENTS.test(String(type))) return false;
+    if (type === 'content_block_start' && !ANTHROPIC_BLOCKS.test(typeOf(content_block))) {
+      skipped.add(index);
+    }
+    if (type === 'content_block_delta' && !ANTHROPIC_DELTAS.test(typeOf(delta))) return false;
+    return index === undefined || !skipped.has(index);
+  };
+}
+
+/** For each answer anew, since one event can decide on later ones. */
+const KNOWN: Record<ProviderName, () => (event: Event) => boolean> = {
+  anthropic: anthropicEvents,
+  openai: () => () => true,
+  openrouter: () => (event) => 'choices' in event || 'error' in event,
+};
+
+function readEvent(text: string): Event | null {
+  const data = text.split(/\r?\n/).flatMap((line) => /^data: ?(.*)$/s.exec(line)?.[1] ?? []);
+  try {
+    const event: unknown = JSON.parse(data.join('\n'));
+    return typeof event === 'object' ? (event as Event) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Skips events that a client doesn't know: it would throw the whole answer away, which is paid. */
+export function knownEvents(provider: ProviderName): TransformStream<string, string> {
+  const isKnown = KNOWN[provider]();
+  let rest = '';
+  return new TransformStream({
+    transform(chunk, controller) {
+      const text = rest + chunk;
+      const whole = /^.*\n\r?\n/s.exec(text)?.[0] ?? '';
+      rest = text.slice(whole.length);
+      const kept = whole.split(/(?<=\n\r?\n)/).filter((part) => {
+        const event = readEvent(part);
+        return !event || isKnown(event);
+      });
+      if (kept.length > 0) controller.enqueue(kept.join(''));
+    },
+    flush: (controller) => controller.enqueue(rest),
+  });
+}

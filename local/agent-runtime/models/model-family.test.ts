@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { seesFiles, tellsProgress } from './model-family';
+
+it.each([
+  ['claude-opus-5-5', true, true],
+  ['claude-opus-5', false, true],
+  ['claude-fable-5-1', true, true],
+  ['claude-sonnet-6', true, true],
+  ['claude-opus-4-20250514', false, true],
+  ['claude-haiku-5-5', false, true],
+  ['gpt-6.1-sol', false, true],
+  ['google/gemini-4-pro', false, true],
+  ['some/text-model', false, false],
+])('%s tells of its progress: %s, reads pictures: %s', (name, progress, files) => {
+  expect([tellsProgress(name), seesFiles(name)]).toEqual([progress, files]);
+});

@@ -1,0 +1,68 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { access, readdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { z } from 'zod';
+import {
+  ensurePrivateDirectory,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+import { type AgentTool, defineTool } from './agent-tool';
+import { ToolRefusal } from './contained-path';
+import { answerWithWindow, windowInput } from './text-window';
+
+const shortDigest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
+
+/** Texts that came with prompts and are too long to be sent whole: the agent reads them in parts. */
+export class AttachedTexts {
+  readonly tool: AgentTool;
+
+  constructor(
+    private readonly folder: string,
+    /** Nothing secret may lie on the disk. */
+    private readonly redact: (text: string) => string,
+  ) {
+    this.tool = defineTool({
+      name: 'read_attachment',
+      description: 'Read a long text that the user attached, some of its lines at a time.',
+      onlyReads: true,
+      worksInFolder: false,
+      input: z.object({
+        name: z.string().min(1).describe('As the prompt names it.'),
+        ...windowInput,
+      }),
+      view: ({ name }) => ({ verb: 'Read', target: name }),
+      run: async ({ name, ...lines }, { conversationId, signal }) => {
+        const path = this.#pathOf(conversationId, name);
+        await access(path).catch(() => {
+          throw new ToolRefusal(`There is no attached text ${name}.`);
+        });
+        const pieces = createReadStream(path, { encoding: 'utf8', signal });
+        return await answerWithWindow({ name, pieces }, lines);
+      },
+    });
+  }
+
+  /** Answers where a command finds it. */
+  async keep(conversationId: string, name: string, text: string): Promise<string> {
+    const path = this.#pathOf(conversationId, name);
+    await ensurePrivateDirectory(this.folder);
+    await writePrivateFileAtomically(path, this.redact(text));
+    return path;
+  }
+
+  async forget(conversationId: string): Promise<void> {
+    const names = await readdir(this.folder).catch(() => [] as string[]);
+    const own = names.filter((name) => name.startsWith(`${shortDigest(conversationId)}-`));
+    await Promise.all(own.map((name) => removeFileIfPresent(join(this.folder, name))));
+  }
+
+  /** Ids and names come from outside and may hold anything. */
+  #pathOf(conversationId: string, name: string): string {
+    const plain = basename(name)
+      .replace(/[^\w.-]/g, '_')
+      .slice(-60);
+    return join(this.folder, `${shortDigest(conversationId)}-${shortDigest(name)}-${plain}`);
+  }
+}

@@ -1,0 +1,67 @@
+import { afterEach, describe, expect, it } from 'vitest';
+import { AgentAtWork, answerOf } from './agent-at-work';
+import type { ModelStep } from './loopback-providers';
+
+let agent: AgentAtWork;
+afterEach(() => agent.stop());
+
+const looks: ModelStep = { calls: [{ name: 'list_files', arguments: {} }] };
+
+describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
+  it('reads past events that nobody has heard of', async () => {
+    const fault = 'unknown-events';
+    agent = await AgentAtWork.start([
+      { thoughts: 'Hm.', text: 'I look.', ...looks, fault },
+      { text: 'All is well.', fault },
+    ]);
+    expect(answerOf(await agent.ask('Look.', provider))).toBe('All is well.');
+    expect(agent.providers.requests).toHaveLength(2);
+  });
+
+  it('says nothing of thoughts that led to nothing, and keeps the others', async () => {
+    agent = await AgentAtWork.start([
+      { thoughts: 'I had better look.', ...looks },
+      { thoughts: 'So much to think of', fault: 'length' },
+      { text: 'I go on.' },
+    ]);
+    expect((await agent.ask('Look.', provider)).error?.code).toBe('provider_answer_cut');
+    expect(answerOf(await agent.ask('Go on', provider))).toBe('I go on.');
+    expect(agent.providers.brokenRules).toEqual([]);
+    const last = agent.providers.requests.at(-1)?.body ?? '';
+    expect(last).toContain('I had better look.');
+    expect(last).not.toContain('So much');
+  });
+
+  it('asks again when its provider is overloaded in the middle of an answer', async () => {
+    agent = await AgentAtWork.start([
+      { text: 'The beginning of it', fault: 'overloaded' },
+      { text: 'The whole of it' },
+    ]);
+    expect(answerOf(await agent.ask('Hello', provider))).toBe('The whole of it');
+    expect(JSON.stringify(agent.service.reports)).toContain(
+      'is overloaded or out of order. Waiting',
+    );
+  });
+
+  it('repeats a long silence once', async () => {
+    agent = await AgentAtWork.start(() => ({ text: 'Half', fault: 'silence' }), {
+      VOSTREL_PROVIDER_SILENCE_MS: '300',
+    });
+    expect((await agent.ask('Hello', provider)).error?.message).toContain('fell silent');
+    expect(agent.providers.requests).toHaveLength(2);
+  });
+});
+
+it('does without summaries of thoughts where OpenAI refuses them, and remembers it', async () => {
+  const fault = {
+    status: 400,
+    message: 'Your organization must be verified to generate reasoning summaries.',
+  };
+  agent = await AgentAtWork.start(({ body }) =>
+    body.includes('"summary":"auto"') ? { fault } : { thoughts: 'Hm.', text: 'Good day.' },
+  );
+  expect(answerOf(await agent.ask('Hello', 'openai'))).toBe('Good day.');
+  expect(answerOf(await agent.ask('Hello again', 'openai'))).toBe('Good day.');
+  expect(agent.providers.requests).toHaveLength(3);
+  expect(agent.providers.requests.at(-1)?.body).toContain('sealed-');
+});

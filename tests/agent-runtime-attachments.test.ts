@@ -1,0 +1,74 @@
+import sharp from 'sharp';
+import { afterEach, describe, expect, it } from 'vitest';
+import { AgentAtWork, answerOf, type TestFile } from './agent-at-work';
+import type { Script } from './loopback-providers';
+
+const MB = 1024 * 1024;
+
+let agent: AgentAtWork;
+afterEach(() => agent.stop());
+
+/** Noise cannot be packed, so that its size is that of a large photograph. */
+const picture = async (width: number, height: number, format: 'png' | 'tiff' = 'png') => {
+  const noise = { type: 'gaussian' as const, mean: 128, sigma: 50 };
+  const create = { width, height, channels: 3 as const, noise, background: 'white' };
+  return await sharp({ create })[format]().toBuffer();
+};
+const file = (filename: string, mime_type: string, content: Buffer): TestFile => ({
+  filename,
+  mime_type,
+  content,
+});
+
+const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><circle r="7"/></svg>');
+const log = Array.from({ length: 60_000 }, (_, line) => `${line + 1} ${'word '.repeat(20)}`);
+
+/** A model that looks at the end of a long text before it answers. */
+const reads: Script = ({ body }) => {
+  const name = /by the name “([^”]+)”/.exec(body)?.[1];
+  return name && !body.includes('59999 word')
+    ? { calls: [{ name: 'read_attachment', arguments: { name, offset: 59_999 } }] }
+    : { text: 'I have seen it.' };
+};
+
+describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
+  it('answers to whatever is attached, and to the next prompt, too', async () => {
+    agent = await AgentAtWork.start(reads);
+    const photo = await picture(1_900, 1_700);
+    expect(photo.length).toBeGreaterThan(8 * MB);
+    const screenshot = await picture(2_880, 160);
+    const prompts: TestFile[][] = [
+      [file('drawing.svg', 'image/svg+xml', drawing)],
+      [file('photo.png', 'image/png', photo)],
+      [file('scan.tiff', 'image/tiff', await picture(50, 50, 'tiff'))],
+      [file('server.log', 'text/plain', Buffer.from(log.join('\n')))],
+      Array.from({ length: 25 }, (_, n) => file(`${n}.png`, 'image/png', screenshot)),
+    ];
+    for (const files of prompts) {
+      const report = await agent.ask('What is this?', provider, files);
+      expect([report.error, answerOf(report)]).toEqual([null, 'I have seen it.']);
+    }
+    expect(answerOf(await agent.ask('Thanks', provider))).toBe('I have seen it.');
+    expect(agent.providers.brokenRules).toEqual([]);
+    const last = agent.providers.requests.at(-1)?.body ?? '';
+    expect(last).toContain('circle r=');
+    expect(last).toContain('59999 word');
+    expect(last).not.toContain('30000 word');
+  });
+
+  it('goes on without what its provider refuses, and says so', async () => {
+    agent = await AgentAtWork.start([
+      { text: 'Good day.' },
+      { text: 'never' },
+      { text: 'I do without.' },
+      { text: 'I go on.' },
+    ]);
+    await agent.ask('Hello', provider);
+    const broken = file('plan.pdf', 'application/pdf', Buffer.from('no document at all'));
+    const answer = answerOf(await agent.ask('Read the plan.', provider, [broken]));
+    expect(answer).toContain('I do without.');
+    expect(answer).toMatch(/Left out, since .* refused it: plan\.pdf\. It says: “The PDF/);
+    expect(answerOf(await agent.ask('Go on', provider))).toBe('I go on.');
+    expect(agent.providers.requests).toHaveLength(4);
+  });
+});
