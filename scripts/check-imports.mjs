@@ -47,7 +47,6 @@ const MAY_IMPORT = {
     'app/renderer/kit',
     'app/renderer/identity',
     'app/renderer/styles',
-    'app/bridge',
     'build',
   ],
   'app/renderer/services': WINDOW,

@@ -5,6 +5,7 @@ import { ReadinessGate } from '../account/readiness-gate';
 import { AppLoader, ThemeRoot } from '../kit';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { openKeptTexts } from '../services/kept-texts/texts-of-account';
+import { setThemeSource } from '../services/platform/main-process';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
@@ -31,7 +32,7 @@ function KeptTextsGate({ children }: { children: ReactNode }) {
 export function Root() {
   return (
     <RecoveryBoundary>
-      <ThemeRoot>
+      <ThemeRoot onModeChange={setThemeSource}>
         <AuthProvider>
           <AccountScope>
             <UserPreferencesScope>

@@ -4,7 +4,7 @@ import { ThemeRoot, useTheme } from './theme';
 
 let systemIsDark = false;
 let changeScheme = () => {};
-const setThemeSource = vi.fn(async () => {});
+const onModeChange = vi.fn();
 
 beforeEach(() => {
   systemIsDark = false;
@@ -17,14 +17,13 @@ beforeEach(() => {
     },
     removeEventListener: () => {},
   }));
-  vi.stubGlobal('DesktopBridge', { setThemeSource });
 });
 
 afterEach(() => {
   cleanup();
   vi.unstubAllGlobals();
   localStorage.clear();
-  setThemeSource.mockClear();
+  onModeChange.mockClear();
 });
 
 function Choice() {
@@ -46,7 +45,7 @@ it('starts light, then follows the system once the user chose so', () => {
   systemIsDark = true;
   localStorage.setItem('vostrel.theme.mode', 'blue');
   render(
-    <ThemeRoot>
+    <ThemeRoot onModeChange={onModeChange}>
       <Choice />
     </ThemeRoot>,
   );
@@ -66,8 +65,8 @@ it('starts light, then follows the system once the user chose so', () => {
   act(() => changeScheme());
   expect(screen.getByRole('button').textContent).toBe('light');
   expect(marks()[0]).toEqual([false, 'light']);
-  // The desktop is told the mode, not what it comes to.
-  expect(setThemeSource.mock.calls).toEqual([['light'], ['system']]);
+  // The mode is told, not what it comes to.
+  expect(onModeChange.mock.calls).toEqual([['light'], ['system']]);
 });
 
 it('lasts for the page where nothing can be stored', () => {

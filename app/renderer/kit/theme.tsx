@@ -55,16 +55,22 @@ function useSystemScheme(): ResolvedTheme {
 }
 
 /** Owns the light, dark or system appearance and marks the document with it. */
-export function ThemeRoot({ children }: { children?: ReactNode }) {
+export function ThemeRoot({
+  onModeChange,
+  children,
+}: {
+  /** Hears the first mode, too. */
+  onModeChange?(mode: ThemeMode): void;
+  children?: ReactNode;
+}) {
   const [themeMode, setThemeMode] = useState(readMode);
   const systemScheme = useSystemScheme();
   const resolvedTheme = themeMode === 'system' ? systemScheme : themeMode;
 
   useEffect(() => {
     storeMode(themeMode);
-    // The native appearance follows the mode itself, and so the system where the mode does.
-    Promise.resolve(window.DesktopBridge?.setThemeSource?.(themeMode)).catch(() => {});
-  }, [themeMode]);
+    onModeChange?.(themeMode);
+  }, [themeMode, onModeChange]);
 
   useLayoutEffect(() => {
     for (const element of [document.documentElement, document.body]) {

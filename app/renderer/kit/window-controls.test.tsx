@@ -3,10 +3,7 @@ import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { WindowControls } from './window-controls';
 
-afterEach(() => {
-  cleanup();
-  vi.unstubAllGlobals();
-});
+afterEach(cleanup);
 
 it('turns grey with the window and leaves full screen out where it is disabled', async () => {
   let changeFocus = (_focused: boolean) => {};
@@ -20,8 +17,7 @@ it('turns grey with the window and leaves full screen out where it is disabled',
       return () => {};
     },
   };
-  vi.stubGlobal('DesktopBridge', { platform: 'darwin', window: family });
-  const { rerender } = render(<WindowControls />);
+  const { rerender } = render(<WindowControls controlled={family} />);
   const group = screen.getByRole('group', { name: 'Window controls' });
 
   await userEvent.hover(group);
@@ -32,15 +28,9 @@ it('turns grey with the window and leaves full screen out where it is disabled',
   for (const name of ['Close', 'Minimize', 'Toggle full screen']) {
     await userEvent.click(screen.getByRole('button', { name }));
   }
-  rerender(<WindowControls disableMaximize />);
+  rerender(<WindowControls controlled={family} disableMaximize />);
   await userEvent.click(screen.getByRole('button', { name: 'Toggle full screen' }));
   expect(family.close).toHaveBeenCalledOnce();
   expect(family.minimize).toHaveBeenCalledOnce();
   expect(family.toggleMaximize).toHaveBeenCalledOnce();
-});
-
-it('leaves the buttons to the frame where the system draws one', () => {
-  vi.stubGlobal('DesktopBridge', { platform: 'linux' });
-  const { container } = render(<WindowControls />);
-  expect(container.childElementCount).toBe(0);
 });

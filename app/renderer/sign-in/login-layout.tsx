@@ -1,5 +1,6 @@
 import type { HTMLAttributes, ReactNode } from 'react';
 import { classNames, WindowControls } from '../kit';
+import { framelessWindow } from '../services/platform/main-process';
 import { LoginColumn, type LoginColumnProps } from './login-column';
 
 export interface LoginLayoutProps
@@ -31,7 +32,7 @@ export function LoginLayout({
         </div>
       )}
       <div className="login__controls">
-        <WindowControls disableMaximize />
+        <WindowControls controlled={framelessWindow()} disableMaximize />
       </div>
       <LoginColumn title={title} icon={icon} entries={entries} />
       <div className="login__footer">{footer}</div>

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { AppChromeControls, WindowControls } from '../../kit';
 import type { HistoryControls } from '../../services/navigation/route-history';
+import { framelessWindow } from '../../services/platform/main-process';
 import type { ShellContext } from './app-shell-layout';
 
 const back = () => window.history.back();
@@ -18,7 +19,7 @@ export function ChromeCluster({
 }) {
   return (
     <div className="chrome-cluster">
-      <WindowControls />
+      <WindowControls controlled={framelessWindow()} />
       <AppChromeControls
         {...shell}
         onToggleCollapsed={shell.toggleCollapsed}

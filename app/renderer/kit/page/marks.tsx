@@ -16,6 +16,7 @@ import {
 } from '..';
 import * as animatedIcons from '../animated-icons';
 import { Specimen, State } from './specimen';
+import { thisPage } from './this-page';
 
 const logos = { ClaudeLogo, OpenAILogo, GeminiLogo, OpenRouterLogo, GitHubLogo, GoogleLogo };
 
@@ -96,9 +97,9 @@ export function Marks() {
           />
         </code>
       </Specimen>
-      <Specimen name="WindowControls" note="Drawn on macOS alone.">
+      <Specimen name="WindowControls" note="The application draws them on macOS alone.">
         <State label={disableMaximize ? 'at the sign-in' : 'normal'}>
-          <WindowControls disableMaximize={disableMaximize} />
+          <WindowControls controlled={thisPage} disableMaximize={disableMaximize} />
           <Button variant="ghost" size="sm" onClick={() => setDisableMaximize(!disableMaximize)}>
             Switch full screen {disableMaximize ? 'on' : 'off'}
           </Button>

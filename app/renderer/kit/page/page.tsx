@@ -69,8 +69,6 @@ function Page() {
   );
 }
 
-import './stand-in-bridge';
-
 const root = document.getElementById('root');
 if (root) {
   createRoot(root).render(
