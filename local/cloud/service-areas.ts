@@ -13,6 +13,7 @@ import { createInvitePage } from './conversations/invite-page';
 import { createSharing } from './conversations/sharing';
 import type { DataFolder } from './data-folder';
 import { createHostActions } from './host-actions';
+import { createLastSelection } from './models/last-selection';
 import { createModels } from './models/models';
 import { createNotOffered } from './not-offered';
 import { createPersonas } from './personas/personas';
@@ -117,7 +118,7 @@ export function createServiceAreas(options: AreaOptions) {
     createProjects({ ...services, chats }),
     preferences.area,
     createAvatars(accounts, conversations, context),
-    createModels(preferences),
+    createModels({ ...preferences, lastSelection: createLastSelection(context) }),
     createBilling(now),
     createPersonas(context),
     createNotOffered(context),

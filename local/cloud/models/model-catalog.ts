@@ -1,3 +1,6 @@
+import type { AnthropicLanguageModelOptions, AnthropicProvider } from '@ai-sdk/anthropic';
+import type { OpenAILanguageModelResponsesOptions, OpenAIProvider } from '@ai-sdk/openai';
+import type { OpenRouterSharedSettings } from '@openrouter/ai-sdk-provider';
 import { z } from 'zod';
 import { REHEARSAL_MODEL_ID } from '../../runtime-link';
 
@@ -27,40 +30,64 @@ export interface CatalogModel {
 
 export const DEFAULT_MODEL = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' } as const;
 
-const EFFORTS = ['low', 'medium', 'high'];
-const ALL_EFFORTS = [...EFFORTS, 'xhigh', 'max'];
+/** The clients take any text for a model's name, and list those that they know. */
+type Listed<Name> = Name extends string ? (string extends Name ? never : Name) : never;
+type OpenAiName = Listed<Parameters<OpenAIProvider['responses']>[0]>;
+type ClaudeName = Listed<Parameters<AnthropicProvider['messages']>[0]>;
 
-const openai = (id: string, apiName: string, label: string, help: string, shownAtFirst = true) => ({
+type Efforts<Known> = readonly NonNullable<Known>[];
+const CLAUDE_EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'] as const satisfies Efforts<
+  AnthropicLanguageModelOptions['effort']
+>;
+const GPT_6_EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'] as const satisfies Efforts<
+  OpenAILanguageModelResponsesOptions['reasoningEffortUpdate']
+>;
+const ROUTED_EFFORTS = ['low', 'medium', 'high', 'xhigh'] as const satisfies Efforts<
+  Extract<OpenRouterSharedSettings['reasoning'], { effort: unknown }>['effort']
+>;
+
+const openai = (
+  id: string,
+  apiName: OpenAiName,
+  label: string,
+  help: string,
+  shownAtFirst = true,
+) => ({
   id,
   provider: 'openai' as const,
   apiName,
   label,
   help,
-  efforts: [...EFFORTS, 'xhigh'],
+  efforts: GPT_6_EFFORTS.filter((effort) => apiName.startsWith('gpt-6') || effort !== 'max'),
   defaultEffort: 'medium',
   codexSubscription: true,
   shownAtFirst,
 });
 
-const claude = (id: string, apiName: string, label: string, help: string, efforts: string[]) => ({
+const claude = (id: string, apiName: ClaudeName, label: string, help: string) => ({
   id,
   provider: 'anthropic' as const,
   apiName,
   label,
   help,
-  efforts,
-  defaultEffort: efforts.length > 0 ? 'high' : null,
+  efforts: [...CLAUDE_EFFORTS],
+  defaultEffort: 'high',
   codexSubscription: false,
   shownAtFirst: true,
 });
 
-const routed = (id: string, apiName: string, label: string, help: string) => ({
+const routed = (
+  id: string,
+  apiName: `openai/${OpenAiName}` | `anthropic/claude-${string}`,
+  label: string,
+  help: string,
+) => ({
   id,
   provider: 'openrouter' as const,
   apiName,
   label,
   help,
-  efforts: EFFORTS,
+  efforts: [...ROUTED_EFFORTS],
   defaultEffort: 'medium',
   codexSubscription: false,
   shownAtFirst: true,
@@ -76,21 +103,18 @@ export const MODEL_CATALOG: CatalogModel[] = [
     'claude-opus-5-5',
     'Claude Opus 5.5',
     'Strong at demanding engineering work.',
-    ALL_EFFORTS,
   ),
   claude(
     'anthropic_claude_sonnet_5_5',
     'claude-sonnet-5-5',
     'Claude Sonnet 5.5',
     'Balanced speed and depth.',
-    ALL_EFFORTS,
   ),
   claude(
     'anthropic_claude_haiku_5_5',
     'claude-haiku-5-5',
     'Claude Haiku 5.5',
     'Fast and inexpensive.',
-    [],
   ),
   routed(
     'openrouter_gpt_6_1_sol',

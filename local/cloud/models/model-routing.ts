@@ -6,26 +6,18 @@ import { isReachable } from './provider-configuration';
 /** The one way of choosing that the window offers. */
 export const CLASSIFIER = 'jev';
 
-type Category = 'question' | 'change' | 'project';
+type Category = 'question' | 'work';
 
-const LARGE_TASK =
-  /\b(refactor|migrate|architecture|redesign|rewrite|implement|build|design)\b[^.!?]*\b(system|service|app|application|module|project|database|everything|all)\b/i;
-const CHANGE =
-  /\b(add|fix|change|implement|create|write|remove|rename|refactor|build|update|test|bug|error|crash)\b/i;
-const LONG_PROMPT = 1500;
+/** Only what is sure to be small: in doubt, and in every other language, a prompt asks for work. */
+const SMALL_QUESTION = /^(what(['’]s| is| are| does| do)|who|when|where|which) [^.?!\n]{1,100}\?$/i;
+const WORK =
+  /\b(add|best|better|break|broken|bug|build|change|crash|create|design|error|fail|fix|implement|improve|issue|make|migrate|missing|need|plan|port|problem|refactor|remove|rename|rewrite|should|slow|test|update|write|wrong)/i;
 
-/** How much work a prompt asks for, from its words and its length. */
+/** How much work the first prompt of a chat asks for. */
 export function categoryOf(prompt: string, attachments: number): Category {
-  if (LARGE_TASK.test(prompt) || prompt.length > LONG_PROMPT || attachments > 3) return 'project';
-  return CHANGE.test(prompt) || attachments > 0 ? 'change' : 'question';
-}
-
-const EFFORT: Record<Category, string> = { question: 'low', change: 'medium', project: 'high' };
-
-/** The catalog lists each provider's models from the strongest to the fastest. */
-function modelFor(category: Category, models: CatalogModel[]): CatalogModel | undefined {
-  const place = { project: 0, change: 1, question: models.length - 1 }[category];
-  return models[Math.min(place, models.length - 1)];
+  const text = prompt.trim();
+  const isSmall = attachments === 0 && SMALL_QUESTION.test(text) && !WORK.test(text);
+  return isSmall ? 'question' : 'work';
 }
 
 export const reachableModels = (credentials: DesktopCredentials): CatalogModel[] =>
@@ -40,21 +32,36 @@ export const eligibleModels = (
 
 export interface RoutedChoice {
   model: CatalogModel;
-  category: Category;
+  category: Category | 'continued';
   effort: string | null;
 }
 
-/** A model for a prompt, of the provider that the user works with when it is among the eligible ones. */
+/** What is known of the prompt to choose for. */
+export interface RoutedPrompt {
+  text: string;
+  attachments: number;
+  /** What the user has selected: its provider is preferred. */
+  current: ModelSelection;
+  /** What answered the chat's last turn; null for a new chat. */
+  last: ModelSelection | null;
+}
+
+/**
+ * A model for a prompt. A chat stays with the one that it has, which knows its plan and has its beginning
+ * in the cache; the first gets the strongest of the user's provider, but for a small question.
+ */
 export function chooseModel(
-  prompt: string,
-  attachments: number,
-  current: ModelSelection,
+  { text, attachments, current, last }: RoutedPrompt,
   eligible: CatalogModel[],
 ): RoutedChoice | null {
-  const category = categoryOf(prompt, attachments);
+  const same = eligible.find(({ id }) => id === last?.model_id);
+  if (same) return { model: same, category: 'continued', effort: last?.effort ?? null };
   const own = eligible.filter((model) => model.provider === current.provider);
-  const model = modelFor(category, own.length > 0 ? own : eligible);
+  // The catalog lists each provider's models from the strongest to the fastest.
+  const models = own.length > 0 ? own : eligible;
+  const category = last ? 'work' : categoryOf(text, attachments);
+  const model = category === 'question' ? models.at(-1) : models[0];
   if (!model) return null;
-  const effort = model.efforts.includes(EFFORT[category]) ? EFFORT[category] : model.defaultEffort;
-  return { model, category, effort };
+  const isSmall = category === 'question' && model.efforts.includes('low');
+  return { model, category, effort: isSmall ? 'low' : model.defaultEffort };
 }

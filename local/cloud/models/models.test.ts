@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import type { CloudEnvironment } from '../area';
 import { failureAnswer } from '../failure-answer';
 import { receiveBody } from '../request-body';
-import { MODEL_CATALOG } from './model-catalog';
+import { MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { categoryOf } from './model-routing';
 import { createModels } from './models';
 
@@ -14,7 +14,11 @@ app.use(async (c, next) => {
   c.set('caller', { userId: 'ann', sessionId: 's' });
   await next();
 });
-createModels({ enabledModels: () => MODEL_CATALOG.map((model) => model.id) }).routes?.(app);
+const lastSelections = new Map<string, ModelSelection>();
+createModels({
+  enabledModels: () => MODEL_CATALOG.map((model) => model.id),
+  lastSelection: (_, conversationId) => lastSelections.get(conversationId) ?? null,
+}).routes?.(app);
 
 const header = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
 const key = (rest = {}) => ({ validation_status: 'valid', redacted_label: '••1', ...rest });
@@ -89,8 +93,9 @@ describe('readiness', () => {
 
 describe('Auto', () => {
   const current_selection = { provider: 'anthropic', model_id: 'anthropic_claude_sonnet_5_5' };
-  const choose = (prompt: string, headers: Record<string, string>) =>
+  const choose = (prompt: string, headers: Record<string, string>, conversation_id = 'new') =>
     ask<Record<string, unknown>>('/config/model-routing/local-choice', headers, {
+      conversation_id,
       prompt,
       current_selection,
       classifier: 'jev',
@@ -107,7 +112,17 @@ describe('Auto', () => {
       routing_classifier: 'jev',
     });
     expect(await choose('What does this file do?', withKeys)).toMatchObject({
-      model_selection: { model_id: 'anthropic_claude_haiku_5_5', effort: null },
+      model_selection: { model_id: 'anthropic_claude_haiku_5_5', effort: 'low' },
+    });
+  });
+
+  it('leaves a chat with the model of its last turn, while that can be asked', async () => {
+    const last = { provider: 'openai', model_id: 'openai_gpt_6_1_sol', effort: 'xhigh' } as const;
+    lastSelections.set('planned', last);
+    expect(await choose('Do it', withKeys, 'planned')).toMatchObject({ model_selection: last });
+    const onlyClaude = { 'X-Vostrel-Provider-State': header({ anthropic: key() }) };
+    expect(await choose('What is next?', onlyClaude, 'planned')).toMatchObject({
+      model_selection: { model_id: 'anthropic_claude_opus_5_5' },
     });
   });
 
@@ -135,9 +150,14 @@ describe('Auto', () => {
 
   it.each([
     ['What is a monad?', 0, 'question'],
-    ['Fix the typo in the header', 0, 'change'],
-    ['Look at this', 1, 'change'],
-    [`${'and so on '.repeat(200)}`, 0, 'project'],
+    ['Where is the parser?', 0, 'question'],
+    ['What is wrong with the parser?', 0, 'work'],
+    ['What is in this picture?', 1, 'work'],
+    ['Port the parser to Rust', 0, 'work'],
+    ['Do it', 0, 'work'],
+    ['Go on', 0, 'work'],
+    ['Was macht diese Datei?', 0, 'work'],
+    ['What is this? Rewrite it in Go.', 0, 'work'],
   ])('reads the work out of %.30s', (prompt, attachments, category) =>
     expect(categoryOf(prompt, attachments)).toBe(category),
   );

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { type CloudArea, type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
 import { type DesktopCredentials, readDesktopCredentials } from './desktop-credentials';
-import { modelSelectionSchema } from './model-catalog';
+import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 import { CLASSIFIER, chooseModel, eligibleModels, reachableModels } from './model-routing';
 import {
   credentialReadiness,
@@ -14,6 +14,7 @@ import {
 
 const availabilityBody = z.object({ current_selection: modelSelectionSchema });
 const choiceBody = availabilityBody.extend({
+  conversation_id: z.string().nullish(),
   prompt: z.string(),
   classifier: z.string().nullish(),
   attachment_filenames: z.array(z.unknown()).nullish(),
@@ -28,6 +29,8 @@ const OLD_SUBSCRIPTION_CHECK =
 
 export interface ModelServices {
   enabledModels(accountId: string): string[];
+  /** What was to answer the last prompt of a conversation; null for a new one and for one of others. */
+  lastSelection(accountId: string, conversationId: string): ModelSelection | null;
 }
 
 /** While nothing can be chosen from, the window leaves the choice to the user. */
@@ -40,7 +43,7 @@ function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredential
 }
 
 /** Which models there are, which of them the user's credentials reach, and which one suits a prompt. */
-export function createModels({ enabledModels }: ModelServices): CloudArea {
+export function createModels({ enabledModels, lastSelection }: ModelServices): CloudArea {
   return {
     name: 'models',
     routes(app) {
@@ -77,11 +80,16 @@ export function createModels({ enabledModels }: ModelServices): CloudArea {
         if (body.classifier && body.classifier !== CLASSIFIER) {
           throw new CloudError(422, 'unknown_classifier', 'This way of choosing is unknown.');
         }
-        const enabled = new Set(enabledModels(c.get('caller').userId));
+        const { userId } = c.get('caller');
         const credentials = readRoutingCredentials(c);
-        const eligible = eligibleModels(credentials, enabled);
-        const attachments = body.attachment_filenames?.length ?? 0;
-        const choice = chooseModel(body.prompt, attachments, body.current_selection, eligible);
+        const eligible = eligibleModels(credentials, new Set(enabledModels(userId)));
+        const prompt = {
+          text: body.prompt,
+          attachments: body.attachment_filenames?.length ?? 0,
+          current: body.current_selection,
+          last: body.conversation_id ? lastSelection(userId, body.conversation_id) : null,
+        };
+        const choice = chooseModel(prompt, eligible);
         if (!choice) throw new CloudError(409, 'no_eligible_model', NOTHING_ELIGIBLE);
         const { model, category, effort } = choice;
         if (restsOnOldCheck(model, credentials, Date.now())) {
