@@ -25,6 +25,7 @@ import { LiveAnswer } from './live-answer';
 import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
+import { readProjectRules } from './project-rules';
 import { promptText } from './prompt-text';
 import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
@@ -223,10 +224,10 @@ export class RunningTurn {
     this.#memory = memory;
     await memory.fillIn(history);
     const text = promptText(command, chosen.rehearsal ? undefined : checkoutState);
-    const answer = await memory.hear(command_id, {
-      role: 'user',
-      content: [...(text ? [{ type: 'text' as const, text }] : []), ...attachments],
-    });
+    const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);
+    const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
+    const rules = place ? await readProjectRules(place) : null;
+    const answer = await memory.hear(command_id, { role: 'user', content }, rules);
     if (answer !== null) {
       this.#timeline.write(answer);
       return null;

@@ -71,6 +71,11 @@ export class WorkingPlace {
     return this.binding.folder;
   }
 
+  /** Where the agent may look around at once; a guest's has to be made first. */
+  folderAtFirst(guest: TurnGuest | null): string | null {
+    return guest && !this.isOwn ? null : this.folder;
+  }
+
   /** The repository's own checkout, whichever worktree this is. */
   get project(): string {
     return this.binding.project;

@@ -112,7 +112,7 @@ export class ContextRoom {
     const begin = newestSteps(entries, kept);
     const older = entries.slice(0, begin);
     // A prompt alone cannot be told in fewer words than its own.
-    if (older.every(({ type }) => type === 'heard')) return entries;
+    if (older.every(({ type }) => type === 'heard' || type === 'rules')) return entries;
     const summary = await this.#sumUp(transcriptOf(older, 2 * kept));
     return withSummary(entries, begin, this.#options.turnId, summary);
   }

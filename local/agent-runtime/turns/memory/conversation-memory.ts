@@ -83,11 +83,18 @@ export class ConversationMemory {
 
   /**
    * Takes in the prompt of a turn. One that is there already was begun by a runtime that ended before
-   * anybody heard of it: then the work goes on where it stood, or here is its answer.
+   * anybody heard of it: then the work goes on where it stood, or here is its answer. The project's rules
+   * come with it when they are new.
    */
-  async hear(commandId: string, message: UserModelMessage): Promise<string | null> {
+  async hear(
+    commandId: string,
+    message: UserModelMessage,
+    rules: string | null = null,
+  ): Promise<string | null> {
     const last = this.#entries.findLast((entry) => entry.type === 'heard');
     if (last?.command_id === commandId) return finalAnswer(this.#entries);
+    const known = this.#entries.findLast((entry) => entry.type === 'rules')?.text ?? '';
+    if (rules !== null && rules !== known) await this.add({ type: 'rules', text: rules });
     await this.add({ type: 'heard', command_id: commandId, message });
     return null;
   }

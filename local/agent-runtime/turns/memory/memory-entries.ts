@@ -14,6 +14,8 @@ export type MemoryEntry =
   | { type: 'heard'; command_id: string; message: UserModelMessage }
   /** A turn that ran elsewhere, as the service tells of it. */
   | { type: 'told'; command_id: string; prompt: string; answer: string }
+  /** The project's rules from now on; empty where it has none any more. */
+  | { type: 'rules'; text: string }
   /** One step of the model. */
   | { type: 'said'; messages: AssistantModelMessage[] }
   | { type: 'result'; result: ToolResultPart }
@@ -44,6 +46,7 @@ const entrySchema = z.discriminatedUnion('type', [
     ),
   }),
   z.object({ type: z.literal('remark'), text: z.string() }),
+  z.object({ type: z.literal('rules'), text: z.string() }),
   z.object({ type: z.literal('summary'), command_ids: z.array(z.string()), text: z.string() }),
 ]);
 
@@ -94,6 +97,11 @@ function resultOf({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
   );
 }
 
+const rulesText = (text: string): string =>
+  text
+    ? `My instructions for all work in this project, from its file AGENTS.md:\n\n${text}`
+    : 'The project has no file AGENTS.md any more: its instructions no longer hold.';
+
 /**
  * The conversation as a model is reminded of it. However the log ended, every call has one result,
  * which providers insist on.
@@ -125,6 +133,8 @@ export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessag
         { role: 'assistant', content: entry.answer || '(no answer)' },
       );
     } else if (entry.type === 'heard') messages.push(entry.message);
+    else if (entry.type === 'rules')
+      messages.push({ role: 'user', content: rulesText(entry.text) });
     else messages.push({ role: 'user', content: entry.text });
   }
   closeCalls();

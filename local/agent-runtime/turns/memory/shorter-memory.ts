@@ -80,7 +80,10 @@ export function newestSteps(entries: readonly MemoryEntry[], keptCharacters: num
   return begin;
 }
 
-/** A summary in place of all that came before the given entry, but for the prompts of the turn in progress. */
+/**
+ * A summary in place of all that came before the given entry, but for the project's rules and the prompts
+ * of the turn in progress.
+ */
 export function withSummary(
   entries: readonly MemoryEntry[],
   begin: number,
@@ -90,12 +93,17 @@ export function withSummary(
   const older = entries.slice(0, begin);
   const turn = older.findIndex((entry) => entry.type === 'heard' && entry.command_id === turnId);
   const prompts = turn < 0 ? [] : older.slice(turn).filter(({ type }) => type === 'heard');
+  const newer = entries.slice(begin);
+  const rules = newer.some(isRules) ? undefined : older.findLast(isRules);
   return [
     { type: 'summary', command_ids: [...new Set(older.flatMap(commandsOf))], text },
+    ...(rules ? [rules] : []),
     ...prompts,
-    ...entries.slice(begin),
+    ...newer,
   ];
 }
+
+const isRules = ({ type }: MemoryEntry): boolean => type === 'rules';
 
 function lineOf({ role, content }: ModelMessage): string[] {
   if (typeof content === 'string') return [`${role}: ${content}`];
@@ -120,7 +128,8 @@ function lineOf({ role, content }: ModelMessage): string[] {
 /** The conversation as a text to sum up, in pieces of at most so many characters. */
 export function transcriptOf(entries: readonly MemoryEntry[], longestPiece: number): string[] {
   const pieces = [''];
-  for (const line of rememberedMessages(entries).flatMap(lineOf)) {
+  const told = entries.filter((entry) => !isRules(entry));
+  for (const line of rememberedMessages(told).flatMap(lineOf)) {
     const text = shorten(line, longestPiece);
     const last = pieces.at(-1) ?? '';
     if (last && last.length + text.length > longestPiece) pieces.push(text);
