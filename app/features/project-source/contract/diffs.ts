@@ -33,6 +33,8 @@ export interface GitDiffList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
   /** Another text whenever a listed change, or a file behind it, is another. */
   version: string;
+  /** Comes along with the unstaged changes: the same commands tell of both. */
+  staged?: GitDiffList;
 }
 
 export interface GitDiffFileText {

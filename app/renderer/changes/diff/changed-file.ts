@@ -4,18 +4,18 @@ import { parseCombinedHeader } from './diff-header';
 import { readGitPath } from './git-quoted-path';
 import { fileInPieces, patchOf, renamedPath, splitDiffSections } from './parse-unified-diff';
 
-/** A file of a list of changes. Only its own diff brings the numbers and the patch. */
+/** A file of a list of changes. */
 export interface ChangedFile {
   path: string;
   oldPath?: string;
   status: 'added' | 'deleted' | 'modified';
+}
+
+/** With what has changed in it. */
+export interface FileDiff extends ChangedFile {
   additions: number;
   deletions: number;
   patch: string;
-}
-
-/** With the lines of its patch. */
-export interface FileDiff extends ChangedFile {
   hunks: DiffHunk[];
   isBinary: boolean;
 }
@@ -74,12 +74,10 @@ function findConflict(diff: string, path: string): string | null {
   return null;
 }
 
-type ListedFile = Pick<ChangedFile, 'path' | 'oldPath' | 'status'>;
-
 /** The diff of one listed file, as git answered it. */
 export function* fileDiffFromText(
   diff: string,
-  { path, oldPath, status }: ListedFile,
+  { path, oldPath, status }: ChangedFile,
 ): Pieces<FileDiff> {
   const nothing = { path, status, additions: 0, deletions: 0, patch: '', hunks: [] };
   if (!diff.trim()) return { ...nothing, isBinary: false };

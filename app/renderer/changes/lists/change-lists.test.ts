@@ -52,8 +52,11 @@ describe('the changes of a checkout', () => {
     ]);
 
     const before = lists.getSnapshot();
+    const readList = vi.spyOn(source, 'readList');
     await lists.refreshUncommitted(listed);
     expect(lists.getSnapshot()).toBe(before);
+    // Each reading costs several git commands.
+    expect(readList).toHaveBeenCalledOnce();
   });
 
   it('are always in one of the lists while they are committed', async () => {
@@ -79,6 +82,20 @@ describe('the changes of a checkout', () => {
     expect(counts).toEqual([2, 1]);
   });
 
+  it('are whole where each list has to be asked for', async () => {
+    const { write, git, source, listed } = await openCheckout();
+    await write('a.txt', 'a\n');
+    await git('add', '.');
+    const readList = source.readList.bind(source);
+    vi.spyOn(source, 'readList').mockImplementation(async (mode) => ({
+      ...(await readList(mode)),
+      staged: undefined,
+    }));
+    const lists = createChangeLists();
+    await lists.refreshUncommitted(listed);
+    expect(lists.find(listed).uncommitted.changes?.staged).toHaveLength(1);
+  });
+
   it('stay when they cannot be read again, with the reason beside them', async () => {
     const { write, source, listed } = await openCheckout();
     const lists = createChangeLists();
@@ -97,7 +114,6 @@ describe('the changes of a checkout', () => {
 describe('the diffs of single files', () => {
   const entry = (path: string, version?: string): FileChangeEntry => ({
     ...{ path, version, status: 'modified', section: 'Unstaged', mode: 'unstaged' },
-    ...{ additions: 0, deletions: 0, patch: '' },
   });
   const open = (size = 1) => {
     const readFile = vi.fn(async (path: string) => ({

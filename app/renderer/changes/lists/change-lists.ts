@@ -59,13 +59,11 @@ const PARTS: {
   uncommitted: {
     // It stays the same when a branch is chosen.
     keyOf: ({ source }) => source.key,
-    read: async (checkout, isKnown) =>
-      localChangeSet(
-        ...(await Promise.all([
-          readList(checkout, 'staged', isKnown),
-          readList(checkout, 'unstaged', isKnown),
-        ])),
-      ),
+    async read(checkout, isKnown) {
+      const unstaged = await readList(checkout, 'unstaged', isKnown);
+      const staged = unstaged.staged ?? (await readList(checkout, 'staged', isKnown));
+      return localChangeSet(staged, unstaged);
+    },
     failure: 'Could not read local changes.',
   },
   committed: {

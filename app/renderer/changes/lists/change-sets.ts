@@ -40,9 +40,6 @@ const fileOf = ({ path, oldPath, status }: GitDiffFileEntry): ChangedFile => ({
   path,
   ...(oldPath !== undefined && { oldPath }),
   status: STATUSES[status] ?? 'modified',
-  additions: 0,
-  deletions: 0,
-  patch: '',
 });
 
 export function localChangeSet(staged: ChangeList, unstaged: ChangeList): LocalChangeSet {

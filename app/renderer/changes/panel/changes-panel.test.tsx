@@ -34,7 +34,7 @@ it('lists the folders of a chat, the one it works in first', () => {
 });
 
 it('opens the only thing that can be opened', () => {
-  const files = [{ path: 'a', status: 'modified' as const, additions: 0, deletions: 0, patch: '' }];
+  const files = [{ path: 'a', status: 'modified' as const }];
   const dirty = {
     status: 'ready' as const,
     changes: { staged: files, unstaged: [], untracked: [], conflicted: [], versions: {} },

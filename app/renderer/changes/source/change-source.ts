@@ -23,6 +23,8 @@ export interface ChangeList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
   /** Another text whenever something in the list is another. */
   version?: string;
+  /** Comes along with the unstaged changes, except from computers with an older version. */
+  staged?: ChangeList;
 }
 
 /** What can be done with a checkout now, with the chat's record where that has changed. */

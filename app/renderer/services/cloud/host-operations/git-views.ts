@@ -58,6 +58,11 @@ const readChangedFile = (file: Fields): GitDiffFileEntry | null => {
   };
 };
 
+const readChangedFiles = ({ files, version }: Fields) => ({
+  files: readList(files, readChangedFile),
+  version: asText(version),
+});
+
 export const gitViews = {
   async readGitStatus(conversationId: string) {
     const outcome = await runHostOperation(conversationId, {
@@ -102,11 +107,12 @@ export const gitViews = {
       fallback: 'Git change list returned an unsupported result.',
     });
     if ('error' in outcome) return failed(outcome.error);
-    const { files, version, commitCount, baseRef } = outcome.result;
+    const { commitCount, baseRef } = outcome.result;
+    const staged = asFields(outcome.result.staged);
     return {
       success: true as const,
-      files: readList(files, readChangedFile),
-      version: asText(version),
+      ...readChangedFiles(outcome.result),
+      ...(staged && { staged: readChangedFiles(staged) }),
       commitCount: asNumber(commitCount),
       baseRef: asText(baseRef),
     };

@@ -100,13 +100,17 @@ export async function readChangeList(
     git('status', '--porcelain=v1', '-z', '--untracked-files=all'),
     git('diff', '--cached', ...raw),
   ]);
-  const files = parseStatusRecords(status, mode);
-  const hash = createHash('sha256').update([mode, head.trim(), status].join('\0')).update(index);
-  if (mode === 'unstaged') {
-    const times = await someAtOnce(FILES_AT_ONCE, files, ({ path }) => timesOf(join(root, path)));
-    files.forEach(({ path }, place) => {
-      hash.update(`${path}\0${times[place]}\0`);
-    });
-  }
-  return { files, version: hash.digest('hex') };
+  const begin = (listed: 'staged' | 'unstaged') => ({
+    files: parseStatusRecords(status, listed),
+    hash: createHash('sha256').update([listed, head.trim(), status].join('\0')).update(index),
+  });
+  const inIndex = begin('staged');
+  const staged = { files: inIndex.files, version: inIndex.hash.digest('hex') };
+  if (mode === 'staged') return staged;
+  const { files, hash } = begin('unstaged');
+  const times = await someAtOnce(FILES_AT_ONCE, files, ({ path }) => timesOf(join(root, path)));
+  files.forEach(({ path }, place) => {
+    hash.update(`${path}\0${times[place]}\0`);
+  });
+  return { files, version: hash.digest('hex'), staged };
 }
