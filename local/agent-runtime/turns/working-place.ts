@@ -17,7 +17,7 @@ const PATIENCE_MS = 60_000;
 const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
 /** The desktop is about to know it. */
-const UNCONFIRMED = 'Conversation checkout binding could not be confirmed.';
+const UNCONFIRMED = /could not (?:be )?confirm/;
 
 const NEW_PLACE = `This chat now works in a worktree of its own, which has the project's files and its uncommitted changes. What git ignores did not come along, such as installed packages and .env files: install or create what your commands need.`;
 
@@ -47,7 +47,7 @@ function readAnswer(response: unknown): Answer {
   if (code === HostActionErrorCode.DEADLINE_EXCEEDED) {
     return { refusal: message, patienceMs: PATIENCE_WITH_DESKTOP_MS };
   }
-  const mayChange = retryable || message === UNCONFIRMED;
+  const mayChange = retryable || UNCONFIRMED.test(message);
   return { refusal: message, patienceMs: mayChange ? PATIENCE_MS : 0 };
 }
 

@@ -159,7 +159,7 @@ it('a connection that no longer answers is found out once', async () => {
 });
 
 describe('the queue', () => {
-  it('runs one operation at a time, and answers by the deadline all the same', async () => {
+  it('runs one operation of a chat at a time, and answers by the deadline all the same', async () => {
     vi.useFakeTimers();
     const queue = new HostOperationQueue();
     const steps: string[] = [];
@@ -175,6 +175,8 @@ describe('the queue', () => {
     const bad = run('bad', 10).catch((error) => error);
     const frozen = run('frozen', 1e9, new Date(Date.now() + 1e12));
     const last = run('last', 10);
+    const elsewhere = requestOf({ conversationId: 'another chat' });
+    expect(await queue.run(elsewhere, async (request) => done(request))).toEqual(done(elsewhere));
     await vi.advanceTimersByTimeAsync(1000);
     expect(errorOf(await slow)).toMatchObject({ code: HostActionErrorCode.DEADLINE_EXCEEDED });
     expect(steps).toEqual(['slow']);

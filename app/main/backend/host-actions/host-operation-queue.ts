@@ -4,6 +4,7 @@ import {
   type HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
+import { InTurn } from '../../../../base/common/in-turn';
 
 const HOST_OPERATION_FALLBACK_DEADLINE_MS = 185_000;
 const HOST_OPERATION_STUCK_RELEASE_MS = 300_000;
@@ -35,34 +36,33 @@ const deadlineExceeded = (request: HostActionRequest) =>
   );
 
 /**
- * Runs host operations one after the other. Whoever asked is answered by the deadline, also while the
- * operation still runs; one that never ends holds the others up only for a while.
+ * Runs the host operations of one conversation one after the other, and those of others beside them.
+ * Whoever asked is answered by the deadline, also while the operation still runs; one that never ends
+ * holds the others up only for a while.
  */
 export class HostOperationQueue {
-  private tail: Promise<void> = Promise.resolve();
+  private readonly conversations = new InTurn();
 
   run(request: HostActionRequest, operation: Operation): Promise<HostActionResponse> {
-    const started = this.tail.then(() => {
-      const left = request.deadline
-        ? request.deadline.getTime() - Date.now()
-        : HOST_OPERATION_FALLBACK_DEADLINE_MS;
-      return { left, running: Promise.resolve().then(() => operation(request)) };
-    });
-    this.tail = started.then(({ left, running }) => {
-      const ended = running.then(
-        () => {},
-        () => {},
-      );
-      return settleWithin(ended, left + HOST_OPERATION_STUCK_RELEASE_MS, () => {
-        const { actionId, operationName } = request;
-        console.warn('[host-actions] releasing the queue past a frozen operation', {
-          actionId,
-          operationName,
+    return new Promise((resolve) => {
+      void this.conversations.run(request.conversationId, () => {
+        const left = request.deadline
+          ? request.deadline.getTime() - Date.now()
+          : HOST_OPERATION_FALLBACK_DEADLINE_MS;
+        const running = Promise.resolve().then(() => operation(request));
+        resolve(settleWithin(running, left, () => deadlineExceeded(request)));
+        const ended = running.then(
+          () => {},
+          () => {},
+        );
+        return settleWithin(ended, left + HOST_OPERATION_STUCK_RELEASE_MS, () => {
+          const { actionId, operationName } = request;
+          console.warn('[host-actions] releasing the queue past a frozen operation', {
+            actionId,
+            operationName,
+          });
         });
       });
     });
-    return started.then(({ left, running }) =>
-      settleWithin(running, left, () => deadlineExceeded(request)),
-    );
   }
 }
