@@ -2,11 +2,13 @@ import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import type {
-  ConversationMetadataPatch,
-  ConversationRecord,
-} from '../app/features/project-source/contract/conversation-record';
+import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import type { ConversationRecord } from '../app/features/project-source/contract/conversation-record';
 import { watchFolderTree } from '../app/features/project-source/main/files/folder-tree-watch';
+import {
+  HostOperationRouter,
+  type HostOperationServices,
+} from '../app/features/project-source/main/host-actions/host-operation-router';
 import { makeStatusSlow } from '../app/features/project-source/main/project-fixture';
 import { readProjectRoot } from '../app/features/project-source/main/roots/trusted-project-root';
 import { ConversationFolders } from '../app/features/project-source/main/workspace/conversation-folders';
@@ -19,6 +21,7 @@ import { findLeftOutOfCheckout } from '../app/features/project-source/main/works
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { worktreeContainer } from '../app/features/project-source/main/workspace/worktrees/worktree-names';
+import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
 import { runGit } from '../base/node/git';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
 
@@ -87,24 +90,33 @@ async function measureChangeList(root: string): Promise<void> {
   print('change-list-ratio', median(reads) / median(bare));
 }
 
-async function measureMove(root: string, changed: readonly string[]): Promise<void> {
-  const folders = `${root}-worktrees`;
-  let stored: ConversationRecord = {};
-  const services = {
-    isProjectRootRegistered: () => true,
+/** Conversations as the cloud service keeps them, with what git work needs around them. */
+function createServices(): HostOperationServices {
+  const stored = new Map<string, ConversationRecord>();
+  const read = (id: string) =>
+    stored.get(id) ?? { id, project_id: 'p', host_runtime: { workspace_path: root } };
+  const isProjectRootRegistered = () => true;
+  return {
+    isProjectRootRegistered,
+    getAllowedProjectRoots: () => [],
     registerProjectRoot: async () => {},
     folders: new ConversationFolders(),
+    gitContextService: new GitContextService({ isProjectRootRegistered }),
+    generateCommitDraft: async () => ({ message: 'Bench' }),
     conversations: {
-      fetchConversationForPromptContext: async () => stored,
-      updateConversationGitMetadata: async (
-        _id: string,
-        { metadata }: ConversationMetadataPatch,
-      ) => {
-        stored = { metadata };
-        return stored;
+      fetchConversationForPromptContext: async (id) => read(id),
+      fetchConversationsOfProject: async () => [],
+      async updateConversationGitMetadata(id, { metadata }) {
+        stored.set(id, { ...read(id), metadata });
+        return read(id);
       },
     },
   };
+}
+
+async function measureMove(changed: readonly string[]): Promise<void> {
+  const folders = `${root}-worktrees`;
+  const services = createServices();
   const [plain, moves]: [number[], number[]] = [[], []];
   try {
     for (let round = 0; round < ROUNDS; round += 1) {
@@ -125,6 +137,32 @@ async function measureMove(root: string, changed: readonly string[]): Promise<vo
   print('worktree-ratio', median(moves) / median(plain));
 }
 
+/** The first changes of chats, as the cloud service passes them on. */
+async function measureFirstChanges(): Promise<void> {
+  const queue = new HostOperationQueue();
+  const router = new HostOperationRouter(createServices());
+  let chats = 0;
+  const begin = async () => {
+    chats += 1;
+    const request = HostActionRequest.fromPartial({
+      conversationId: `chat-${chats}`,
+      operationName: 'project.ensure_coding_worktree',
+    });
+    const { outcome } = await queue.run(request, router.execute);
+    if (outcome?.$case !== 'result') throw new Error(outcome?.error.message);
+  };
+  const [one, four]: [number[], number[]] = [[], []];
+  try {
+    for (let round = 0; round < ROUNDS; round += 1) {
+      one.push(await timed(begin));
+      four.push(await timed(() => Promise.all(Array.from({ length: 4 }, begin))));
+    }
+  } finally {
+    await rm(worktreeContainer(root), { recursive: true, force: true });
+  }
+  print('four-chats-ratio', median(four) / median(one));
+}
+
 async function measurePrompt(root: string): Promise<void> {
   await makeStatusSlow(root, 5);
   const git = contextToMetadata(await buildLocalContext(root));
@@ -143,7 +181,8 @@ try {
   await measureRuns(root);
   const changed = await makeChanges(root);
   await measureChangeList(root);
-  await measureMove(root, changed);
+  await measureMove(changed);
+  await measureFirstChanges();
   await measurePrompt(root);
 } finally {
   await rm(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });
