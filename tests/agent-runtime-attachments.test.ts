@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, describe, expect, it } from 'vitest';
 import { AgentAtWork, answerOf, type TestFile } from './agent-at-work';
@@ -54,6 +56,19 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(last).toContain('circle r=');
     expect(last).toContain('59999 word');
     expect(last).not.toContain('30000 word');
+  });
+
+  it('looks at pictures and documents of the project', async () => {
+    const names = ['sketch.png', 'plan.pdf'];
+    const calls = names.map((file_path) => ({ name: 'read_file', arguments: { file_path } }));
+    agent = await AgentAtWork.start([{ calls }, { text: 'I see.' }]);
+    const files = [await picture(9, 9), Buffer.from('%PDF-1.7 \xff\0')];
+    for (const [n, name] of names.entries()) {
+      await writeFile(join(agent.project, name), files[n] ?? '');
+    }
+    expect(answerOf(await agent.ask('Look at the plan.', provider))).toBe('I see.');
+    const told = agent.providers.requests.at(-1)?.body;
+    for (const bytes of files) expect(told).toContain(bytes.toString('base64'));
   });
 
   it('goes on without what its provider refuses, and says so', async () => {

@@ -11,7 +11,15 @@ export interface ToolAnswer {
   /** A few words for the transcript, such as "3 files" or "exit=1". */
   summary?: string;
   failed?: boolean;
-  images?: { data: string; mediaType: string }[];
+  /** Pictures and documents, for models that read them. */
+  files?: ModelFile[];
+}
+
+export interface ModelFile {
+  /** In base64. */
+  data: string;
+  mediaType: string;
+  filename?: string;
 }
 
 /** One use of a tool: for whom, where, and until when. */
@@ -20,6 +28,8 @@ export interface ToolUse {
   callId: string;
   /** The conversation's folder; tools that need one are offered only where there is one. */
   folder: string;
+  /** Whether the model reads pictures and documents. */
+  seesFiles: boolean;
   signal: AbortSignal;
   timeline: TurnTimeline;
   changes: ChangedFiles;

@@ -1,5 +1,6 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
+import { modelPicture } from '../models/model-picture';
 import { reachOfDesktopTool } from '../turns/permission-rules';
 import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
 import { shorten } from './agent-tool';
@@ -26,11 +27,11 @@ function readResult(result: ToolResult | undefined): ToolAnswer {
   if (outcome.$case === 'failure') {
     return { text: `${outcome.failure.code}: ${outcome.failure.message}`, failed: true };
   }
-  const images: ToolAnswer['images'] = [];
+  const files: ToolAnswer['files'] = [];
   let shown = result;
   if (outcome.$case === 'browserSnapshot' && outcome.browserSnapshot.imagePng.length > 0) {
     const data = Buffer.from(outcome.browserSnapshot.imagePng).toString('base64');
-    images.push({ data, mediaType: 'image/png' });
+    files.push({ data, mediaType: 'image/png' });
     const browserSnapshot = { ...outcome.browserSnapshot, imagePng: new Uint8Array() };
     shown = { ...result, outcome: { $case: 'browserSnapshot', browserSnapshot } };
   }
@@ -38,7 +39,15 @@ function readResult(result: ToolResult | undefined): ToolAnswer {
   const content = Object.values(members)[0] as { success?: boolean } | undefined;
   // A plain default such as "success: false" is left out of the JSON form.
   const failed = 'success' in (Object.values(outcome)[1] ?? {}) && content?.success !== true;
-  return { text: shorten(JSON.stringify({ success: !failed, ...content })), images, failed };
+  return { text: shorten(JSON.stringify({ success: !failed, ...content })), files, failed };
+}
+
+/** Screens with many pixels give pictures that are larger than models take. */
+async function withModelFiles(answer: ToolAnswer, seesFiles: boolean): Promise<ToolAnswer> {
+  const pictures = await Promise.all(
+    (answer.files ?? []).map(({ data }) => seesFiles && modelPicture(Buffer.from(data, 'base64'))),
+  );
+  return { ...answer, files: pictures.filter((picture) => picture !== false && picture !== null) };
 }
 
 /** The program that the tool is to run, for the user to see before it may. */
@@ -94,7 +103,8 @@ export class DesktopTools {
           command,
         };
       },
-      run: (input, use) => this.#run(name, input, use),
+      run: async (input, use) =>
+        await withModelFiles(await this.#run(name, input, use), use.seesFiles),
     };
   }
 

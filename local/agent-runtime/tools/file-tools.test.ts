@@ -22,7 +22,8 @@ beforeEach(async () => {
   const tools = createFileTools(new SeenFiles(), former);
   use = async (name, input) => {
     const tool = tools.find((candidate) => candidate.name === name);
-    const around = { conversationId: 'c1', folder, changes, signal: AbortSignal.any([]) };
+    const signal = AbortSignal.any([]);
+    const around = { conversationId: 'c1', folder, seesFiles: false, changes, signal };
     return (
       (await tool?.run({ file_path: 'a.txt', ...input }, around as unknown as ToolUse))?.text ?? ''
     );
@@ -94,15 +95,24 @@ it('overwrites nothing that the agent does not know', async () => {
   await use('read_file', {});
   await put('mine, changed\n');
   await expect(write()).rejects.toThrow('has changed since');
-  const edit = use('edit_file', { old_text: 'mine', new_text: 'agent' });
-  await expect(edit).rejects.toThrow('has changed since');
-  expect(String(await get())).toBe('mine, changed\n');
+  const all = { old_text: 'n', new_text: 'm', replace_all: true };
+  await expect(use('edit_file', all)).rejects.toThrow('has changed since');
+  // What stands there once can be meant only once, but the rest is as unknown as before.
+  await use('edit_file', { old_text: 'mine', new_text: 'ours' });
+  expect(String(await get())).toBe('ours, changed\n');
+  await expect(write()).rejects.toThrow('has changed since');
 
   await use('read_file', {});
   await write();
   await use('edit_file', { old_text: 'agent', new_text: 'agent again' });
   expect(String(await get())).toBe('agent again\n');
   await expect(use('write_file', { content: '', fail_if_exists: true })).rejects.toThrow('exists');
+});
+
+it('shows the nearest lines when an edit misses', async () => {
+  await put('if (a) {\n\tstop();\n}\n');
+  const edit = use('edit_file', { old_text: 'if (a) {\n  stop();', new_text: '' });
+  await expect(edit).rejects.toThrow(/2: \tstop\(\);\nOnly white space differs: line 2 is/);
 });
 
 it('writes bytes that are no text', async () => {

@@ -1,4 +1,6 @@
+import { basename } from 'node:path';
 import { z } from 'zod';
+import { modelPicture } from '../models/model-picture';
 import {
   type AgentTool,
   defineTool,
@@ -8,6 +10,7 @@ import {
 } from './agent-tool';
 import { openInside, ToolRefusal } from './contained-path';
 import type { FormerContents } from './former-contents';
+import { nearestLines } from './nearest-lines';
 import { LARGEST_FILE, readBytes, readReplaced, writeProjectFile } from './project-files';
 import type { SeenFiles } from './seen-files';
 import {
@@ -73,30 +76,38 @@ function encodingNote(encoding: Encoding | undefined): string {
   return '\n[The file is in an old encoding that cannot be told for sure: letters beyond ASCII may show wrong. They can be kept, but not written.]';
 }
 
+/** A picture or a document, for a model that reads them. */
+async function readableFile(path: string, bytes: Buffer): Promise<ToolAnswer | null> {
+  const filename = basename(path);
+  if (bytes.subarray(0, 5).toString('latin1') === '%PDF-') {
+    const document = { data: bytes.toString('base64'), mediaType: 'application/pdf', filename };
+    return { text: `The document ${path}:`, files: [document], summary: 'document' };
+  }
+  const picture = await modelPicture(bytes);
+  if (!picture) return null;
+  return { text: `The picture ${path}:`, files: [{ ...picture, filename }], summary: 'picture' };
+}
+
 interface FileChange extends PlannedChange {
+  /** Whether the agent knows all that the file holds afterwards. */
+  isKnown: boolean;
   answer(written: string): ToolAnswer;
 }
 
 export function createFileTools(seen: SeenFiles, former: FormerContents): AgentTool[] {
-  /** What the agent is about to change; null when the file is new. */
-  async function readBefore(path: string, use: ToolUse): Promise<Buffer | null> {
-    const before = await readReplaced(use.folder, path);
-    if (before && (await seen.compare(use, path, before)) === 'outdated') {
-      throw new ToolRefusal(
-        `${path} has changed since you read it. Nothing was written. Read it again, then make your change.`,
-      );
-    }
-    return before;
-  }
+  const outdated = (path: string) =>
+    new ToolRefusal(
+      `${path} has changed since you read it. Nothing was written. Read it again, then make your change.`,
+    );
 
   async function carryOut(
-    { path, before, after, answer }: FileChange,
+    { path, before, after, isKnown, answer }: FileChange,
     use: ToolUse,
   ): Promise<ToolAnswer> {
     const isKept = before !== null && (await former.keep(before));
     const written = await writeProjectFile(use.folder, path, before, after);
     use.changes.note(written, before, isKept);
-    await seen.note(use, path, after);
+    if (isKnown) await seen.note(use, path, after);
     return answer(written);
   }
 
@@ -104,9 +115,11 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     { file_path, content, content_encoding, fail_if_exists }: z.output<typeof writeInput>,
     use: ToolUse,
   ): Promise<FileChange> {
-    const before = await readBefore(file_path, use);
+    const before = await readReplaced(use.folder, file_path);
+    const known = before && (await seen.compare(use, file_path, before));
+    if (known === 'outdated') throw outdated(file_path);
     if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
-    if (before?.length && (await seen.compare(use, file_path, before)) === 'never-read') {
+    if (before?.length && known === 'never-read') {
       throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
     }
     const stored = before && readStoredText(before);
@@ -121,20 +134,27 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
       content_encoding === 'base64' ? [after.length, 'byte'] : [countLines(content), 'line'];
     const summary = `${size} ${unit}${size === 1 ? '' : 's'}`;
     const answer = (written: string) => ({ text: `Wrote ${written}.`, summary });
-    return { path: file_path, before, after, answer };
+    return { path: file_path, before, after, isKnown: true, answer };
   }
 
   async function planEdit(
     { file_path, old_text, new_text, replace_all }: z.output<typeof editInput>,
     use: ToolUse,
   ): Promise<FileChange> {
-    const before = await readBefore(file_path, use);
+    const before = await readReplaced(use.folder, file_path);
     if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
     const stored = readStoredText(before);
     if (!stored) throw notText(file_path);
-    const parts = withPlainLineEnds(stored.text).split(withPlainLineEnds(old_text));
+    const [text, missing] = [stored.text, old_text].map(withPlainLineEnds) as [string, string];
+    const parts = text.split(missing);
     const found = parts.length - 1;
-    if (found === 0) throw new ToolRefusal(`${file_path} does not hold the old text.`);
+    if (found === 0) {
+      const hint = nearestLines(text, missing);
+      throw new ToolRefusal(`${file_path} does not hold the old text. ${hint}`.trim());
+    }
+    const known = await seen.compare(use, file_path, before);
+    // One passage is meant, whatever else has changed; several may not be.
+    if (found > 1 && known === 'outdated') throw outdated(file_path);
     if (found > 1 && !replace_all) {
       throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
     }
@@ -142,13 +162,14 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
     const summary = `+${countLines(new_text) * found} -${countLines(old_text) * found}`;
     const answer = (written: string) => ({ text: `Replaced ${passages} in ${written}.`, summary });
-    return { path: file_path, before, after, answer };
+    return { path: file_path, before, after, isKnown: known === 'current', answer };
   }
 
   return [
     defineTool({
       name: 'read_file',
-      description: 'Read a text file of the project, whole or a window of its lines.',
+      description:
+        'Read a text file of the project, whole or a window of its lines. A picture or a PDF is shown to you.',
       onlyReads: true,
       input: z.object({
         file_path: filePath,
@@ -164,6 +185,9 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
         const bytes = await readBytes(folder, file_path);
         await seen.note(use, file_path, bytes);
         const stored = readStoredText(bytes);
+        const isText = stored !== null && !stored.text.startsWith('%PDF-');
+        const shown = !isText && use.seesFiles ? await readableFile(file_path, bytes) : null;
+        if (shown) return shown;
         if (!stored) throw notText(file_path);
         const { text, encoding } = stored;
         const answer = await answerWithWindow(

@@ -62,6 +62,22 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     expect(hit).toMatch(/^notes\/long\.txt:1:…x{99} haystack y{191}…$/);
   });
 
+  it('shows the lines around a match', async () => {
+    expect(await search({ query: 'needle', path: 'src', context: 1 })).toEqual([
+      '--',
+      'src/[id]/b.ts:1:needle 2',
+      'src/a.ts-1-one',
+      'src/a.ts:2:Needle (1)',
+    ]);
+  });
+
+  it('ends where an answer is full', async () => {
+    await writeFile(join(base, folder, 'many.log'), `${'haystack '.repeat(30)}\n`.repeat(400));
+    const found = await search({ query: 'haystack', path: 'many.log', limit: 400 });
+    expect(found[0]).toBe('[There are more matches.]');
+    expect(found.join('\n').length).toBeLessThan(40_100);
+  });
+
   it('stops at the limit and says so', async () => {
     expect(await search({ query: 'e', limit: 2 })).toHaveLength(3);
   });

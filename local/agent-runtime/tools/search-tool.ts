@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defineTool } from './agent-tool';
+import { defineTool, LONGEST_ANSWER } from './agent-tool';
 import { type SearchOutput, searchProject } from './search-program';
 import { textReader, withPlainLineEnds } from './text-form';
 
@@ -11,8 +11,8 @@ const data = z.union([
   z.object({ text: z.string() }).transform(({ text }) => Buffer.from(text)),
   z.object({ bytes: z.string() }).transform(({ bytes }) => Buffer.from(bytes, 'base64')),
 ]);
-const matchSchema = z.object({
-  type: z.literal('match'),
+const lineSchema = z.object({
+  type: z.enum(['match', 'context']),
   data: z.object({
     path: data,
     lines: data,
@@ -21,10 +21,11 @@ const matchSchema = z.object({
   }),
 });
 
-interface Hit {
+interface FoundLine {
   path: string;
   line: number;
   text: string;
+  isMatch: boolean;
 }
 
 /** Of a long line the part around the first match. */
@@ -37,17 +38,30 @@ function excerpt(line: Buffer, start: number): string {
   return `${from > 0 ? '…' : ''}${text.slice(from, to)}${to < text.length ? '…' : ''}`;
 }
 
-function readHit(json: string, pathOf: SearchOutput['pathOf']): Hit | null {
-  const match = matchSchema.safeParse(JSON.parse(json));
-  if (!match.success) return null;
-  const { path: named, lines, line_number, submatches } = match.data.data;
+function readLine(json: string, pathOf: SearchOutput['pathOf']): FoundLine | null {
+  const found = lineSchema.safeParse(JSON.parse(json));
+  if (!found.success) return null;
+  const { path: named, lines, line_number, submatches } = found.data.data;
   const path = pathOf(named.toString());
   if (path === null) return null;
-  return {
-    path,
-    line: line_number,
-    text: excerpt(lines, submatches[0]?.start ?? 0),
-  };
+  const text = excerpt(lines, submatches[0]?.start ?? 0);
+  return { path, line: line_number, text, isMatch: found.data.type === 'match' };
+}
+
+/** As many whole lines as an answer takes; those around a match are marked as grep does. */
+function listLines(found: readonly FoundLine[], hasContext: boolean): string[] {
+  const shown: string[] = [];
+  let room = LONGEST_ANSWER;
+  for (const [index, { path, line, text, isMatch }] of found.entries()) {
+    const before = found[index - 1];
+    const isGap = hasContext && before && (before.path !== path || before.line + 1 !== line);
+    const mark = isMatch ? ':' : '-';
+    const next = `${isGap ? '--\n' : ''}${path}${mark}${line}${mark}${text}`;
+    room -= next.length + 1;
+    if (room < 0) break;
+    shown.push(next);
+  }
+  return shown;
 }
 
 function patternOptions(query: string, isRegex: boolean): string[] {
@@ -69,13 +83,15 @@ export const searchTool = defineTool({
     path_glob: z.string().optional().describe('Search only files that match, such as "**/*.ts".'),
     regex: z.boolean().default(false).describe('The query is a regular expression.'),
     case_sensitive: z.boolean().default(false),
-    limit: z.int().min(1).max(500).default(100),
+    context: z.int().min(0).max(20).default(0).describe('Lines to show around each match.'),
+    limit: z.int().min(1).max(500).default(100).describe('Most matches to show.'),
   }),
   view: ({ query, path }) => ({
     verb: 'Search',
     target: path === '.' ? `'${query}'` : `'${query}' in ${path}`,
   }),
-  async run({ query, path, path_glob, regex, case_sensitive, limit }, { folder, signal }) {
+  async run(input, { folder, signal }) {
+    const { query, path, path_glob, regex, case_sensitive, context, limit } = input;
     const { records, isCut, pathOf } = await searchProject(
       folder,
       { path, glob: path_glob },
@@ -83,24 +99,27 @@ export const searchTool = defineTool({
         '--json',
         '--crlf',
         `--max-count=${limit + 1}`,
+        `--context=${context}`,
         ...(case_sensitive ? [] : ['--ignore-case']),
         ...patternOptions(query, regex),
       ],
       signal,
     );
-    const hits: Hit[] = [];
+    const found: FoundLine[] = [];
+    let matches = 0;
     let hasMore = isCut;
     for (const record of records) {
-      const hit = readHit(record, pathOf);
-      if (hit && hits.length === limit) {
+      const line = readLine(record, pathOf);
+      if (line?.isMatch && matches === limit) {
         hasMore = true;
         break;
       }
-      if (hit) hits.push(hit);
+      if (line?.isMatch) matches++;
+      if (line) found.push(line);
     }
-    hits.sort((a, b) => (a.path < b.path ? -1 : Number(a.path > b.path)));
-    const shown = hits.map((hit) => `${hit.path}:${hit.line}:${hit.text}`);
-    if (hasMore) shown.push('[There are more matches.]');
-    return { text: shown.join('\n') || 'No matches.', summary: `${hits.length} matches` };
+    found.sort((a, b) => (a.path < b.path ? -1 : Number(a.path > b.path)));
+    const shown = listLines(found, context > 0);
+    if (hasMore || shown.length < found.length) shown.push('[There are more matches.]');
+    return { text: shown.join('\n') || 'No matches.', summary: `${matches} matches` };
   },
 });

@@ -1,5 +1,5 @@
 import type { AssistantModelMessage } from 'ai';
-import type { AgentModel, RequestedToolCall } from '../models/model';
+import type { RequestedToolCall } from '../models/model';
 import { type FailureKind, ProviderFailure } from '../models/provider-failure';
 import { IncomingCall } from './incoming-call';
 import type { ContextRoom } from './memory/context-room';
@@ -16,7 +16,6 @@ export interface AgentTurn extends CallSurroundings {
   instructions: string;
   memory: ConversationMemory;
   room: ContextRoom;
-  model: AgentModel;
   /** The messages with which the user steered since the last step. */
   takeSteering(): { commandId: string; content: string; text: string }[];
   onText(text: string): void;

@@ -1,6 +1,6 @@
 import type { ToolResultPart } from 'ai';
 import { withoutGitHooks } from '../../../base/node/git';
-import type { RequestedToolCall } from '../models/model';
+import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
   type AgentTool,
   shorten,
@@ -25,6 +25,7 @@ export interface CallSurroundings {
   /** Null for a chat without a folder on this computer. */
   place: WorkingPlace | null;
   tools: AgentTool[];
+  model: AgentModel;
   permissions: PermissionRequests;
   timeline: TurnTimeline;
   changes: ChangedFiles;
@@ -45,14 +46,19 @@ function shortArguments(input: Record<string, unknown>): Record<string, unknown>
 }
 
 function resultOf(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
-  const { text, failed, images = [] } = answer;
+  const { text, failed, files = [] } = answer;
   const output: ToolResultPart['output'] =
-    images.length > 0
+    files.length > 0
       ? {
           type: 'content',
           value: [
             { type: 'text', text },
-            ...images.map((image) => ({ type: 'image-data' as const, ...image })),
+            ...files.map((file) => ({
+              type: file.mediaType.startsWith('image/')
+                ? ('image-data' as const)
+                : ('file-data' as const),
+              ...file,
+            })),
           ],
         }
       : { type: failed ? 'error-text' : 'text', value: text };
@@ -111,7 +117,9 @@ async function runWithPermission(
   }
   const thisUse = (): ToolUse => {
     const folder = place?.folder ?? '';
-    return { conversationId, callId: call.id, folder, signal, timeline, changes, progress };
+    const { seesFiles } = around.model;
+    const whereAndHow = { conversationId, callId: call.id, folder, seesFiles };
+    return { ...whereAndHow, signal, timeline, changes, progress };
   };
   const findChange = async () => {
     const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));

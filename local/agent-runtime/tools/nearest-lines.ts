@@ -1,0 +1,63 @@
+const MOST_LINES = 20;
+const LONGEST_LINE = 300;
+/** A line of fewer letters, such as a bracket, stands everywhere. */
+const SHORTEST_HINT = 3;
+
+const squeezed = (line: string): string => line.replace(/\s+/g, '');
+const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]+/gu));
+
+/** Where most of the wanted lines stand in their order, whatever white space they have; -1 for nowhere. */
+function placeOfEqualLines(lines: readonly string[], wanted: readonly string[]): number {
+  const places = new Map<string, number[]>();
+  for (const [offset, line] of wanted.entries()) {
+    const key = squeezed(line);
+    if (key.length >= SHORTEST_HINT) places.set(key, [...(places.get(key) ?? []), offset]);
+  }
+  const scores = new Map<number, number>();
+  for (const [index, line] of lines.entries()) {
+    const key = squeezed(line);
+    for (const offset of places.get(key) ?? []) {
+      const start = index - offset;
+      if (start >= 0) scores.set(start, (scores.get(start) ?? 0) + key.length);
+    }
+  }
+  const [best] = [...scores].reduce((a, b) => (b[1] > a[1] ? b : a), [-1, 0]);
+  return best;
+}
+
+/** Where the line stands that has the most words in common with the longest of the wanted ones. */
+function placeOfAlikeLine(lines: readonly string[], wanted: readonly string[]): number {
+  const longest = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');
+  const words = wordsOf(longest);
+  let best = -1;
+  let most = words.size / 3;
+  for (const [index, line] of lines.entries()) {
+    const common = [...wordsOf(line)].filter((word) => words.has(word)).length;
+    if (common <= most) continue;
+    most = common;
+    best = index;
+  }
+  return best < 0 ? -1 : Math.max(0, best - wanted.indexOf(longest));
+}
+
+function whiteSpaceNote(found: readonly string[], wanted: readonly string[], start: number) {
+  const isAlike = wanted.every((line, index) => squeezed(line) === squeezed(found[index] ?? ''));
+  const place = wanted.findIndex((line, index) => line !== found[index]);
+  if (!isAlike || place < 0) return '';
+  const [there, given] = [found[place], wanted[place]].map((line) => JSON.stringify(line));
+  return `\nOnly white space differs: line ${start + place + 1} is ${there}, and you gave ${given}.`;
+}
+
+/** What an edit may have meant: the lines of a text that are most like those that it does not hold. */
+export function nearestLines(text: string, missing: string): string {
+  const lines = text.split('\n');
+  const wanted = missing.replace(/\n$/, '').split('\n');
+  let start = placeOfEqualLines(lines, wanted);
+  if (start < 0) start = placeOfAlikeLine(lines, wanted);
+  if (start < 0) return '';
+  const found = lines.slice(start, start + wanted.length);
+  const shown = found
+    .slice(0, MOST_LINES)
+    .map((line, index) => `${start + index + 1}: ${line.slice(0, LONGEST_LINE)}`);
+  return `The nearest lines are:\n${shown.join('\n')}${whiteSpaceNote(found, wanted, start)}`;
+}
