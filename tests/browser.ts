@@ -1,11 +1,29 @@
 import { type Browser, chromium } from 'playwright-core';
+import { withoutFeatures } from '../app/shell/chromium/browser-process';
 import { findBrowser } from '../app/shell/chromium/find-browser';
+
+/** What the driver turns off by itself: a second list of ours takes the place of its own. */
+const OFF_FOR_THE_DRIVER = [
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'BoundaryEventDispatchTracksNodeRemoval',
+  'DestroyProfileOnBrowserClose',
+  'DialMediaRouteProvider',
+  'GlobalMediaControls',
+  'HttpsUpgrades',
+  'LensOverlay',
+  'MediaRouter',
+  'PaintHolding',
+  'ThirdPartyStoragePartitioning',
+  'AutoDeElevate',
+  'RenderDocument',
+  'OptimizationHints',
+];
 
 /** The browser that also shows the application's windows, without a visible one. */
 export async function openBrowser(): Promise<Browser> {
   const isRoot = process.getuid?.() === 0;
   return chromium.launch({
     executablePath: await findBrowser(),
-    args: isRoot ? ['--no-sandbox'] : [],
+    args: [withoutFeatures(...OFF_FOR_THE_DRIVER), ...(isRoot ? ['--no-sandbox'] : [])],
   });
 }

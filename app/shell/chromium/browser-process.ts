@@ -22,6 +22,17 @@ const QUIET_SWITCHES = [
   '--password-store=basic',
 ];
 
+const UNUSED_FEATURES = [
+  'Translate',
+  // Each window would load two pages more, for the suggestions of an address bar that it lacks.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+];
+
+/** The browser takes the last such switch alone, so all that is to be off stands in one. */
+export const withoutFeatures = (...names: string[]): string =>
+  `--disable-features=${[...UNUSED_FEATURES, ...names].join(',')}`;
+
 const LONGEST_COMPLAINT = 1000;
 
 /** A running browser with its debugging pipe; it ends when the pipe closes, so never outlives us. */

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { BrowserProcess } from './browser-process';
+import { BrowserProcess, withoutFeatures } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
 import { ProtocolSession } from './protocol-session';
 import { removeStaleProfileLock } from './stale-profile-lock';
@@ -39,7 +39,7 @@ export const WINDOW_SWITCHES = [
   '--disable-pinch',
   '--overscroll-history-navigation=0',
   // The page speaks with services and with our own listener on this computer.
-  '--disable-features=LocalNetworkAccessChecks,Translate',
+  withoutFeatures('LocalNetworkAccessChecks'),
 ];
 
 /** An empty page in the window's own colours, until the real one is there. */

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { NewWindowRequest } from '../../contents';
 import type { Unsubscribe } from '../../events';
-import { BrowserProcess } from '../browser-process';
+import { BrowserProcess, withoutFeatures } from '../browser-process';
 import { ProtocolError } from '../protocol';
 import { ProtocolSession } from '../protocol-session';
 import { removeStaleProfileLock } from '../stale-profile-lock';
@@ -72,7 +72,7 @@ export class GuestBrowser {
       arguments: [
         '--headless',
         '--no-startup-window',
-        '--disable-features=Translate',
+        withoutFeatures(),
         '--enable-unsafe-extension-debugging',
         // A page that comes back from there tells nothing of itself.
         '--disable-back-forward-cache',
