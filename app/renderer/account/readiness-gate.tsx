@@ -1,6 +1,7 @@
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { AppLoader, ErrorBanner } from '../kit';
 import { isInviteRoute, subscribeToNavigation } from '../services/navigation/route-history';
+import { isInApplication } from '../services/platform/main-process';
 import { useDesktopLinks } from '../services/readiness/use-desktop-links';
 import { useIncludedCredits } from '../services/readiness/use-included-credits';
 import { useProjectFolders } from '../services/readiness/use-project-folders';
@@ -21,7 +22,7 @@ export function ReadinessGate({ children }: { children: ReactNode }) {
   useDesktopLinks();
   const isInvite = useSyncExternalStore(subscribeToNavigation, isInviteRoute);
 
-  if (window.DesktopBridge || readiness || isInvite) return children;
+  if (isInApplication() || readiness || isInvite) return children;
   if (isLoading) return <AppLoader />;
   return (
     <ErrorBanner

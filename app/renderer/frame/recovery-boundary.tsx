@@ -1,6 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { RECOVERY_STYLE, RECOVERY_TEXTS } from '../../shared/recovery-page';
 import { emptyStateArtwork } from '../kit/empty-state-artwork';
+import { restartApplication } from '../services/platform/main-process';
 
 const { light, dark } = emptyStateArtwork['generic-error'];
 
@@ -22,10 +23,8 @@ export class RecoveryBoundary extends Component<{ children: ReactNode }, Recover
   }
 
   private readonly restart = async () => {
-    const restartApp = window.DesktopBridge?.restartApp;
     try {
-      if (restartApp) await restartApp();
-      else window.location.reload();
+      await restartApplication();
     } catch (error) {
       console.error('Vostrel could not restart', error);
       this.setState({ hasRestartFailed: true });

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { ReconnectRequest, SettingsSectionId, SettingsSectionLink } from '../regions';
+import { onOpenSettingsShortcut } from '../services/platform/main-process';
 import { openPage, returnToChat } from './selection/selection';
 import type { SelectionOwner } from './selection/selection-owner';
 
@@ -24,10 +25,7 @@ export function useSettings(owner: SelectionOwner) {
   );
 
   // A page in the in-app browser has the keys: the main process then hears the shortcut.
-  useEffect(
-    () => window.DesktopBridge?.onOpenSettingsShortcut?.(() => openSettings()),
-    [openSettings],
-  );
+  useEffect(() => onOpenSettingsShortcut(() => openSettings()), [openSettings]);
 
   return {
     openSettings,

@@ -4,6 +4,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 import { writeProjectQuery } from '../services/placement/project-query';
+import { projectFolders } from '../services/platform/main-process';
 import { beginSetupChat, type NewChatDefaults } from './setup-chat';
 import { noteSetup, unfinishedSetup } from './unfinished-setup';
 
@@ -18,7 +19,7 @@ export interface ProjectCreation {
 }
 
 async function inspectProjectCheckout(folderPath: string) {
-  const folder = await window.DesktopBridge?.getProjectCheckoutRegistration(folderPath, 'import');
+  const folder = await projectFolders()?.getProjectCheckoutRegistration(folderPath, 'import');
   if (!folder?.success) throw new Error(folder?.error || 'Selected folder could not be inspected.');
   return folder;
 }
@@ -49,7 +50,9 @@ export async function createProject(
     invalidateSidebar();
     if (!setupDevEnvironment) {
       // Whoever works there registers the folder again.
-      void window.DesktopBridge?.registerProjectPath(localPath).catch(() => {});
+      void projectFolders()
+        ?.registerProjectPath(localPath)
+        .catch(() => {});
       return project;
     }
     const conversation = await beginSetupChat(project, localPath, newChatDefaults(), isResumed);

@@ -1,11 +1,12 @@
 import { toast } from '../kit';
 import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
+import { projectFolders } from '../services/platform/main-process';
 import { keepLinkedProject, type LinkedProjectInputs, readLinkedProject } from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
 
 async function link(project: Project, inputs: LinkedProjectInputs): Promise<void> {
-  const answer = await window.DesktopBridge?.linkProjectCheckout(project.id);
+  const answer = await projectFolders()?.linkProjectCheckout(project.id);
   if (!answer?.success) {
     if (answer?.canceled) return;
     toast.error(answer?.error || 'The folder could not be linked to this project.');

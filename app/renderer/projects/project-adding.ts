@@ -2,6 +2,7 @@ import { toast } from '../kit';
 import type { CreateProjectOptions } from '../regions';
 import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
+import { newProjectFolders } from '../services/platform/main-process';
 import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { unfinishedSetup } from './unfinished-setup';
@@ -20,7 +21,7 @@ export interface ProjectAddingInputs {
   isDesktopSetupPending(): boolean;
 }
 
-type DesktopSession = NonNullable<Window['DesktopBridge']>['session'];
+type NewProjectFolders = NonNullable<ReturnType<typeof newProjectFolders>>;
 
 const FINISHING = 'Finishing desktop setup.';
 
@@ -40,7 +41,7 @@ export class ProjectAdding {
     }
     this.cancel();
     const folder = await this.ask(
-      (session) => session.pickFolder(),
+      (folders) => folders.pickFolder(),
       'Failed to prepare project folder.',
     );
     if (!folder) return;
@@ -71,7 +72,7 @@ export class ProjectAdding {
   createNew = async (name: string): Promise<string | null> => {
     if (this.inputs.isDesktopSetupPending()) return null;
     const folder = await this.ask(
-      (session) => session.createProjectFolder(name, 'scratch'),
+      (folders) => folders.createProjectFolder(name, 'scratch'),
       'Failed to create project folder.',
     );
     if (!folder) return null;
@@ -81,11 +82,11 @@ export class ProjectAdding {
 
   /** Null when there is no folder; unless the user has closed the dialog, they are told why. */
   private async ask<Answer extends { success: boolean; error?: string; canceled?: boolean }>(
-    question: (session: DesktopSession) => Promise<Answer>,
+    question: (folders: NewProjectFolders) => Promise<Answer>,
     fallback: string,
   ): Promise<Extract<Answer, { success: true }> | null> {
-    const session = window.DesktopBridge?.session;
-    const answer = await (session && question(session))?.catch((error) => {
+    const folders = newProjectFolders();
+    const answer = await (folders && question(folders))?.catch((error) => {
       console.error(fallback, error);
     });
     if (answer?.success) return answer as Extract<Answer, { success: true }>;

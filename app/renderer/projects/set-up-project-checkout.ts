@@ -1,6 +1,7 @@
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Project } from '../services/cloud/projects/project';
+import { projectFolders } from '../services/platform/main-process';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { keepLinkedProject, type LinkedProjectInputs, readLinkedProject } from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
@@ -25,7 +26,7 @@ export const checkoutSetups = createSnapshotStore<ReadonlySet<string>>(new Set()
 
 async function registerPath(path: string): Promise<void> {
   try {
-    const answer = await window.DesktopBridge?.registerProjectPath(path);
+    const answer = await projectFolders()?.registerProjectPath(path);
     if (!answer?.success) throw new Error(answer?.details || answer?.error);
   } catch (cause) {
     throw new SharedProjectCheckoutSetupError(
@@ -45,7 +46,7 @@ export async function setupSharedProjectCheckout(project: Project): Promise<Proj
     );
   }
   const request = { projectId: project.id, repositoryFullName };
-  const answer = await window.DesktopBridge?.cloneSharedProjectCheckout(request);
+  const answer = await projectFolders()?.cloneSharedProjectCheckout(request);
   if (!answer?.success) {
     if (answer?.canceled) return null;
     const { error, retryable, details } = answer ?? {};

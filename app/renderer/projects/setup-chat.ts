@@ -2,6 +2,7 @@ import { withDeadline } from '../../../base/common/deadline';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
+import { projectFolders } from '../services/platform/main-process';
 import { saveSetupKickoff } from './setup-kickoff-outbox';
 
 const SETUP_PROMPT =
@@ -19,7 +20,7 @@ export interface NewChatDefaults {
 /** An agent works only where the main process knows the folder. */
 async function registerImportedProjectPath(folderPath: string): Promise<void> {
   const registered = await withDeadline(
-    () => window.DesktopBridge?.registerProjectPath(folderPath),
+    () => projectFolders()?.registerProjectPath(folderPath),
     REGISTRATION_MS,
     REGISTRATION_LATE,
   );

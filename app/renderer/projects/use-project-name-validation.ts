@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
+import { newProjectFolders } from '../services/platform/main-process';
 
 /** What this computer says against a folder of this name. */
 export async function projectNameError(name: string): Promise<string | null> {
-  const answer = window.DesktopBridge?.session.validateProjectName(name);
+  const answer = newProjectFolders()?.validateProjectName(name);
   // The main process looks at the name once more when it makes the folder.
   return (await answer?.catch(() => null)) ?? null;
 }

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { CloseTabShortcutTarget } from '../../shared/channels/shortcuts';
 import { closeTabScopeOf, tabInstanceIdOf } from '../kit';
+import { onCloseTabShortcut } from '../services/platform/main-process';
 import type { RightRailOwner } from './state/rail-owner';
 
 interface CloseTabShortcutInputs {
@@ -53,9 +54,8 @@ export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
     };
     document.addEventListener('focusin', note, true);
     document.addEventListener('pointerdown', note, true);
-    const told = window.DesktopBridge?.onCloseTabShortcut;
-    const stop = told?.((target) => closeTab(target));
-    if (!told) document.addEventListener('keydown', press);
+    const stop = onCloseTabShortcut((target) => closeTab(target));
+    if (!stop) document.addEventListener('keydown', press);
     return () => {
       document.removeEventListener('focusin', note, true);
       document.removeEventListener('pointerdown', note, true);

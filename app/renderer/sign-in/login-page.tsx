@@ -3,6 +3,7 @@ import type { AuthErrorProvider } from '../../shared/auth-error';
 import { Button, ErrorBanner, GitHubLogo, GoogleLogo } from '../kit';
 import { inviteDeepLinkUrl } from '../services/navigation/invite-deep-link';
 import { routeInviteToken } from '../services/navigation/route-history';
+import { desktopAuth, diagnostics } from '../services/platform/main-process';
 import { useAuth } from '../services/session/auth-provider';
 import { platformCapabilities } from '../services/session/platform-capabilities';
 import { useBrowserSignIn } from './browser-sign-in';
@@ -79,18 +80,17 @@ function InviteInDesktop({ token }: { token: string }) {
 }
 
 export function LoginPage() {
-  const bridge = window.DesktopBridge;
-  const inviteToken = bridge?.auth?.beginLogin ? null : routeInviteToken();
-  const offersDiagnostics = Boolean(bridge?.diagnostics?.setConsent);
+  const inviteToken = desktopAuth()?.beginLogin ? null : routeInviteToken();
+  const offersDiagnostics = Boolean(diagnostics()?.setConsent);
   const { devSignIn, inPageSignIn } = platformCapabilities().auth;
   const providers = useLoginProviders(inviteToken === null);
   const signIn = useBrowserSignIn();
-  const diagnostics = useDiagnosticsChoice();
+  const optIn = useDiagnosticsChoice();
   const spotlight = useLoginSpotlight();
   useOnboardingWindowMode();
 
   const start = (provider: AuthErrorProvider) => {
-    if (offersDiagnostics) recordPendingDiagnosticsOptIn(diagnostics.share, diagnostics.explicit);
+    if (offersDiagnostics) recordPendingDiagnosticsOptIn(optIn.share, optIn.explicit);
     void signIn.start(provider);
   };
   const offered = SIGN_INS.filter(({ provider }) => providers[provider]);
@@ -129,9 +129,7 @@ export function LoginPage() {
         ),
       ]}
       footer={
-        offersDiagnostics && (
-          <DiagnosticsOptInField checked={diagnostics.share} onChange={diagnostics.change} />
-        )
+        offersDiagnostics && <DiagnosticsOptInField checked={optIn.share} onChange={optIn.change} />
       }
     />
   );

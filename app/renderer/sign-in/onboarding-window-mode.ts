@@ -1,17 +1,20 @@
 import { useEffect } from 'react';
+import { applicationWindow } from '../services/platform/main-process';
 
 let mountedScreens = 0;
 let switchOff: ReturnType<typeof setTimeout> | undefined;
 
 const setOnboardingMode = (enabled: boolean) => {
   // The window then keeps the size it has.
-  window.DesktopBridge?.window?.setOnboardingMode(enabled).catch(() => {});
+  applicationWindow()
+    ?.setOnboardingMode(enabled)
+    .catch(() => {});
 };
 
 /** Holds the window at its small size as long as any screen before the application is shown. */
 export function useOnboardingWindowMode(): void {
   useEffect(() => {
-    if (!window.DesktopBridge?.window?.setOnboardingMode) return;
+    if (!applicationWindow()?.setOnboardingMode) return;
     clearTimeout(switchOff);
     mountedScreens++;
     if (mountedScreens === 1) setOnboardingMode(true);

@@ -4,6 +4,7 @@ import {
   windowStorage,
   writeStored,
 } from '../services/navigation/window-storage';
+import { diagnostics } from '../services/platform/main-process';
 
 /** What the user chose on the login page, kept while the sign-in goes on in the browser. */
 export interface DiagnosticsChoice {
@@ -52,10 +53,10 @@ export function shouldGrantDiagnosticsConsent(state: unknown, explicit: boolean)
 }
 
 export async function applyPendingDiagnosticsOptIn(): Promise<void> {
-  const diagnostics = window.DesktopBridge?.diagnostics;
-  if (!diagnostics) return;
+  const consent = diagnostics();
+  if (!consent) return;
   const choice = takePendingDiagnosticsOptIn();
   if (!choice?.share) return;
-  const { state } = await diagnostics.getConsent();
-  if (shouldGrantDiagnosticsConsent(state, choice.explicit)) await diagnostics.setConsent(true);
+  const { state } = await consent.getConsent();
+  if (shouldGrantDiagnosticsConsent(state, choice.explicit)) await consent.setConsent(true);
 }

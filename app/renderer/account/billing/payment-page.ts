@@ -1,3 +1,5 @@
+import { openInBrowser } from '../../services/platform/main-process';
+
 /** Only a page of the payment provider is opened, whatever address the service names. */
 export function isPaymentPage(url: string, host: string | null): boolean {
   if (!host || !URL.canParse(url)) return false;
@@ -8,11 +10,5 @@ export function isPaymentPage(url: string, host: string | null): boolean {
 /** Lets the user pay in their browser. */
 export async function openPaymentPage(url: string, host: string | null): Promise<void> {
   if (!isPaymentPage(url, host)) throw new Error('Invalid billing link.');
-  const bridge = window.DesktopBridge;
-  if (!bridge) {
-    window.location.assign(url);
-    return;
-  }
-  const answer = await bridge.openExternal(url);
-  if (!answer.success) throw new Error(answer.error);
+  await openInBrowser(url);
 }

@@ -2,6 +2,7 @@ import { createContext, type ReactNode, useContext, useEffect, useState } from '
 import type { DesktopSetupStatus } from '../../../shared/channels/desktop-setup';
 import { AppLoader } from '../../kit';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import { desktopSetup } from '../../services/platform/main-process';
 import { DesktopSetupProgress } from './desktop-setup-progress';
 
 const DesktopSetupStatusContext = createContext<DesktopSetupStatus | null>(null);
@@ -12,7 +13,7 @@ export const useDesktopSetupStatus = () => useContext(DesktopSetupStatusContext)
 function useStatus(): DesktopSetupStatus | null {
   const [status, setStatus] = useState<DesktopSetupStatus | null>(null);
   useEffect(() => {
-    const setup = window.DesktopBridge?.desktopSetup;
+    const setup = desktopSetup();
     if (!setup) return;
     let isWaiting = true;
     const take = (answer: DesktopSetupStatus) => {
@@ -75,5 +76,5 @@ function Gate({ children }: { children: ReactNode }) {
 
 /** A new account waits until this computer can run agents; others see in the sidebar how far it is. */
 export function DesktopSetupGate({ children }: { children: ReactNode }) {
-  return window.DesktopBridge?.desktopSetup ? <Gate>{children}</Gate> : children;
+  return desktopSetup() ? <Gate>{children}</Gate> : children;
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { DesktopSetupPhase, DesktopSetupStatus } from '../../../shared/channels/desktop-setup';
 import { Button, classNames, ProgressBar } from '../../kit';
+import { restartApplication } from '../../services/platform/main-process';
 import { desktopSetupPercent } from './desktop-setup-percent';
 import './desktop-setup.css';
 
@@ -40,7 +41,6 @@ export function DesktopSetupProgress({
   const { phase } = status;
   const hasFailed = phase === 'error';
   const Heading = compact ? 'h2' : 'h1';
-  const restart = window.DesktopBridge?.restartApp;
   return (
     <div className={classNames('desktop-setup', compact && 'desktop-setup--compact')}>
       <Heading className="desktop-setup__heading">
@@ -52,8 +52,8 @@ export function DesktopSetupProgress({
         <ProgressBar aria-label="Workspace setup progress" value={desktopSetupPercent(status)} />
       )}
       <PhaseMessage key={phase} phase={phase} />
-      {hasFailed && restart && (
-        <Button size={compact ? 'sm' : undefined} onClick={() => void restart()}>
+      {hasFailed && (
+        <Button size={compact ? 'sm' : undefined} onClick={() => void restartApplication()}>
           Restart Vostrel
         </Button>
       )}

@@ -8,6 +8,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { AppLoader } from '../../kit';
+import { isInApplication } from '../../services/platform/main-process';
 import { useAuth } from '../../services/session/auth-provider';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import type { UserPreferencesState } from '../../services/session/user-preferences';
@@ -42,7 +43,7 @@ function UserPreferencesProvider({ children }: { children: ReactNode }) {
     () => ({ ...held, refreshPreferences, savePreferences }),
     [held, refreshPreferences, savePreferences],
   );
-  const isWaiting = isSignedIn && !held.hasResolved && !window.DesktopBridge;
+  const isWaiting = isSignedIn && !held.hasResolved && !isInApplication();
   return (
     <UserPreferencesContext value={state}>
       {isWaiting ? <AppLoader /> : children}

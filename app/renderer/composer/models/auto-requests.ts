@@ -1,5 +1,6 @@
 import type { AutoChoice, RoutingRequest } from '../../conversation/sending/submission-inputs';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
+import { machineCredentials } from '../../services/platform/main-process';
 import { ApiResponseError } from '../../services/session/api-error';
 import { apiJson, jsonRequest } from '../../services/session/api-fetch';
 import type { ClassifierOption } from './auto-route-option';
@@ -31,7 +32,7 @@ export const fetchAutoAvailability = (
 
 /** What this computer is signed in to may have to be looked at again first. */
 async function withMachineRecheck<Answer>(call: () => Promise<Answer>): Promise<Answer> {
-  const recheck = window.DesktopBridge?.credentials?.recheckMachine;
+  const recheck = machineCredentials()?.recheckMachine;
   try {
     return await call();
   } catch (error) {

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { PermissionMode } from '../../../shared/permission-mode';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import { localRuntime } from '../../services/platform/main-process';
 import {
   knownPermissionMode,
   readStoredPermissionMode,
@@ -9,7 +10,7 @@ import {
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 async function updateLivePermissionMode(conversationId: string, permissionMode: PermissionMode) {
-  const answer = await window.DesktopBridge?.sidecar.updatePermissionMode?.({
+  const answer = await localRuntime()?.sidecar.updatePermissionMode?.({
     conversationId,
     permissionMode,
   });

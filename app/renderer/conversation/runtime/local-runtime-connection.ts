@@ -1,4 +1,5 @@
 import type { BackendStatus } from '../../../shared/channels/backend';
+import type { LocalRuntime } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isSameJson } from '../actor/same-json';
 import type { ReadinessFacts } from './local-runtime-readiness';
@@ -10,15 +11,13 @@ import {
   type RuntimeNews,
 } from './local-runtime-status';
 
-type DesktopBridge = NonNullable<Window['DesktopBridge']>;
-
 const TRUSTED_MS = 5000;
 const REFRESH_MS = 1000;
 const NOTICE_DELAY_MS = 500;
 const RETRY_FAILED = 'Failed to reconnect to Vostrel';
 
 interface LastSnapshot {
-  bridge: DesktopBridge;
+  bridge: LocalRuntime;
   sessionId: string | null;
   status: LocalRuntimeStatus;
   wasReady: boolean;
@@ -40,7 +39,7 @@ export interface LocalRuntimeConnection {
 
 /** Follows the agent runtime in one of its sessions. */
 export function createLocalRuntimeConnection(
-  bridge: DesktopBridge | undefined,
+  bridge: LocalRuntime | undefined,
   sessionId: string | null,
 ): LocalRuntimeConnection {
   const last = lastLocalRuntimeSnapshot;
@@ -91,7 +90,7 @@ export function createLocalRuntimeConnection(
     }
   }
 
-  function confirm(from: DesktopBridge, backend: BackendStatus): void {
+  function confirm(from: LocalRuntime, backend: BackendStatus): void {
     const status = deriveLocalRuntimeStatus(sessionId, backend, wasReady);
     wasReady ||= status.status === 'connected' || backend.runtimeLastReadyAt !== null;
     show(status);
@@ -99,7 +98,7 @@ export function createLocalRuntimeConnection(
     lastLocalRuntimeSnapshot = { bridge: from, sessionId, status, wasReady, confirmedAt };
   }
 
-  async function refresh(from: DesktopBridge): Promise<void> {
+  async function refresh(from: LocalRuntime): Promise<void> {
     if (isRefreshing) return;
     isRefreshing = true;
     const asked = { heard, following };
@@ -114,7 +113,7 @@ export function createLocalRuntimeConnection(
     }
   }
 
-  function follow(from: DesktopBridge): () => void {
+  function follow(from: LocalRuntime): () => void {
     following = {};
     const hear = (news: RuntimeNews) => () => {
       heard++;

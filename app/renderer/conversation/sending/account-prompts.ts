@@ -1,3 +1,4 @@
+import { localRuntime } from '../../services/platform/main-process';
 import { probeSubmissionOutcome } from '../actor/probe-submission-outcome';
 import type { ConversationBootstrapCache } from '../thread/chat-thread';
 import { PendingPrompts } from './pending-prompts';
@@ -12,7 +13,7 @@ export function pendingPromptsOf(cache: ConversationBootstrapCache): PendingProm
     cache,
     probe: probeSubmissionOutcome,
     settlePromptSubmission: async (conversationId, commandId) =>
-      window.DesktopBridge?.sidecar.settlePromptSubmission(conversationId, commandId),
+      localRuntime()?.sidecar.settlePromptSubmission(conversationId, commandId),
   });
   ofAccounts.set(cache, prompts);
   return prompts;

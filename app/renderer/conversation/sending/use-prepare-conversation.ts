@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conversation';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { localRuntime } from '../../services/platform/main-process';
 
 const SETTLED_MS = 300;
 
@@ -15,7 +16,7 @@ export function usePrepareConversation(conversation: Conversation | null, accoun
   const updatedAt = gitUpdatedAt(conversation);
   const isHostedHere = isLocallyHostedConversation(conversation, conversationId, accountId);
   useEffect(() => {
-    const prepare = window.DesktopBridge?.sidecar?.prepareConversation;
+    const prepare = localRuntime()?.sidecar?.prepareConversation;
     if (!isHostedHere || !conversationId || !prepare) return;
     const timer = setTimeout(
       () => void prepare(conversationId, updatedAt).catch(() => {}),

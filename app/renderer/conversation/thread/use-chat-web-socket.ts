@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
+import { localRuntime } from '../../services/platform/main-process';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import type { PromptSubmission } from '../../services/realtime/prompt-submission';
@@ -34,7 +35,7 @@ function holdTransport(key: string, onChange: (transport: ConversationRealtimeTr
 }
 
 function registerToolCallOwners(transport: ConversationRealtimeTransport, conversationId: string) {
-  const register = window.DesktopBridge?.registerToolCallOwner;
+  const register = localRuntime()?.registerToolCallOwner;
   if (!register) return;
   const listener = ({ toolCall }: { toolCall: unknown }) => {
     const id = isWireRecord(toolCall) && toolCall.tool_call_id;

@@ -13,6 +13,7 @@ import {
   resolveProjectSurface,
   surfaceProject,
 } from '../../services/placement/project-surface';
+import { onRuntimeConnected } from '../../services/platform/main-process';
 import type { Selection } from './selection';
 
 interface SurfaceStatusFacts {
@@ -121,12 +122,11 @@ function useRetryWhenConnected(
     else void refetch();
   });
   useEffect(() => {
-    const bridge = window.DesktopBridge;
-    if (!isWaiting || !bridge) return;
-    const ends = [bridge.onReady(retry), bridge.onReconnected(retry)];
+    if (!isWaiting) return;
+    const stop = onRuntimeConnected(retry);
     return () => {
       isRetryNoted.current = false;
-      for (const end of ends) end();
+      stop();
     };
   }, [isWaiting]);
   const retryOnce = useEffectEvent(() => {

@@ -13,6 +13,17 @@ export async function restartApplication(): Promise<void> {
   else window.location.reload();
 }
 
+/** Leaves the application for the user's browser; an ordinary browser goes there itself. */
+export async function openInBrowser(url: string): Promise<void> {
+  const bridge = window.DesktopBridge;
+  if (!bridge) {
+    window.location.assign(url);
+    return;
+  }
+  const answer = await bridge.openExternal(url);
+  if (!answer.success) throw new Error(answer.error);
+}
+
 export const applicationWindow = () => window.DesktopBridge?.window;
 
 /** The window where it has no frame that would hold its buttons: on macOS. */
@@ -24,3 +35,62 @@ export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): v
   // Only a window's frame would keep its look.
   Promise.resolve(window.DesktopBridge?.setThemeSource?.(mode)).catch(() => {});
 }
+
+/** Pressed while a page in the in-app browser has the keys; undefined where no main process hears them. */
+export const onCloseTabShortcut = (
+  ...listener: Parameters<Bridge['onCloseTabShortcut']>
+): (() => void) | undefined => window.DesktopBridge?.onCloseTabShortcut?.(...listener);
+
+export const onOpenSettingsShortcut = (listener: () => void): (() => void) | undefined =>
+  window.DesktopBridge?.onOpenSettingsShortcut?.(listener);
+
+/** Sign-ins that go on in the user's browser. */
+export const desktopAuth = () => window.DesktopBridge?.auth;
+
+export const diagnostics = () => window.DesktopBridge?.diagnostics;
+
+/** The keys and sign-ins for model providers that this computer has. */
+export const machineCredentials = () => window.DesktopBridge?.credentials;
+
+/** How this computer is made ready to run agents. */
+export const desktopSetup = () => window.DesktopBridge?.desktopSetup;
+
+/** The agent runtime of this computer. */
+export type LocalRuntime = Pick<
+  Bridge,
+  | 'sidecar'
+  | 'getStatus'
+  | 'onReady'
+  | 'onDisconnect'
+  | 'onReconnecting'
+  | 'onReconnected'
+  | 'onRuntimeAvailability'
+  | 'registerToolCallOwner'
+>;
+
+export const localRuntime = (): LocalRuntime | undefined => window.DesktopBridge;
+
+/** Hears each time that the agent runtime has its connection, at first and again. */
+export function onRuntimeConnected(listener: () => void): () => void {
+  const runtime = localRuntime();
+  const ends = runtime ? [runtime.onReady(listener), runtime.onReconnected(listener)] : [];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+/** The folders in which the user's projects lie. */
+export const projectFolders = ():
+  | Pick<
+      Bridge,
+      | 'registerProjectPath'
+      | 'getProjectCheckoutRegistration'
+      | 'linkProjectCheckout'
+      | 'cloneSharedProjectCheckout'
+    >
+  | undefined => window.DesktopBridge;
+
+/** Lets the user choose a folder, or makes one. */
+export const newProjectFolders = ():
+  | Pick<Bridge['session'], 'pickFolder' | 'createProjectFolder' | 'validateProjectName'>
+  | undefined => window.DesktopBridge?.session;

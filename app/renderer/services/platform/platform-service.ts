@@ -122,6 +122,10 @@ export const platformService = {
     return (answer?.success && answer.sessionId) || null;
   },
   openExternal: (url: string) => void bridge()?.openExternal(url),
+  openFinderAtPath: operation(
+    'openFinderAtPath',
+    'This project folder is not available on this computer.',
+  ),
   openTerminalAtPath: operation('openTerminalAtPath', 'Terminal API not available'),
 
   getGitDiff: operation('getGitDiff', 'Git diff API not available'),

@@ -5,6 +5,7 @@ import {
   parseAuthLoginError,
 } from '../../../shared/auth-error';
 import { linkLoginMethodErrorMessage } from '../../../shared/auth-login-error-message';
+import { desktopAuth } from '../../services/platform/main-process';
 import { authApi, type LoginProviders } from '../../services/session/auth-api';
 import { onSessionChanged } from '../../services/session/on-session-changed';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -43,7 +44,7 @@ function takeLinkErrorOfAddress(): { error: AuthLoginError | null } | null {
 }
 
 async function beginLink(provider: AuthErrorProvider): Promise<void> {
-  const auth = window.DesktopBridge?.auth;
+  const auth = desktopAuth();
   if (auth) return auth.beginLink(provider);
   const { pathname, search } = window.location;
   const { authorization_url } = await authApi.startLinkOAuth({
@@ -100,7 +101,7 @@ export function createLoginMethods(email: string) {
       reload();
       window.addEventListener('focus', reload);
       const unsubscribeSession = onSessionChanged(reload);
-      const unsubscribeErrors = window.DesktopBridge?.auth?.onLoginError(showLinkError);
+      const unsubscribeErrors = desktopAuth()?.onLoginError(showLinkError);
       return () => {
         window.removeEventListener('focus', reload);
         unsubscribeSession();

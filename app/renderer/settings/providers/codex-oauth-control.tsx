@@ -4,6 +4,7 @@ import type { CodexOAuthStatus } from '../../../shared/channels/credentials';
 import { OpenAILogo } from '../../kit';
 import type { ReconnectRequest } from '../../regions';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { onRuntimeConnected } from '../../services/platform/main-process';
 import { onSessionChanged } from '../../services/session/on-session-changed';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ProviderSignInOptions, SignInFamily } from './provider-sign-in';
@@ -25,10 +26,7 @@ const CHATGPT: ProviderSignInOptions = {
   retryDelays: [250, 500],
   listen(read) {
     const cleanUps = new CleanUps();
-    const bridge = window.DesktopBridge;
-    if (bridge) {
-      cleanUps.add(onSessionChanged(read), bridge.onReady(read), bridge.onReconnected(read));
-    }
+    cleanUps.add(onSessionChanged(read), onRuntimeConnected(read));
     return cleanUps.run;
   },
 };
