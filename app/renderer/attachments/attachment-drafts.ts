@@ -4,6 +4,7 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import { cloudApi } from '../services/cloud/cloud-api';
 import { failureText } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
+import { ChosenFiles } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
@@ -39,10 +40,19 @@ export class AttachmentDrafts implements AccountDraft {
   private isRetired = false;
   private stagedFiles = 0;
   private readonly unsent: UnsentUploads;
+  private readonly chosen: ChosenFiles;
 
   constructor(accountId: string | null) {
     this.unsent = new UnsentUploads(accountId);
+    this.chosen = new ChosenFiles(accountId);
     window.addEventListener('pagehide', this.leave);
+    for (const [place, files] of this.chosen.list()) {
+      for (const { filename, pastedText } of files) {
+        if (pastedText === undefined) this.askFor(place, filename);
+        else this.stage(place, new File([pastedText], filename), true, 'pasted-text');
+      }
+    }
+    this.held.subscribe(() => this.keepChosen());
   }
 
   subscribe = this.held.subscribe;
@@ -71,8 +81,35 @@ export class AttachmentDrafts implements AccountDraft {
       ...(source && { _source: source }),
       ...(isTooLarge ? { status: 'error', error: 'File exceeds 10 MB limit' } : { _file: file }),
     };
+    this.clear(this.list(place).filter((held) => held.filename === file.name && isLost(held)));
     this.add(place, [item], { conversationId: null, isNamed: false });
     return item._localId;
+  }
+
+  /** A window that was lost took its bytes along. */
+  private askFor(place: string, filename: string): void {
+    const item: ComposerAttachment = {
+      ...this.newItem(),
+      filename,
+      size: 0,
+      mime_type: 'application/octet-stream',
+      status: 'error',
+      error: `Choose ${filename} again.`,
+    };
+    this.add(place, [item], { conversationId: null, isNamed: false });
+  }
+
+  /** Once it is sent, the prompt itself tells which uploads go with it. */
+  private keepChosen(): void {
+    if (this.isRetired) return;
+    const places = new Map(
+      this.chosen.list().map(([place]) => [place, [] as ComposerAttachment[]]),
+    );
+    for (const { place, item, isNamed, isSubmitted } of this.held.getSnapshot()) {
+      if (isNamed || (isSubmitted && item.attachment_id)) continue;
+      places.set(place, [...(places.get(place) ?? []), item]);
+    }
+    for (const [place, items] of places) void this.chosen.keep(place, items);
   }
 
   /** Files of a queued message that was taken back: it may still name them. */
@@ -292,6 +329,10 @@ export class AttachmentDrafts implements AccountDraft {
     }
   }
 }
+
+/** Only its name is left. */
+const isLost = ({ _file, attachment_id, status }: ComposerAttachment) =>
+  status === 'error' && !_file && !attachment_id;
 
 const withoutMissingTime = ({ uploaded_at, ...record }: AttachmentRecord) => ({
   ...record,

@@ -2,6 +2,7 @@ import { renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import type { ComposerChat } from '../conversation/composer-place';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
+import { forgetAllTexts } from '../services/kept-texts/kept-texts-fixture';
 
 type ChatName = 'new' | 'made' | 'other';
 
@@ -14,6 +15,7 @@ export function openComposer<Held>(useHeld: (chat: ComposerChat) => Held) {
     other: { scopeKey: 'other', conversationId: 'c2', activeConversationIdRef: { current: 'c2' } },
   };
   let accountId = 'ada';
+  forgetAllTexts(accountId);
   const wrapper = ({ children }: { children: ReactNode }) => (
     <AccountQueryClientProvider accountId={accountId}>{children}</AccountQueryClientProvider>
   );

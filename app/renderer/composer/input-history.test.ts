@@ -1,11 +1,10 @@
 import { beforeEach, expect, it } from 'vitest';
+import { forgetAllTexts } from '../services/kept-texts/kept-texts-fixture';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { createInputHistory } from './input-history';
 import { listSentTexts, moveSentTexts } from './sent-texts';
 
-beforeEach(() => {
-  for (const [place] of keptTexts().list('sent')) keptTexts().write('sent', place, null);
-});
+beforeEach(() => forgetAllTexts());
 
 const sent = (...texts: string[]) => {
   const history = createInputHistory();

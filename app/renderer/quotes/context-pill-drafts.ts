@@ -1,16 +1,28 @@
 import type { ContextPill } from '../conversation/pills/context-pill';
 import { type HeldPills, NO_PILLS } from '../conversation/pills/held-pills';
 import type { AccountDraft } from '../services/cloud/account-query-client';
-import { createSnapshotStore } from '../services/snapshot-store';
+import type { KeptTexts } from '../services/kept-texts/kept-texts';
+import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
 
 type Places = ReadonlyMap<string, HeldPills>;
 
 /** The context that an account's half-written prompts take along, chat by chat. */
 export class ContextPillDrafts implements AccountDraft {
-  private readonly places = createSnapshotStore<Places>(new Map());
+  private readonly places: SnapshotStore<Places>;
+  private readonly kept: KeptTexts;
   private isRetired = false;
 
-  subscribe = this.places.subscribe;
+  constructor(accountId: string | null) {
+    this.kept = keptTexts(accountId ?? '');
+    const held = this.kept.list('quotes').map(([place, text]): [string, HeldPills] => {
+      const pills: ContextPill[] = JSON.parse(text);
+      return [place, { pills, reserved: [] }];
+    });
+    this.places = createSnapshotStore<Places>(new Map(held));
+  }
+
+  subscribe = (listener: () => void) => this.places.subscribe(listener);
 
   at = (place: string): HeldPills => this.places.getSnapshot().get(place) ?? NO_PILLS;
 
@@ -59,5 +71,8 @@ export class ContextPillDrafts implements AccountDraft {
     if (held.pills.length + held.reserved.length === 0) places.delete(place);
     else places.set(place, held);
     this.places.publish(places);
+    // The picture of a marked page lasts no longer than the window.
+    const lasting = held.pills.filter(({ kind }) => kind !== 'browser_annotation');
+    this.kept.write('quotes', place, lasting.length > 0 ? JSON.stringify(lasting) : null);
   }
 }

@@ -104,8 +104,8 @@ export class PendingPrompts {
   constructor(private readonly services: PromptServices) {}
 
   /** No other prompt may overtake one whose fate is unknown. */
-  isRecovering(conversationId: string): boolean {
-    return this.services.cache.hasRecoveryPending(conversationId);
+  isRecovering(conversationId: string, commandId?: string): boolean {
+    return this.services.cache.hasRecoveryPending(conversationId, commandId);
   }
 
   /** The command as it was first sent. */

@@ -91,13 +91,19 @@ async function chooseModel(
   return options.routeModelSelection && route ? route(request()) : selection();
 }
 
+export interface Preparations {
+  showPreparing(draft: PromptDraft): void;
+  /** The prompt has got the conversation that was made for it. */
+  joinChat(conversationId: string): Promise<unknown>;
+}
+
 /** Does all that has to be done before a prompt can leave; any step may refuse it. */
 export async function prepareCommand(
   page: CurrentPage,
   given: PromptDraft,
   options: CommandOptions,
   preparation: TurnPreparation | null,
-  showPreparing: (draft: PromptDraft) => void,
+  { showPreparing, joinChat }: Preparations,
 ): Promise<ActorCommand> {
   const after = async <Result>(step: Promise<Result> | undefined) => {
     const result = await (step && preparation ? preparation.during(step) : step);
@@ -112,9 +118,11 @@ export async function prepareCommand(
 
   offerRows();
   await after(page().inputs.beforeSend?.(draft.content));
+  const isNewChat = !options.targetConversationId && !page().shownConversationId();
   const conversationId =
     options.targetConversationId ??
     (await after(page().ensureConversation(draft.content, isCancelled)));
+  if (isNewChat) await after(joinChat(conversationId));
   const { attachments } = page().inputs;
   if (attachments && draft.attachments.length > 0) {
     const prepared = await after(attachments.prepare(conversationId, draft.attachments));

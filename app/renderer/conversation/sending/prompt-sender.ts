@@ -9,6 +9,7 @@ import {
 import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import { logStructured } from '../../services/session/structured-log';
 import { wouldQueueLocally } from '../actor/command-queue';
+import { keepLeavingPrompt, type LeavingPrompt } from './leaving-prompt';
 import type { PromptOrigin } from './pending-prompts';
 import { type CommandOptions, prepareCommand } from './prepare-command';
 import { preparingRows } from './preparing-rows';
@@ -129,22 +130,50 @@ export class PromptSender {
       throw notSent(new Error('Cannot send an empty message'));
     }
     const target = options.targetConversationId ?? page.shownConversationId();
-    if (target && page.prompts.isRecovering(target)) throw notSent(RECOVERY_PENDING);
+    if (target && page.prompts.isRecovering(target, draft.commandId))
+      throw notSent(RECOVERY_PENDING);
     page.showError(null);
-    return this.deliver(draft, options, await this.prepare(draft, options));
+    const leaving = this.keepLeaving(draft, options, target);
+    try {
+      const command = await this.prepare(draft, options, leaving);
+      return await this.deliver(draft, options, command, leaving);
+    } finally {
+      leaving?.end();
+    }
   };
 
-  private async prepare(draft: PromptDraft, options: SubmitOptions): Promise<ActorCommand> {
+  /** What has its own place while it waits needs no other. */
+  private keepLeaving(
+    draft: PromptDraft,
+    { clientMessageId }: SubmitOptions,
+    conversationId: string | null,
+  ): LeavingPrompt | null {
+    const { accountId, inputs, thread } = this.page();
+    const scopeKey = inputs.drafts?.scopeKey;
+    if (clientMessageId || !scopeKey) return null;
+    const turns = [...thread.readState().commandsById.values()];
+    const newestSequence = Math.max(0, ...turns.map((turn) => turn.executionSequence ?? 0));
+    return keepLeavingPrompt(draft, { accountId, conversationId, scopeKey, newestSequence });
+  }
+
+  private async prepare(
+    draft: PromptDraft,
+    options: SubmitOptions,
+    leaving: LeavingPrompt | null,
+  ): Promise<ActorCommand> {
     const { inputs } = this.page();
     const { attachments } = draft;
     const preparation = this.beginTurn(draft, options);
     const isRouted = Boolean(options.routeModelSelection && inputs.model.route && preparation);
     if (attachments.length > 0) inputs.attachments?.markSubmitted(attachments);
     try {
-      return await prepareCommand(this.page, draft, options, preparation, (shown) => {
-        const { conversationId, thread, accountId } = this.page();
-        const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-        if (isNewChat || isRouted) this.page().showPreparing(preparingRows(shown, accountId));
+      return await prepareCommand(this.page, draft, options, preparation, {
+        showPreparing: (shown) => {
+          const { conversationId, thread, accountId } = this.page();
+          const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
+          if (isNewChat || isRouted) this.page().showPreparing(preparingRows(shown, accountId));
+        },
+        joinChat: async (conversationId) => leaving?.joinChat(conversationId),
       });
     } catch (error) {
       this.dropTurn(draft, options);
@@ -162,6 +191,7 @@ export class PromptSender {
     { attachments, pills, ...draft }: PromptDraft,
     options: SubmitOptions,
     command: ActorCommand,
+    leaving: LeavingPrompt | null,
   ): Promise<AcceptedCommand> {
     const isHere = () => this.page().presence(command.conversation_id) === 'here';
     const { attachments: files, pills: quotes, model } = this.page().inputs;
@@ -169,6 +199,8 @@ export class PromptSender {
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, () => millisecondsSince(draft.startedAt), true);
+      // From here on it is among the prompts that nobody has confirmed.
+      leaving?.end();
       // The thread shows the command itself from now on; a new chat may still have to reach its page.
       if (this.page().conversationId) this.page().showPreparing([]);
       const answer = await sending;

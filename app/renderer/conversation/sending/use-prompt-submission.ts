@@ -145,7 +145,16 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       if (failed?.submissionFailure?.retryable === false) return;
       parts.clearFinishedBackgroundTasks?.();
       if (failed) {
-        const resend = () => sender.resendCommand(failed.command, { allowAutomaticReplay: false });
+        const { command } = failed;
+        // A crash may have come before its model was chosen.
+        const resend = () =>
+          command.metadata.model_selection
+            ? sender.resendCommand(command, { allowAutomaticReplay: false })
+            : sender.submitCommand(command.content, {
+                clientMessageId: command.command_id,
+                repeats: command,
+                routeModelSelection: true,
+              });
         await prompts.retry(failed.command, sender.origin, resend).catch((error: Error) => {
           showError(error.message);
         });

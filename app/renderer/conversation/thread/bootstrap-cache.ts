@@ -37,7 +37,7 @@ export function bootstrapCacheOf(client: QueryClient): ConversationBootstrapCach
       settlePendingSubmission(client, id, commandId, outcome),
     claimReplay: (id, commandId) => claimPendingReplay(client, id, commandId),
     claimUserRetry: (id, commandId) => claimPendingUserRetry(client, id, commandId),
-    hasRecoveryPending: (id) => hasPendingRecovery(client, id),
+    hasRecoveryPending: (id, commandId) => hasPendingRecovery(client, id, commandId),
   };
   caches.set(client, cache);
   return cache;

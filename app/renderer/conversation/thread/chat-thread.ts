@@ -103,7 +103,8 @@ export interface ConversationBootstrapCache {
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
-  hasRecoveryPending(conversationId: string): boolean;
+  /** Of another prompt than the one that is named. */
+  hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 
 /** Of the channel, or of the page itself, which has begun to follow it. */

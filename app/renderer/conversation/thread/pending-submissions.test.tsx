@@ -2,7 +2,7 @@ import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { command, projection, record, stateAfter } from '../actor/actor-records-fixture';
 import {
   conversationWriteToken,
@@ -33,7 +33,7 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   client.clear();
-  keptTexts('ada').write('unsent', 'c1', null);
+  forgetAllTexts('ada');
 });
 
 describe('a prompt that was sent', () => {

@@ -131,9 +131,14 @@ export function listUnlandedPendingSubmissions(
   return pending.filter((held) => !isLanded(held));
 }
 
-export const hasPendingRecovery = (client: QueryClient, conversationId: string): boolean =>
+/** Of another prompt than this one. */
+export const hasPendingRecovery = (
+  client: QueryClient,
+  conversationId: string,
+  commandId?: string,
+): boolean =>
   listUnlandedPendingSubmissions(client, conversationId).some(
-    ({ status }) => status === 'reconciling',
+    ({ status, command }) => status === 'reconciling' && command.command_id !== commandId,
   );
 
 export function dropLandedPendingSubmissions(

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
 import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { recoverLeavingPrompts } from '../sending/leaving-prompt';
 import { assistantErrorText } from '../sending/submission-error';
 import type { PendingSubmission } from './pending-submissions';
 
@@ -19,6 +20,7 @@ export function keepUnsentPrompts(client: QueryClient): void {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   if (typeof accountId !== 'string') return;
   const kept = keptTexts(accountId);
+  recoverLeavingPrompts(accountId);
 
   for (const [conversationId, text] of kept.list('unsent')) {
     const pending: PendingSubmission[] = JSON.parse(text);

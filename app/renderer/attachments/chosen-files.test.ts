@@ -1,0 +1,21 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { AttachmentDrafts } from './attachment-drafts';
+
+afterEach(() => localStorage.clear());
+
+it('asks again for files that a crash took, and has what was pasted', async () => {
+  const before = new AttachmentDrafts('ada');
+  before.stage('new', new File(['x'], 'notes.pdf'), true);
+  before.stage('new', new File(['A long letter'], 'Pasted text.txt'), true, 'pasted-text');
+  before.remove(before.stage('new', new File(['x'], 'gone.txt'), true));
+  await vi.waitFor(() => expect(keptTexts('ada').read('files', 'new')).toContain('letter'));
+
+  const after = new AttachmentDrafts('ada');
+  const [notes, pasted, ...others] = after.list('new');
+  expect(others).toEqual([]);
+  expect(notes).toMatchObject({ status: 'error', error: 'Choose notes.pdf again.' });
+  expect(await pasted?._file?.text()).toBe('A long letter');
+  after.stage('new', new File(['y'], 'notes.pdf'), true);
+  expect(after.list('new').map(({ status }) => status)).toEqual(['ready', 'ready']);
+});

@@ -1,0 +1,56 @@
+import { expect, it } from 'vitest';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { keepLeavingPrompt, recoverLeavingPrompts } from './leaving-prompt';
+import { draftPrompt } from './prompt-draft';
+import type { PromptAttachment, SubmissionInputs } from './submission-inputs';
+
+const file = { _localId: '1', filename: 'a.txt', size: 1, mime_type: '', status: 'ready' } as const;
+
+function leave(accountId: string, conversationId: string | null, files: PromptAttachment[] = []) {
+  const inputs = { attachments: { list: () => files } } as unknown as SubmissionInputs;
+  const draft = draftPrompt('Build it', { includeComposerAttachments: true }, inputs);
+  const scopeKey = `p:${conversationId ?? 'new-conversation'}`;
+  const chat = { accountId, conversationId, scopeKey, newestSequence: 4 };
+  return { draft, leaving: keepLeavingPrompt(draft, chat) };
+}
+
+/** What the next window finds in the fields and in the chats. */
+function recover(accountId: string) {
+  recoverLeavingPrompts(accountId);
+  const kept = keptTexts(accountId);
+  expect(kept.list('leaving')).toEqual([]);
+  return { drafts: kept.list('draft'), chats: kept.list('unsent').map(([id]) => id) };
+}
+
+it('is in its chat after a crash, once there is one', async () => {
+  leave('ada', 'c1');
+  await leave('ada', null).leaving.joinChat('c2');
+  expect(recover('ada')).toEqual({ drafts: [], chats: ['c1', 'c2'] });
+  const [unsent] = JSON.parse(keptTexts('ada').read('unsent', 'c2') ?? '');
+  expect(unsent).toMatchObject({
+    command: { conversation_id: 'c2', content: 'Build it' },
+    transcriptAnchorSequence: 4,
+  });
+});
+
+it('is in the field again without a chat, and where its files are gone', () => {
+  keptTexts('bob').write('draft', 'p:c1', 'And more');
+  leave('bob', 'c1', [file]);
+  leave('bob', null);
+  leave('bob', null).leaving.end();
+  expect(recover('bob')).toEqual({
+    drafts: [
+      ['p:c1', 'Build it\n\nAnd more'],
+      ['p:new-conversation', 'Build it'],
+    ],
+    chats: [],
+  });
+});
+
+it('is not there twice when its command had left', () => {
+  const { draft } = leave('eve', 'c1');
+  const sent = [{ command: { command_id: draft.commandId } }];
+  keptTexts('eve').write('unsent', 'c1', JSON.stringify(sent));
+  recover('eve');
+  expect(JSON.parse(keptTexts('eve').read('unsent', 'c1') ?? '')).toEqual(sent);
+});

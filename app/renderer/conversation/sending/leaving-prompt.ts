@@ -1,0 +1,90 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import type { PendingSubmission } from '../thread/pending-submissions';
+import type { PromptDraft } from './prompt-draft';
+
+/** A prompt between the key that sends it and the moment in which its command leaves the window. */
+interface LeavingRecord {
+  submission: PendingSubmission;
+  /** The draft that it was written in. */
+  scopeKey: string;
+  /** Files of it are nowhere but in this window. */
+  lacksFiles: boolean;
+}
+
+export interface LeavingPrompt {
+  /** Its chat has been made. Answers once no crash can make the prompt a draft again. */
+  joinChat(conversationId: string): Promise<unknown>;
+  end(): void;
+}
+
+/** The chat's id comes last, so that a deleted chat takes the prompt along. */
+const placeOf = ({ command_id, conversation_id }: ActorCommand) =>
+  `${command_id}:${conversation_id}`;
+
+export function keepLeavingPrompt(
+  draft: PromptDraft,
+  chat: {
+    accountId: string;
+    conversationId: string | null;
+    scopeKey: string;
+    newestSequence: number;
+  },
+): LeavingPrompt {
+  const kept = keptTexts(chat.accountId);
+  const command: ActorCommand = {
+    command_id: draft.commandId,
+    conversation_id: chat.conversationId ?? '',
+    kind: 'send',
+    author_id: chat.accountId,
+    content: draft.content,
+    created_at: draft.createdAt,
+    metadata: {
+      attachment_filenames: draft.attachmentFilenames,
+      context_pills: draft.contextPayloads,
+    },
+  };
+  const record: LeavingRecord = {
+    submission: {
+      command,
+      transcriptAnchorSequence: chat.newestSequence,
+      status: 'submitting',
+      replayAttempted: false,
+    },
+    scopeKey: chat.scopeKey,
+    lacksFiles: draft.attachments.some(({ attachment_id }) => !attachment_id),
+  };
+  const end = () => kept.write('leaving', placeOf(command), null);
+  const write = () => kept.write('leaving', placeOf(command), JSON.stringify(record));
+  write();
+  return {
+    joinChat(conversationId) {
+      end();
+      command.conversation_id = conversationId;
+      write();
+      return kept.save();
+    },
+    end,
+  };
+}
+
+const unsentIn = (accountId: string, conversationId: string): PendingSubmission[] =>
+  JSON.parse(keptTexts(accountId).read('unsent', conversationId) ?? '[]');
+
+/** After a crash they stand in their chats with those that did not arrive, or in a new chat's field. */
+export function recoverLeavingPrompts(accountId: string): void {
+  const kept = keptTexts(accountId);
+  for (const [place, text] of kept.list('leaving')) {
+    const { submission, scopeKey, lacksFiles }: LeavingRecord = JSON.parse(text);
+    const { command_id, conversation_id, content } = submission.command;
+    kept.write('leaving', place, null);
+    const unsent = unsentIn(accountId, conversation_id);
+    if (unsent.some(({ command }) => command.command_id === command_id)) continue;
+    if (conversation_id && !lacksFiles) {
+      kept.write('unsent', conversation_id, JSON.stringify([...unsent, submission]));
+    } else {
+      const written = [content, kept.read('draft', scopeKey)].filter(Boolean);
+      kept.write('draft', scopeKey, written.join('\n\n'));
+    }
+  }
+}

@@ -1,0 +1,22 @@
+import type { TextKind } from './kept-texts';
+import { keptTexts } from './texts-of-account';
+
+const KINDS: Record<TextKind, true> = {
+  draft: true,
+  files: true,
+  leaving: true,
+  preview: true,
+  quotes: true,
+  recall: true,
+  sent: true,
+  setup: true,
+  unsent: true,
+};
+
+/** As if the account's user had never written anything here. */
+export function forgetAllTexts(accountId?: string): void {
+  const kept = keptTexts(accountId);
+  for (const kind of Object.keys(KINDS) as TextKind[]) {
+    for (const [place] of kept.list(kind)) kept.write(kind, place, null);
+  }
+}
