@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -80,4 +81,36 @@ it('says when drafts are not saved, and has nothing of a deleted chat in any fil
   await working.page.getByRole('menuitem', { name: 'Remove chat' }).click(WAIT);
   await working.page.getByRole('button', { name: 'Remove' }).click(WAIT);
   await eventually(async () => expect(await holders()).toEqual([]));
+});
+
+it('has a prompt again that was lost before its chat was made, and sends it once', async () => {
+  const { application, cloud } = working;
+  const attach = () =>
+    working.page.locator('input[type=file]').setInputFiles({
+      name: 'notes.txt',
+      mimeType: 'text/plain',
+      buffer: Buffer.from('A note'),
+    });
+  await openChat(null);
+  await attach();
+  const late = { kind: 'late', milliseconds: 600_000, method: 'POST' } as const;
+  await cloud.fault({ ...late, path: '/chat/conversations' });
+  await sendPrompt(working.page, 'Here are my notes');
+  await shows('');
+  // Long enough for the disk, which nobody waits for.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await application.lose();
+  await cloud.clearFaults();
+  await working.restart();
+
+  await shows('Here are my notes');
+  await working.page.getByText('Choose notes.txt again.').first().waitFor(WAIT);
+  await attach();
+  await working.page.getByRole('button', { name: 'Send message' }).click(WAIT);
+  await working.page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
+  const { conversations } = await working.ask(
+    'GET',
+    `/chat/conversations?project_id=${working.checkout.id}`,
+  );
+  expect(conversations).toHaveLength(1);
 });

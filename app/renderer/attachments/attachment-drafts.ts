@@ -81,7 +81,7 @@ export class AttachmentDrafts implements AccountDraft {
       ...(source && { _source: source }),
       ...(isTooLarge ? { status: 'error', error: 'File exceeds 10 MB limit' } : { _file: file }),
     };
-    this.clear(this.list(place).filter((held) => held.filename === file.name && isLost(held)));
+    this.clear(this.list(place).filter((held) => held.isLost && held.filename === file.name));
     this.add(place, [item], { conversationId: null, isNamed: false });
     return item._localId;
   }
@@ -95,6 +95,7 @@ export class AttachmentDrafts implements AccountDraft {
       mime_type: 'application/octet-stream',
       status: 'error',
       error: `Choose ${filename} again.`,
+      isLost: true,
     };
     this.add(place, [item], { conversationId: null, isNamed: false });
   }
@@ -329,10 +330,6 @@ export class AttachmentDrafts implements AccountDraft {
     }
   }
 }
-
-/** Only its name is left. */
-const isLost = ({ _file, attachment_id, status }: ComposerAttachment) =>
-  status === 'error' && !_file && !attachment_id;
 
 const withoutMissingTime = ({ uploaded_at, ...record }: AttachmentRecord) => ({
   ...record,

@@ -6,6 +6,7 @@ interface ProcessedFile {
   processingStatus?: AttachmentRecord['status'];
   error?: string | null;
   warning?: string | null;
+  isLost?: boolean;
 }
 
 /** The service's words may end without a point, and more is said after them. */
@@ -17,7 +18,9 @@ export function attachmentProcessingNotice({
   processingStatus,
   error,
   warning,
+  isLost,
 }: ProcessedFile): { label: string; message: string } | null {
+  if (isLost && error) return { label: 'Choose again', message: error };
   if (status === 'uploading') return null;
   if (processingStatus === 'partial') {
     const what = warning || error || 'Some content could not be processed.';

@@ -12,6 +12,8 @@ export interface ComposerAttachment extends PromptAttachment {
   generation?: number | string | null;
   /** A long text that was pasted, and became a file. */
   _source?: 'pasted-text';
+  /** A crash took its bytes; only the name is left. */
+  isLost?: boolean;
 }
 
 /** What a message's reference to a file stands for. */

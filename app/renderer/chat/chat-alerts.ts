@@ -52,7 +52,9 @@ export interface AlertSources {
 
 const joined = (troubles: readonly AttachmentTrouble[], separator: string) =>
   troubles
-    .map(({ attachment, message }) => `${attachment.filename}${separator}${message}`)
+    .map(({ attachment: { filename, isLost }, message }) =>
+      isLost ? message : `${filename}${separator}${message}`,
+    )
     .join(' ');
 
 function attachmentError({ failedAttachments, onRetryAttachment }: AlertSources): ChatAlert | null {
