@@ -1,6 +1,7 @@
 /**
- * The screens' one way to the main process, a door for each thing that it looks after. In an
- * ordinary browser there is no main process, and no door.
+ * The doors to the main process, one for each thing that it looks after; what every screen may do
+ * with files and git has its own, `platformService`. An ordinary browser has no main process, and
+ * no door.
  */
 type Bridge = NonNullable<Window['DesktopBridge']>;
 

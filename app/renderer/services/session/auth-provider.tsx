@@ -1,11 +1,10 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
 import type { AuthErrorProvider } from '../../../shared/auth-error';
+import { desktopAuth } from '../platform/main-process';
 import { authApi } from './auth-api';
 import { type AuthState, authSession } from './auth-session';
 import { keepSessionAlive } from './keep-session-alive';
 import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
-
-const desktopAuth = () => window.DesktopBridge?.auth;
 
 const actions = {
   /** Ends once the browser has the sign-in; who signed in arrives with the session. */

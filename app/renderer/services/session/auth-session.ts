@@ -7,6 +7,7 @@ import type {
   SessionStatus,
 } from '../../../shared/channels/auth';
 import { readRefreshFailure } from '../../../shared/refresh-failure';
+import { desktopAuth } from '../platform/main-process';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 
@@ -49,8 +50,6 @@ export function isSameAuthUser(one: AuthUser | null, other: AuthUser | null): bo
     COMPARED_USER_FIELDS.every((field) => one[field] === other[field])
   );
 }
-
-const desktopAuth = () => window.DesktopBridge?.auth;
 
 /**
  * Who is signed in, and the token for requests. In the application the main process owns the

@@ -1,3 +1,4 @@
+import { desktopAuth } from '../platform/main-process';
 import { authSession } from './auth-session';
 import { recoverAuthSession } from './session-recovery';
 
@@ -24,7 +25,7 @@ let isResuming = false;
 
 /** The main process renews by itself; it only has to hear that somebody is back. */
 async function resumeDesktopSession(): Promise<void> {
-  const auth = window.DesktopBridge?.auth;
+  const auth = desktopAuth();
   if (!auth || isResuming) return;
   isResuming = true;
   try {
@@ -79,7 +80,7 @@ function checkRegularly(): () => void {
 export function keepSessionAlive(): () => void {
   const { status } = authSession.getState();
   if (status === 'unauthenticated' || status === 'reauthentication_required') return () => {};
-  if (window.DesktopBridge?.auth?.resumeSession) return onWake(resumeDesktopSession);
+  if (desktopAuth()?.resumeSession) return onWake(resumeDesktopSession);
   const stops = [
     onWake(checkSession),
     status === 'unknown' ? retryWhileUnknown() : checkRegularly(),

@@ -1,9 +1,8 @@
 import type { AuthUser } from '../../../shared/channels/auth';
+import { desktopAuth } from '../platform/main-process';
 import { isAuthRejection } from './api-error';
 import { authApi } from './auth-api';
 import { authSession } from './auth-session';
-
-const desktopAuth = () => window.DesktopBridge?.auth;
 
 /** Only a refusal ends the session; a service out of reach leaves the question open. */
 function endOrDoubtSession(error: unknown): null {

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import { localKeys } from '../../services/platform/local-keys';
 import { createApiKeys } from './api-keys';
 
 const PROVIDERS = { anthropic: true } as ProviderAvailability;
-const save = vi.spyOn(cloudApi, 'saveApiKeys');
+const save = vi.spyOn(localKeys, 'saveApiKeys');
 const onProvidersChanged = vi.fn();
 let keys: ReturnType<typeof createApiKeys>;
 

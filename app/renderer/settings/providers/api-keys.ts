@@ -1,7 +1,7 @@
 import { toast } from '../../kit';
-import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { localKeys } from '../../services/platform/local-keys';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type KeyProvider, type KeysState, keyFields } from './key-rows';
 
@@ -67,7 +67,7 @@ export function createApiKeys(
       await operate(
         provider,
         'save',
-        () => cloudApi.saveApiKeys({ [keyFields[provider].request]: key }),
+        () => localKeys.saveApiKeys({ [keyFields[provider].request]: key }),
         () => {
           // Another one may have been typed meanwhile.
           if (getSnapshot().drafts[provider].trim() === key) edit(provider, '');
@@ -77,7 +77,7 @@ export function createApiKeys(
 
     async remove(provider: KeyProvider): Promise<void> {
       if (getSnapshot().busy) return;
-      await operate(provider, 'remove', () => cloudApi.deleteApiKey(provider));
+      await operate(provider, 'remove', () => localKeys.deleteApiKey(provider));
     },
   };
 }

@@ -1,0 +1,60 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { credentialChannels } from '../../../shared/channels/credentials';
+import { stubService } from '../cloud/service-fixture';
+import { authSession } from '../session/auth-session';
+import { snapshotOf } from '../session/session-fixture';
+import { localKeys } from './local-keys';
+
+describe('API keys', () => {
+  afterEach(() => vi.unstubAllGlobals());
+
+  const stubKeys = (isValid: (provider: string) => boolean) => {
+    const service = stubService(() => ({
+      providers: [],
+      model_catalog: [],
+      default_model_selection: { provider: 'openai', model_id: 'gpt' },
+    }));
+    const saved = vi.fn(() => ({ success: true as const }));
+    service.bridge.answer(credentialChannels.detectMachine, () => {
+      throw new Error('No detection here.');
+    });
+    service.bridge.answer(credentialChannels.validateProvider, ({ provider }) => ({
+      provider,
+      is_valid: isValid(provider),
+      status: 'valid' as const,
+      message: 'Unknown key.',
+      redacted_label: '…abc',
+      checked_at: 'now',
+    }));
+    service.bridge.answer(credentialChannels.saveApiKeys, saved);
+    return saved;
+  };
+
+  it('are stored with what their check told', async () => {
+    const saved = stubKeys(() => true);
+    const keys = { anthropic_api_key: ' ', openai_api_key: ' key ' };
+    expect(await localKeys.saveApiKeys(keys)).toMatchObject({ google: false });
+    const validation = {
+      redacted_label: '…abc',
+      validation_status: 'valid',
+      last_validated_at: 'now',
+    };
+    expect(saved).toHaveBeenCalledWith(keys, { openai: validation });
+  });
+
+  it('are not stored at all when one of them does not work', async () => {
+    const saved = stubKeys((provider) => provider === 'openai');
+    const keys = { anthropic_api_key: 'a', openai_api_key: 'b' };
+    await expect(localKeys.saveApiKeys(keys)).rejects.toThrow('Anthropic: Unknown key.');
+    expect(saved).not.toHaveBeenCalled();
+  });
+
+  it('are not stored for somebody who has signed in meanwhile', async () => {
+    const saved = stubKeys(() => {
+      authSession.applyDesktopSessionSnapshot(snapshotOf({ user: { id: 'bob' }, generation: 2 }));
+      return true;
+    });
+    await expect(localKeys.saveApiKeys({ openai_api_key: 'a' })).rejects.toThrow('Account changed');
+    expect(saved).not.toHaveBeenCalled();
+  });
+});

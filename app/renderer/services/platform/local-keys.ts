@@ -1,0 +1,76 @@
+import { createFence } from '../../../../base/common/fence';
+import type {
+  ApiKeys,
+  KeyValidation,
+  ProviderValidation,
+} from '../../../shared/channels/credentials';
+import { cloudApi } from '../cloud/cloud-api';
+import type { ProviderAvailability } from '../cloud/credentials/model-selection';
+import { authSession } from '../session/auth-session';
+import { machineCredentials } from './main-process';
+
+/** In the order in which they are checked. */
+const API_KEYS = [
+  { provider: 'anthropic', field: 'anthropic_api_key', label: 'Anthropic' },
+  { provider: 'openai', field: 'openai_api_key', label: 'OpenAI' },
+  { provider: 'google', field: 'google_api_key', label: 'Google Gemini' },
+] as const;
+
+type Validations = Readonly<Record<string, ProviderValidation | undefined>>;
+
+const NO_KEY_STORE = 'Local provider-key storage is only available in the desktop application.';
+
+async function validateProvider(
+  provider: string,
+  { apiKey, useSaved = apiKey === undefined }: { useSaved?: boolean; apiKey?: string } = {},
+): Promise<ProviderValidation> {
+  const validate = machineCredentials()?.validateProvider;
+  if (!validate) {
+    throw new Error(
+      'Local provider validation is unavailable until the local validation RPC is available.',
+    );
+  }
+  const request = { provider, useSaved, ...(apiKey !== undefined && { apiKey }) };
+  return validate(request);
+}
+
+/** Nothing is stored unless every key works. */
+async function saveApiKeys(
+  keys: ApiKeys,
+  validations: Validations = {},
+): Promise<ProviderAvailability> {
+  const save = machineCredentials()?.saveApiKeys;
+  if (!save) throw new Error(NO_KEY_STORE);
+  const isSameAccount = createFence(() => authSession.getState().user?.id);
+  const checked: Record<string, KeyValidation> = {};
+  for (const { provider, field, label } of API_KEYS) {
+    const apiKey = keys[field]?.trim();
+    if (!apiKey) continue;
+    const result = validations[provider] ?? (await validateProvider(provider, { apiKey }));
+    if (result.is_valid !== true) {
+      throw new Error(`${label}: ${result.message || 'Key did not validate.'}`);
+    }
+    checked[provider] = {
+      redacted_label: result.redacted_label,
+      validation_status: result.status,
+      last_validated_at: result.checked_at,
+    };
+  }
+  // The main process would keep them for whoever is signed in now.
+  if (!isSameAccount()) throw new Error('Account changed while the keys were checked.');
+  await save(keys, checked);
+  return cloudApi.getProviders();
+}
+
+/** The keys for model providers that the user has typed: this computer keeps them, no service does. */
+export const localKeys = {
+  validateProvider,
+  saveApiKeys,
+
+  async deleteApiKey(provider: string): Promise<ProviderAvailability> {
+    const remove = machineCredentials()?.deleteApiKey;
+    if (!remove) throw new Error(NO_KEY_STORE);
+    await remove(provider);
+    return cloudApi.getProviders();
+  },
+};
