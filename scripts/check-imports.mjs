@@ -1,6 +1,7 @@
 // Part of `npm run lint`: who may import whom. A folder may import itself and what its line allows;
 // an import that nobody thought of fails until somebody adds it here.
 import { readdir, readFile } from 'node:fs/promises';
+import { isBuiltin } from 'node:module';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -49,7 +50,7 @@ const MAY_IMPORT = {
     'app/renderer/styles',
     'build',
   ],
-  'app/renderer/services': WINDOW,
+  'app/renderer/services': [...WINDOW, 'vostrel-sidecar-runtime/proto/generated'],
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
   'app/renderer/conversation': [...SCREEN, 'app/renderer/account', 'app/renderer/handoff'],
@@ -141,17 +142,103 @@ const MAY_IMPORT = {
   'app/renderer/frame': [...WINDOW, 'app/renderer'],
 };
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)));
-const RELATIVE_IMPORT = /(?:\bfrom|\bimport\(?|\bmock\()\s*'(\.{1,2}(?:\/[^'?]*)?)[^']*'/g;
+const REACT = [
+  '@tanstack/react-query',
+  '@tanstack/react-virtual',
+  'lucide-react',
+  'react',
+  'react-dom',
+];
+
+/** Which packages a folder may use, read in the same way. "node" stands for all modules of Node. */
+const MAY_USE = {
+  'base/node': ['node'],
+  'vostrel-sidecar-runtime': ['node', '@bufbuild/protobuf', '@grpc/grpc-js'],
+  'local/heartbeat.ts': ['ws'],
+  'local/cloud': [
+    'node',
+    '@ai-sdk',
+    '@hono/node-server',
+    '@openrouter/ai-sdk-provider',
+    'centrifuge',
+    'hono',
+    'jose',
+    'libsql',
+    'nats',
+    'nats-jwt',
+    'ws',
+    'zod',
+  ],
+  'local/agent-runtime': [
+    'node',
+    '@ai-sdk',
+    '@grpc/grpc-js',
+    '@openrouter/ai-sdk-provider',
+    'ai',
+    'diff',
+    'picomatch',
+    'sharp',
+    'ws',
+    'zod',
+  ],
+
+  'app/shell': [
+    'node',
+    '@homebridge/dbus-native',
+    '@napi-rs/keyring',
+    'devtools-protocol',
+    'libsql',
+    'sharp',
+    'ws',
+  ],
+  'app/shell/page': [],
+  'app/features/*/main': ['node'],
+  'app/main': ['node', 'nats', 'zod'],
+
+  'app/renderer': REACT,
+  'app/renderer/kit': [...REACT, 'radix-ui', 'refractor', 'simple-icons', 'sonner'],
+  'app/renderer/services': [...REACT, 'centrifuge'],
+  'app/renderer/composer/editor': [...REACT, '@tiptap'],
+  'app/renderer/quotes/selection-bubble.tsx': [...REACT, 'radix-ui'],
+  'app/renderer/transcript': [
+    ...REACT,
+    'hast',
+    'mdast',
+    'mdast-util-find-and-replace',
+    'mermaid',
+    'react-markdown',
+    'remark-gfm',
+    'remark-parse',
+    'unified',
+    'unist-util-visit',
+  ],
+};
+
+const DOORS = 'app/renderer/services/platform/main-process.ts';
+const RIGHT_WAYS = {
+  node: `The window has no Node: let the main process do it, and ask for it in ${DOORS}.`,
+  'playwright-core':
+    'It drives the application in tests; the product has app/shell for its windows.',
+};
+
+const root = process.argv[2] ?? dirname(dirname(fileURLToPath(import.meta.url)));
+const FROM = /^(?:import|export|\})[^'"\n]*\bfrom ['"]([^'"]+)['"]/;
+const IMPORT = /^import ['"]([^'"]+)['"]/;
+const CALL = /\b(?:import|require)\('([^']+)'/;
+const ADDRESSES = new RegExp([FROM, IMPORT, CALL].map(({ source }) => source).join('|'), 'gm');
 const ENDINGS = ['', '.ts', '.tsx', '.d.ts', '/index.ts'];
+/** Tests, and what they share, may reach for anything; nothing else may reach for them. */
+const OF_TESTS = /\.test\.tsx?$|-fixture\.tsx?$|(?:^|\/)test-[^/]+\.tsx?$/;
+const OF_BUILD = /\.config\.ts$/;
 
 const isIn = (path, folder) => {
   const parts = path.split('/');
   return folder.split('/').every((name, place) => name === '*' || name === parts[place]);
 };
+const isInAny = (path, folders) => folders.some((folder) => isIn(path, folder));
 const lengthOf = (folder) => folder.replaceAll('*', '').length;
-const lineFor = (path) =>
-  Object.keys(MAY_IMPORT)
+const lineFor = (path, table) =>
+  Object.keys(table)
     .filter((folder) => isIn(path, folder))
     .sort((a, b) => lengthOf(a) - lengthOf(b))
     .at(-1);
@@ -173,23 +260,55 @@ async function sourceFiles() {
 }
 
 const files = new Set(await sourceFiles());
+
+/** The path of one of our own files, or null for a package. */
+function ownFile(file, address) {
+  const isOurs = address.startsWith('.') || isIn(address, 'vostrel-sidecar-runtime');
+  if (!isOurs) return null;
+  const [plain] = address.split('?');
+  const path = plain.startsWith('.') ? join(dirname(file), plain).replaceAll(sep, '/') : plain;
+  return ENDINGS.map((ending) => path + ending).find((name) => files.has(name)) ?? path;
+}
+
+/** Why a file may not import one of our own, or nothing. */
+function faultOfFile(file, line, target) {
+  if (OF_TESTS.test(target)) {
+    return `may not import ${target}: it is for tests. What the product needs too gets a file of its own.`;
+  }
+  const allowed = MAY_IMPORT[line];
+  if (isInAny(target, [homeOf(file, line), ...allowed])) return;
+  return `may not import ${target}. "${line}" may import ${['itself', ...allowed].join(', ')}.`;
+}
+
+/** Why a file may not use a package, or nothing. */
+function faultOfPackage(file, address) {
+  const name = isBuiltin(address) ? 'node' : address;
+  const mayUse = (folder) => isInAny(name, MAY_USE[folder] ?? []);
+  if (mayUse(lineFor(file, MAY_USE))) return;
+  const users = Object.keys(MAY_USE).filter(mayUse).join(', ');
+  const rightWay =
+    RIGHT_WAYS[name] ??
+    (users ? `Only ${users} may: use what is there.` : 'Nobody does yet: MAY_USE says who may.');
+  return `may not use ${address}. ${rightWay}`;
+}
+
 const faults = [];
 for (const file of files) {
-  // Tests and what they share may reach for anything.
-  if (/\.test\.tsx?$|-fixture\.tsx?$/.test(file)) continue;
-  const line = lineFor(file);
-  if (!line) continue;
-  const allowed = [homeOf(file, line), ...MAY_IMPORT[line]];
+  const line = lineFor(file, MAY_IMPORT);
+  if (!line || OF_TESTS.test(file) || OF_BUILD.test(file)) continue;
   const text = await readFile(join(root, file), 'utf8');
-  for (const [, address] of text.matchAll(RELATIVE_IMPORT)) {
-    const path = join(dirname(file), address).replaceAll(sep, '/');
-    const target = ENDINGS.map((ending) => path + ending).find((name) => files.has(name)) ?? path;
-    if (!allowed.some((folder) => isIn(target, folder))) {
-      faults.push(`${file}: "${line}" may not import ${target}`);
-    }
+  const say = (fault) => fault && faults.push(`${file} ${fault}`);
+  for (const [, ...found] of text.matchAll(ADDRESSES)) {
+    const address = found.find(Boolean);
+    const target = ownFile(file, address);
+    say(target === null ? faultOfPackage(file, address) : faultOfFile(file, line, target));
+  }
+  const isDoor = isInAny(file, ['app/renderer/services', 'app/renderer/bridge.d.ts']);
+  if (isIn(file, 'app/renderer') && !isDoor && /\bDesktopBridge\b/.test(text)) {
+    say(`may not use window.DesktopBridge. Only the services do: ask for it in ${DOORS}.`);
   }
 }
 if (faults.length > 0) {
-  console.error(`${faults.join('\n')}\n\nscripts/check-imports.mjs says who may import whom.`);
+  console.error(`${faults.join('\n')}\n\nscripts/check-imports.mjs says who may import what.`);
   process.exitCode = 1;
 }

@@ -1,0 +1,67 @@
+import { spawnSync } from 'node:child_process';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+
+let root: string;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'imports-'));
+  for (const folder of ['base', 'app', 'local', 'vostrel-sidecar-runtime']) {
+    await mkdir(join(root, folder));
+  }
+});
+afterEach(() => rm(root, { recursive: true }));
+
+async function check(files: Record<string, string>) {
+  for (const [file, text] of Object.entries(files)) {
+    await mkdir(dirname(join(root, file)), { recursive: true });
+    await writeFile(join(root, file), text);
+  }
+  const script = join(import.meta.dirname, 'check-imports.mjs');
+  const { status, stderr } = spawnSync(process.execPath, [script, root], { encoding: 'utf8' });
+  return { status, faults: stderr.split('\n\n')[0]?.split('\n').sort() };
+}
+
+it('refuses what a folder may not use, and names the right way', async () => {
+  const { status, faults } = await check({
+    'app/main/a.ts': "import { chromium } from 'playwright-core';",
+    'app/renderer/kit/b.ts': "import {\n  cloudApi,\n} from '../services/cloud/cloud-api';",
+    'app/renderer/rail/c.ts': "import { spawn } from 'node:child_process';",
+    'app/renderer/rail/d.ts': "const fs = await import('fs');",
+    'app/renderer/rail/e.ts': 'void window.DesktopBridge?.restartApp();',
+    'app/renderer/rail/f.ts': "import { rail } from './rail-fixture';",
+    'app/renderer/rail/g.ts': "import { Popover } from 'radix-ui';",
+    'app/renderer/rail/rail-fixture.ts': '',
+    'app/renderer/services/cloud/cloud-api.ts': '',
+    'base/common/h.ts': "import { helper } from 'unheard-of';",
+  });
+  const noNode =
+    'The window has no Node: let the main process do it, and ask for it in app/renderer/services/platform/main-process.ts.';
+  expect(faults).toEqual([
+    'app/main/a.ts may not use playwright-core. It drives the application in tests; the product has app/shell for its windows.',
+    'app/renderer/kit/b.ts may not import app/renderer/services/cloud/cloud-api.ts. "app/renderer/kit" may import itself, base/common, app/shared, app/renderer/styles, build.',
+    `app/renderer/rail/c.ts may not use node:child_process. ${noNode}`,
+    `app/renderer/rail/d.ts may not use fs. ${noNode}`,
+    'app/renderer/rail/e.ts may not use window.DesktopBridge. Only the services do: ask for it in app/renderer/services/platform/main-process.ts.',
+    'app/renderer/rail/f.ts may not import app/renderer/rail/rail-fixture.ts: it is for tests. What the product needs too gets a file of its own.',
+    'app/renderer/rail/g.ts may not use radix-ui. Only app/renderer/kit, app/renderer/quotes/selection-bubble.tsx may: use what is there.',
+    'base/common/h.ts may not use unheard-of. Nobody does yet: MAY_USE says who may.',
+  ]);
+  expect(status).toBe(1);
+});
+
+it('lets through what belongs there, and whatever tests need', async () => {
+  const { status } = await check({
+    'app/main/a.ts': "import { readFile } from 'node:fs/promises';\nimport { z } from 'zod';",
+    'app/renderer/rail/b.tsx':
+      "import { useState } from 'react';\nimport { Button } from '../kit';",
+    'app/renderer/rail/b.test.tsx':
+      "import { chromium } from 'playwright-core';\nimport { rail } from './rail-fixture';",
+    'app/renderer/rail/rail-fixture.ts': "import { join } from 'node:path';",
+    'app/renderer/services/platform/main-process.ts': 'void window.DesktopBridge?.restartApp();',
+    'app/renderer/kit/index.ts': '',
+  });
+  expect(status).toBe(0);
+});
