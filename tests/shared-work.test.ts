@@ -40,9 +40,9 @@ it("a member's chat works on the host's computer, without what the host has not 
     });
     const prepared = await desk.provisionOwnerHostedWorkspace(id);
     if (!prepared.success) throw new Error(prepared.error);
-    await api.submitCollaboratorPrompt(id, ${JSON.stringify(user.id)}, {
-      message: 'write guest.txt: hello', client_message_id: 'one', model_selection: ${model},
-      intent: { mode: 'send', expectedActiveCommandId: null },
+    await api.submitCollaboratorPrompt({
+      command_id: 'one', conversation_id: id, author_id: ${JSON.stringify(user.id)},
+      kind: 'send', content: 'write guest.txt: hello', metadata: { model_selection: ${model} },
     });
     return id;
   })()`);

@@ -48,16 +48,13 @@ it('keeps conversations in order, and finds what was written in them', async () 
   const answer = await ask(`
     const me = (await api.createConversation({})).user_id;
     const { id } = await api.createConversation({});
-    const sent = await api.submitCollaboratorPrompt(id, me, {
-      message: 'Which totals are wrong?', client_message_id: 'first',
-      intent: { mode: 'send', expectedActiveCommandId: null },
-      model_selection: { provider: 'openai', model_id: 'any' },
-    });
-    const again = await api.submitCollaboratorPrompt(id, me, {
-      message: 'Which totals are wrong?', client_message_id: 'first',
-      intent: { mode: 'send', expectedActiveCommandId: null },
-      model_selection: { provider: 'openai', model_id: 'any' },
-    });
+    const command = {
+      command_id: 'first', conversation_id: id, author_id: me,
+      kind: 'send', content: 'Which totals are wrong?',
+      metadata: { model_selection: { provider: 'openai', model_id: 'any' } },
+    };
+    const sent = await api.submitCollaboratorPrompt(command);
+    const again = await api.submitCollaboratorPrompt(command);
     const [projection, revision, statuses, usage] = await Promise.all([
       api.getActorConversationProjection(id, { limit: 10 }),
       api.getActorProjectionRevision(id),
@@ -147,8 +144,9 @@ it('tells what the service said when a send was refused', async () => {
   });
   const failure = await ask(`
     const { id, user_id } = await api.createConversation({});
-    return api.submitCollaboratorPrompt(id, user_id, {
-      message: 'Hello', client_message_id: 'lost', intent: { mode: 'send', expectedActiveCommandId: null },
+    return api.submitCollaboratorPrompt({
+      command_id: 'lost', conversation_id: id, author_id: user_id,
+      kind: 'send', content: 'Hello', metadata: {},
     }).catch(({ name, classification, retryable }) => ({ name, classification, retryable }));
   `);
   expect(failure).toEqual({

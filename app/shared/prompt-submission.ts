@@ -1,8 +1,10 @@
+import type { ModelSelection } from './model-selection';
+
 /** A prompt as the window hands it over; with the same ids again, it is the same prompt. */
 export interface PromptSubmissionPayload {
   conversationId: string;
   message: string;
-  modelSelection: { provider: string; model_id: string; effort?: string | null };
+  modelSelection?: ModelSelection | null;
   /** "codex" or "claude". */
   defaultCodingExecutor?: string | null;
   /** Ids of uploaded files. */

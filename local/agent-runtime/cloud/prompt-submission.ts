@@ -3,6 +3,7 @@ import type {
   SubmitPromptResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { metadataOfPrompt } from '../../../base/common/prompt-metadata';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { RuntimeFailure } from '../runtime-failure';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
@@ -43,14 +44,6 @@ function failureOf(error: unknown): unknown {
 
 function commandOf(request: SubmitPromptRequest, authorId: string): ConversationCommand {
   const kind = KINDS.find((name) => name === request.actorIntentMode) ?? 'send';
-  const optional = {
-    routing_expected_funding_kind: request.routingExpectedFundingKind,
-    routing_expected_credential_provider: request.routingExpectedCredentialProvider,
-    routing_classifier: request.routingClassifier,
-    routing_parent_decision_id: request.routingParentDecisionId,
-    default_coding_executor: request.defaultCodingExecutor,
-    preparation_elapsed_ms: request.preparationElapsedMs,
-  };
   return {
     command_id: request.clientMessageId,
     conversation_id: request.conversationId,
@@ -58,16 +51,9 @@ function commandOf(request: SubmitPromptRequest, authorId: string): Conversation
     author_id: authorId,
     content: request.message,
     created_at: request.actionStartedAt || new Date().toISOString(),
-    ...(request.expectedActiveCommandId
-      ? { expected_active_command_id: request.expectedActiveCommandId }
-      : {}),
-    ...(request.targetCommandId ? { target_command_id: request.targetCommandId } : {}),
-    metadata: {
-      ...(request.modelSelection ? { model_selection: request.modelSelection } : {}),
-      attachment_filenames: request.attachmentFilenames,
-      context_pills: request.contextPills,
-      ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
-    },
+    expected_active_command_id: request.expectedActiveCommandId || undefined,
+    target_command_id: request.targetCommandId || undefined,
+    metadata: metadataOfPrompt(request),
   };
 }
 

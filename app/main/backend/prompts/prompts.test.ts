@@ -142,13 +142,13 @@ describe('prompts', () => {
       payload({
         preparationElapsedMs: 1.6,
         effectivePreparationElapsedMs: -3,
-        routingClassifier: '',
+        defaultCodingExecutor: null,
       }),
     );
     expect(request).toMatchObject({
       preparationElapsedMs: 2,
       effectivePreparationElapsedMs: 0,
-      routingClassifier: undefined,
+      defaultCodingExecutor: undefined,
       actorIntentMode: 'send',
       attachmentFilenames: [],
       promptRuntimeContext: undefined,

@@ -1,10 +1,9 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
-import type { PromptIntent } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
-import { attachmentNames, buildCommand, type PromptDraft } from './prompt-draft';
+import { attachmentNames, buildCommand, type PromptDraft, type PromptIntent } from './prompt-draft';
 import { accountChanged, type CurrentPage, type SendingPage } from './sending-page';
 import { SubmissionError } from './submission-error';
 import type { AutoChoice, PromptAttachment, RoutingRequest } from './submission-inputs';
@@ -59,10 +58,6 @@ function routingRequest(
   intent: PromptIntent,
   queuedBehind: ActorCommand | undefined,
 ): RoutingRequest {
-  const { mode } = intent;
-  if (mode !== 'send' && mode !== 'interrupt') {
-    throw new Error('Auto routes new send or interrupt prompts only.');
-  }
   return {
     conversationId,
     content: draft.content,
@@ -72,7 +67,7 @@ function routingRequest(
       attachment_filenames: draft.attachmentFilenames,
       context_pills: draft.contextPayloads,
       default_coding_executor: codingExecutor,
-      command_kind: mode,
+      command_kind: intent.mode,
       expected_active_command_id: intent.expectedActiveCommandId,
       target_command_id: null,
     },

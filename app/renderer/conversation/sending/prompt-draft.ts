@@ -1,5 +1,4 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
-import type { PromptIntent } from '../../services/cloud/actors/collaborator-prompt';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
 import { parseContextPills } from '../pills/parse-context-pills';
@@ -67,6 +66,11 @@ export function draftPrompt(
 export const millisecondsSince = (startedAt: number): number =>
   Math.max(0, Math.round(performance.now() - startedAt));
 
+export interface PromptIntent {
+  mode: 'send' | 'interrupt';
+  expectedActiveCommandId: string | null;
+}
+
 interface PreparedFacts {
   conversationId: string;
   authorId: string;
@@ -100,7 +104,7 @@ export function buildCommand(draft: PromptDraft, facts: PreparedFacts): ActorCom
       preparation_elapsed_ms: millisecondsSince(draft.startedAt),
     },
     expected_active_command_id: intent.expectedActiveCommandId,
-    target_command_id: intent.targetCommandId ?? null,
+    target_command_id: null,
     created_at: draft.createdAt,
   };
 }

@@ -1,24 +1,17 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import {
   isRuntimeAdmissionError,
   RuntimeAdmissionError,
 } from '../../services/cloud/errors/runtime-admission-error';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import { logStructured } from '../../services/session/structured-log';
 import { wouldQueueLocally } from '../actor/command-queue';
 import { keepLeavingPrompt, type LeavingPrompt } from './leaving-prompt';
 import type { PromptOrigin } from './pending-prompts';
 import { type CommandOptions, prepareCommand } from './prepare-command';
 import { preparingRows } from './preparing-rows';
-import {
-  type DraftOptions,
-  draftPrompt,
-  millisecondsSince,
-  type PromptDraft,
-} from './prompt-draft';
+import { type DraftOptions, draftPrompt, type PromptDraft } from './prompt-draft';
 import { accountChanged, type CurrentPage } from './sending-page';
 import {
   readSubmissionFailure,
@@ -66,41 +59,6 @@ const logAnswered = ({ conversation_id, command_id }: ActorCommand, answer: Acce
     status: answer.status,
     actorSequence: answer.actor_sequence ?? null,
   });
-
-function promptOf(
-  command: ActorCommand,
-  modelSelection: ModelSelection,
-  elapsedMs: () => number,
-): PromptSubmission {
-  const { metadata } = command;
-  const preparationElapsedMs = metadata.preparation_elapsed_ms ?? 0;
-  let effective: number | undefined;
-  return {
-    message: command.content,
-    modelSelection: metadata.model_selection ?? modelSelection,
-    attachmentFilenames: metadata.attachment_filenames,
-    contextPills: metadata.context_pills,
-    clientMessageId: command.command_id,
-    intent: {
-      mode: command.kind,
-      expectedActiveCommandId: command.expected_active_command_id ?? null,
-      ...(command.target_command_id && { targetCommandId: command.target_command_id }),
-    },
-    defaultCodingExecutor: metadata.default_coding_executor,
-    timing: {
-      actionStartedAt: command.created_at ?? new Date().toISOString(),
-      preparationElapsedMs,
-      getEffectivePreparationElapsedMs: () => {
-        effective ??= Math.max(preparationElapsedMs, elapsedMs());
-        return effective;
-      },
-    },
-    routingExpectedFundingKind: metadata.routing_expected_funding_kind,
-    routingExpectedCredentialProvider: metadata.routing_expected_credential_provider,
-    routingClassifier: metadata.routing_classifier,
-    routingParentDecisionId: metadata.routing_parent_decision_id,
-  };
-}
 
 /** Takes what a page's user wants to say to the conversation's actor, and tells the page about it. */
 export class PromptSender {
@@ -198,7 +156,7 @@ export class PromptSender {
     const isRouted = Boolean(options.routeModelSelection && model.route);
     if (isRouted) logPrepared(command);
     try {
-      const sending = this.dispatch(command, () => millisecondsSince(draft.startedAt), true);
+      const sending = this.dispatch(command, true);
       // From here on it is among the prompts that nobody has confirmed.
       leaving?.end();
       // The thread shows the command itself from now on; a new chat may still have to reach its page.
@@ -243,8 +201,7 @@ export class PromptSender {
       this.page().showError(failure.message);
       throw failure;
     }
-    const elapsedMs = () => Date.now() - Date.parse(command.created_at ?? '');
-    return this.dispatch(command, () => elapsedMs() || 0, allowAutomaticReplay);
+    return this.dispatch(command, allowAutomaticReplay);
   };
 
   private beginTurn(draft: PromptDraft, options: SubmitOptions): TurnPreparation | null {
@@ -258,19 +215,16 @@ export class PromptSender {
     return this.preparation;
   }
 
-  private dispatch(
-    command: ActorCommand,
-    elapsedMs: () => number,
-    allowAutomaticReplay: boolean,
-  ): Promise<AcceptedCommand> {
-    const { conversation_id } = command;
+  private dispatch(command: ActorCommand, allowAutomaticReplay: boolean): Promise<AcceptedCommand> {
+    const { conversation_id, metadata } = command;
     const { thread, prompts, inputs } = this.page();
     const waits = wouldQueueLocally(thread.readState(), command);
-    const prompt = promptOf(command, inputs.model.selection(), elapsedMs);
+    const model_selection = metadata.model_selection ?? inputs.model.selection();
+    const complete = { ...command, metadata: { ...metadata, model_selection } };
     let mayRecoverHost = true;
     const send = async () => {
       try {
-        return await this.page().sendMessage(conversation_id, prompt);
+        return await this.page().sendMessage(complete);
       } catch (error) {
         // A chat that is known to have moved away stays where it is: the refusal says so.
         const isMismatch =
@@ -278,7 +232,7 @@ export class PromptSender {
         if (!isMismatch || !mayRecoverHost) throw error;
         mayRecoverHost = false;
         if (!(await this.recoverHost(conversation_id))) throw error;
-        return this.page().sendMessage(conversation_id, prompt);
+        return this.page().sendMessage(complete);
       }
     };
     const sent = prompts.send(command, { origin: this.origin, send, allowAutomaticReplay });

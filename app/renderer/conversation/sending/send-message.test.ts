@@ -4,6 +4,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import { stubService } from '../../services/cloud/service-fixture';
 import { loadDeviceIdentity } from '../../services/session/device-identity';
+import { command } from '../actor/actor-records-fixture';
 import { type MessageRoad, sendMessage } from './send-message';
 
 const HERE = { location: 'local', status: 'connected', device_id: 'd1', runtime_id: 'r1' } as const;
@@ -58,12 +59,7 @@ function send(held: Conversation, changes: Partial<MessageRoad> = {}) {
     sendHostMessage: vi.fn(async () => accepted as never),
     ...changes,
   };
-  const prompt = {
-    message: 'Hello',
-    modelSelection: { provider: 'openai', model_id: 'some-model' },
-    clientMessageId: 'm1',
-  };
-  return { road, answer: sendMessage(() => road, 'c1', prompt) };
+  return { road, answer: sendMessage(() => road, command('m1', { author_id: 'ada' })) };
 }
 
 it('goes through the runtime of this computer, or to where the chat works', async () => {
@@ -77,7 +73,7 @@ it('goes through the runtime of this computer, or to where the chat works', asyn
   await remote.answer;
   expect(remote.road.sendHostMessage).not.toHaveBeenCalled();
   expect(service.sent.at(-1)?.body).toMatchObject({
-    command: { command_id: 'm1', author_id: 'ada', content: 'Hello' },
+    command: { command_id: 'm1', author_id: 'ada', content: 'Prompt m1' },
   });
 });
 

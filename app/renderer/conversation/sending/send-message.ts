@@ -1,7 +1,7 @@
 import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conversation';
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import {
   type AcceptedCommand,
-  type CollaboratorPromptRequest,
   submitCollaboratorPrompt,
 } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
@@ -11,7 +11,6 @@ import {
   conversationPlacement,
   type Placement,
 } from '../../services/placement/conversation-placement';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import { currentDeviceId } from '../../services/session/device-identity';
 import type { Presence } from './pending-prompts';
 import { accountChanged } from './sending-page';
@@ -27,7 +26,7 @@ export interface MessageRoad {
   /** Just before the message leaves. */
   onSending(conversationId: string, commandId: string): void;
   /** Through the agent runtime of this computer. */
-  sendHostMessage(conversationId: string, prompt: PromptSubmission): Promise<AcceptedCommand>;
+  sendHostMessage(command: ActorCommand): Promise<AcceptedCommand>;
 }
 
 const NOT_READY = 'This chat is not ready to receive messages. Check its connection and try again.';
@@ -59,29 +58,12 @@ function movedAway({ host_runtime }: Conversation, code: string): RuntimeAdmissi
   return new RuntimeAdmissionError(message, false, code);
 }
 
-const collaboratorRequest = (prompt: PromptSubmission): CollaboratorPromptRequest => ({
-  message: prompt.message,
-  attachment_filenames: [...(prompt.attachmentFilenames ?? [])],
-  context_pills: [...(prompt.contextPills ?? [])],
-  client_message_id: prompt.clientMessageId ?? `cmsg-${Date.now()}`,
-  intent: prompt.intent ?? { mode: 'send', expectedActiveCommandId: null },
-  model_selection: prompt.modelSelection,
-  default_coding_executor: prompt.defaultCodingExecutor,
-  action_started_at: prompt.timing?.actionStartedAt,
-  preparation_elapsed_ms: prompt.timing?.preparationElapsedMs,
-  effective_preparation_elapsed_ms: prompt.timing?.getEffectivePreparationElapsedMs(),
-  routing_expected_funding_kind: prompt.routingExpectedFundingKind,
-  routing_expected_credential_provider: prompt.routingExpectedCredentialProvider,
-  routing_classifier: prompt.routingClassifier,
-  routing_parent_decision_id: prompt.routingParentDecisionId,
-});
-
 /** Takes a message to where the conversation's agents work. */
 export async function sendMessage(
   road: () => MessageRoad,
-  conversationId: string,
-  prompt: PromptSubmission & { clientMessageId: string },
+  command: ActorCommand,
 ): Promise<AcceptedCommand> {
+  const { conversation_id: conversationId } = command;
   const { accountId, arePreferencesResolved } = road();
   if (!arePreferencesResolved) {
     throw new RuntimeAdmissionError('Wait for your funding preferences to load.');
@@ -108,12 +90,10 @@ export async function sendMessage(
   const placement = placementOf(conversation);
   const refusal = placementRefusal(placement);
   if (refusal) throw refusal;
-  road().onSending(conversationId, prompt.clientMessageId);
-  if (placement.kind === 'remote') {
-    return submitCollaboratorPrompt(conversationId, accountId, collaboratorRequest(prompt));
-  }
+  road().onSending(conversationId, command.command_id);
+  if (placement.kind === 'remote') return submitCollaboratorPrompt(command);
   try {
-    return await road().sendHostMessage(conversationId, prompt);
+    return await road().sendHostMessage(command);
   } catch (error) {
     const { code } = error as { code?: unknown };
     if (typeof code !== 'string' || !MOVED_CODES.includes(code) || !isHostedHere(conversation)) {

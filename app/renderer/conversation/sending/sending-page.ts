@@ -1,6 +1,6 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import type { TranscriptRow } from '../rows/transcript-row';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 import type { PendingPrompts, PromptOrigin } from './pending-prompts';
@@ -17,7 +17,7 @@ export interface SendingPage extends PromptOrigin {
   prompts: PendingPrompts;
   inputs: SubmissionInputs;
   ensureConversation(promptText: string, isCancelled: () => boolean): Promise<string>;
-  sendMessage(conversationId: string, prompt: PromptSubmission): Promise<AcceptedCommand>;
+  sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   showError(message: string | null): void;
   /** Rows that stand in for a prompt until its conversation has it. */
   showPreparing(rows: TranscriptRow[]): void;

@@ -2,11 +2,11 @@ import { QueryClient } from '@tanstack/react-query';
 import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { stubService } from '../../services/cloud/service-fixture';
 import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
-import { command, type control, projection, record } from '../actor/actor-records-fixture';
+import { type control, projection, record } from '../actor/actor-records-fixture';
 import { bootstrapCacheOf } from '../thread/bootstrap-cache';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
@@ -43,7 +43,7 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
     shownId: opened?.id ?? null,
     createdId: null as string | null,
     presence: null as Presence | null,
-    sent: [] as PromptSubmission[],
+    sent: [] as ActorCommand[],
   };
   const held = new Map([opened].flatMap((known) => (known ? [[known.id, known]] : [])));
   const page: PromptSubmissionInputs = {
@@ -82,16 +82,9 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
       screen.createdId = id;
     },
     activateConversation: () => {},
-    async sendMessage(conversationId, prompt) {
-      screen.sent.push(prompt);
-      const { message, clientMessageId = '', intent } = prompt;
-      return actor.send(
-        command(clientMessageId, {
-          conversation_id: conversationId,
-          content: message,
-          kind: intent?.mode ?? 'send',
-        }),
-      );
+    sendMessage(command) {
+      screen.sent.push(command);
+      return actor.send(command);
     },
     cancelGeneration: async () => {},
     setConversation: (change) => {
@@ -192,7 +185,7 @@ it('what marks the lines of a draft stays with the draft', async () => {
   const draft = withLiteralStart('# 1 priority');
   expect(draft).not.toBe('# 1 priority');
   await submit(draft);
-  expect(screen.sent[0]?.message).toBe('# 1 priority');
+  expect(screen.sent[0]?.content).toBe('# 1 priority');
 });
 
 it('prompts of a new chat that are sent at once share one conversation', async () => {
@@ -303,9 +296,10 @@ describe('into a running turn', () => {
     await operations.handleSteer('Faster');
     expect(screen.sent).toMatchObject([
       {
-        message: 'Faster',
-        modelSelection: model_selection,
-        intent: { mode: 'interrupt', expectedActiveCommandId: 'a' },
+        content: 'Faster',
+        metadata: { model_selection },
+        kind: 'interrupt',
+        expected_active_command_id: 'a',
       },
     ]);
   });
@@ -330,9 +324,7 @@ describe('again', () => {
       projection(1, [record('a', { state: 'failed', command: { metadata } })]),
     );
     await operations.handleRetryMessage('Prompt a', null, 'a');
-    expect(screen.sent).toMatchObject([
-      { attachmentFilenames: ['file-1'], contextPills: [{ kind: 'some' }] },
-    ]);
+    expect(screen.sent).toMatchObject([{ metadata }]);
     const retried = [...thread.readState().commandsById.values()].at(-1);
     expect(retried?.command.metadata.retry_of_command_id).toBe('a');
   });
@@ -343,9 +335,7 @@ describe('again', () => {
     await resume();
     await resume();
     expect(actor.held).toHaveLength(1);
-    expect(screen.sent[1]).toMatchObject({
-      timing: { preparationElapsedMs: screen.sent[0]?.timing?.preparationElapsedMs },
-    });
+    expect(screen.sent[1]).toEqual(screen.sent[0]);
     expect(thread.readState().degraded).toBeNull();
   });
 

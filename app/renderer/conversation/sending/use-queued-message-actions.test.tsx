@@ -1,9 +1,8 @@
 import { act, renderHook } from '@testing-library/react';
 import { useMemo, useSyncExternalStore } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { ActorCommandRecord } from '../../services/cloud/actors/actor-records';
+import type { ActorCommand, ActorCommandRecord } from '../../services/cloud/actors/actor-records';
 import { reply, stubService } from '../../services/cloud/service-fixture';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import { projection, record } from '../actor/actor-records-fixture';
 import type { ConversationThreadStore, QueuedMessageView } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
@@ -33,7 +32,7 @@ const waiting = (revision: number, active = 'a', outcome?: ActorCommandRecord) =
   );
 
 function openQueue(promotion_applied = true) {
-  const sent: PromptSubmission[] = [];
+  const sent: ActorCommand[] = [];
   const errors: (string | null)[] = [];
   const thread = createConversationThread('c1', waiting(1), [], () => {});
   const { result, rerender } = renderHook(
@@ -48,8 +47,8 @@ function openQueue(promotion_applied = true) {
         thread: threadStore,
         isActiveTurnReadyToSteer: isReady,
         modelSelection: () => ({ provider: 'openai', model_id: 'some-model' }),
-        async sendMessage(_, prompt) {
-          sent.push(prompt);
+        async sendMessage(command) {
+          sent.push(command);
           return { promotion_applied } as never;
         },
         showError: (message) => errors.push(message),
@@ -70,13 +69,15 @@ it('one waiting prompt after the other goes into the running turn', async () => 
   });
   expect(sent).toMatchObject([
     {
-      message: 'Prompt b',
-      intent: { mode: 'promote_interrupt', expectedActiveCommandId: 'a', targetCommandId: 'b' },
+      content: 'Prompt b',
+      kind: 'promote_interrupt',
+      expected_active_command_id: 'a',
+      target_command_id: 'b',
     },
   ]);
   const taken = record('b', { actor_sequence: 2, interrupt_reserved: true });
   await act(async () => result.current.threadStore.applyProjection(waiting(2, 'a', taken)));
-  expect(sent.map(({ message }) => message)).toEqual(['Prompt b', 'Prompt c']);
+  expect(sent.map(({ content }) => content)).toEqual(['Prompt b', 'Prompt c']);
 });
 
 it('a prompt that was meant for an earlier turn waits again, and so does a refused one', async () => {

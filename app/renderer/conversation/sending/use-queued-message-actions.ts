@@ -1,21 +1,22 @@
 import { useEffect, useMemo } from 'react';
 import { useLatest } from '../../kit/use-latest';
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { probeSubmissionOutcome } from '../actor/probe-submission-outcome';
 import type { ChatController } from '../chat-controller';
 import type { ConversationThreadStore, QueuedMessageView } from '../thread/chat-thread';
+import { newCommandId } from './prompt-draft';
 
 export interface QueuedMessageInputs {
   accountId: string;
   thread: ConversationThreadStore;
   isActiveTurnReadyToSteer: boolean;
   modelSelection(): ModelSelection;
-  sendMessage(conversationId: string, prompt: PromptSubmission): Promise<AcceptedCommand>;
+  sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   showError(message: string | null): void;
   cancelAnnotations?(): Promise<void>;
 }
@@ -46,20 +47,24 @@ export function nextSteer(
 }
 
 async function promote(entry: ActorCommandEntry, latest: () => QueuedMessageInputs) {
-  const { thread, modelSelection, cancelAnnotations } = latest();
+  const { accountId, thread, modelSelection, cancelAnnotations } = latest();
   const { command, steeringIntent } = entry;
   const activeCommandId = thread.readState().control?.active_command_id ?? null;
   thread.markQueuedSteerDispatched(command.command_id);
   try {
     await cancelAnnotations?.();
-    const answer = await latest().sendMessage(command.conversation_id, {
-      message: command.content,
-      modelSelection: modelSelection(),
-      clientMessageId: steeringIntent?.requestId,
-      intent: {
-        mode: 'promote_interrupt',
-        expectedActiveCommandId: activeCommandId,
-        targetCommandId: command.command_id,
+    const answer = await latest().sendMessage({
+      command_id: steeringIntent?.requestId ?? newCommandId(),
+      conversation_id: command.conversation_id,
+      kind: 'promote_interrupt',
+      author_id: accountId,
+      content: command.content,
+      expected_active_command_id: activeCommandId,
+      target_command_id: command.command_id,
+      metadata: {
+        model_selection: modelSelection(),
+        attachment_filenames: [],
+        context_pills: [],
       },
     });
     if (answer.promotion_applied === false) thread.restoreQueuedCommand(command.command_id);

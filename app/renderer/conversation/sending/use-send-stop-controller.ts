@@ -1,13 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
-import type { ActorControl } from '../../services/cloud/actors/actor-records';
+import type { ActorCommand, ActorControl } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { canCancelThroughLocalRuntime } from '../../services/placement/conversation-placement';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
 import { logSteeringLifecycle } from '../../services/realtime/steering-log';
-import { newCommandId } from './prompt-draft';
 import { type MessageRoad, sendMessage } from './send-message';
 
 export interface SendStopInputs extends Omit<MessageRoad, 'onSending'> {
@@ -63,7 +61,7 @@ export function useSendStopController(inputs: SendStopInputs) {
   }, [stop, actorControl, stoppableCommandId]);
 
   const send = useCallback(
-    (conversationId: string, prompt: PromptSubmission): Promise<AcceptedCommand> => {
+    (command: ActorCommand): Promise<AcceptedCommand> => {
       const road = () => ({
         ...latest(),
         onSending(id: string, commandId: string) {
@@ -71,8 +69,7 @@ export function useSendStopController(inputs: SendStopInputs) {
           startTimes.set(commandId, performance.now());
         },
       });
-      const clientMessageId = prompt.clientMessageId ?? newCommandId();
-      return sendMessage(road, conversationId, { ...prompt, clientMessageId });
+      return sendMessage(road, command);
     },
     [latest, startTimes],
   );

@@ -85,10 +85,13 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     sendHostMessage: () => Promise.reject(new Error('No agent runtime here')),
   });
   shown.send = (message) =>
-    sendMessage(road, conversationId, {
-      message,
-      modelSelection: { provider: 'openai', model_id: 'some-model' },
-      clientMessageId: newCommandId(),
+    sendMessage(road, {
+      command_id: newCommandId(),
+      conversation_id: conversationId,
+      kind: 'send',
+      author_id: userId,
+      content: message,
+      metadata: { model_selection: { provider: 'openai', model_id: 'some-model' } },
     });
   return null;
 }

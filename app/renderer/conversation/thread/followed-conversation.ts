@@ -13,7 +13,6 @@ export class FollowedConversation {
   private readonly cleanUps = new CleanUps();
   /** Whether the page knows of the subscription, and as what; null while it has to be told anew. */
   private announced: 'connected' | 'waiting' | null = null;
-  private hasAskedToConnect = false;
   private isFollowed = true;
 
   constructor(
@@ -42,18 +41,10 @@ export class FollowedConversation {
 
   close = this.cleanUps.run;
 
-  /** The session of the agent runtime, which prompts are sent with, may become known later. */
-  async connect(sessionId: string | null): Promise<void> {
+  async connect(): Promise<void> {
     const { transport, conversationId } = this;
-    if (this.hasAskedToConnect && transport.isConnected()) {
-      if (!sessionId || sessionId === transport.getSessionId()) return;
-      log('Updating outgoing session ID', conversationId);
-      transport.setSessionId(sessionId);
-      return;
-    }
-    this.hasAskedToConnect = true;
     log('Connecting', conversationId);
-    await transport.connect(conversationId, sessionId ?? undefined);
+    await transport.connect(conversationId);
     if (this.isFollowed) this.announce(transport.isConnected() ? 'connected' : 'waiting');
   }
 

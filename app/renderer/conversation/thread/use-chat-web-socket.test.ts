@@ -4,7 +4,7 @@ import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { stubBridge } from '../../services/session/session-fixture';
-import { projection } from '../actor/actor-records-fixture';
+import { command, projection } from '../actor/actor-records-fixture';
 import { useChatWebSocket } from './use-chat-web-socket';
 
 /** One page has one connection: all tests share the bridge that it was made with. */
@@ -12,19 +12,13 @@ const fake = stubBridge();
 let told: unknown[];
 let frames: (() => void)[];
 
-function renderPage(initialProps: { conversationId: string | null; sessionId?: string }) {
+function renderPage(initialProps: { conversationId: string | null }) {
   const note = (name: string) => (detail: unknown) => told.push([name, detail]);
   return renderHook(
-    ({
-      conversationId,
-      sessionId = null,
-    }: {
-      conversationId: string | null;
-      sessionId?: string | null;
-    }) =>
+    ({ conversationId }: { conversationId: string | null }) =>
       useChatWebSocket({
         conversationId,
-        sessionId,
+        sessionId: null,
         sessionKey: 'new-chat',
         handlers: {
           onAnswerReset: note('reset'),
@@ -147,15 +141,7 @@ it('goes on with a new connection when all were given up', () => {
   expect(heard()).toEqual([['projection', 1]]);
 });
 
-it('sends with the session of the agent runtime, however late that is known', () => {
-  const page = renderPage({ conversationId: 'c1' });
-  vi.spyOn(pool.get('c1'), 'isConnected').mockReturnValue(true);
-  const connect = vi.spyOn(pool.get('c1'), 'connect');
-  page.rerender({ conversationId: 'c1', sessionId: 'runtime-1' });
-  expect([pool.get('c1').getSessionId(), connect.mock.calls]).toEqual(['runtime-1', []]);
-});
-
-it('sends a prompt whose chat is left before its channel is there, and keeps no channel for it', async () => {
+it('sends a prompt before its channel is there, and keeps no channel for a chat that was left', async () => {
   vi.useFakeTimers();
   fake.answer(backendChannels.getStatus, () => READY_BACKEND);
   fake.answer(sidecarChannels.submitPrompt, () => ({
@@ -164,10 +150,8 @@ it('sends a prompt whose chat is left before its channel is there, and keeps no 
   }));
   const page = renderPage({ conversationId: 'c1' });
   const transport = pool.get('c1');
-  const prompt = { message: 'Hi', modelSelection: { provider: 'openai', model_id: 'gpt' } };
-  const sending = page.result.current.sendMessage('c1', prompt);
+  const sending = page.result.current.sendMessage(command('m1'));
   page.rerender({ conversationId: 'c2' });
-  await vi.advanceTimersByTimeAsync(5000);
   await expect(sending).resolves.toMatchObject({ status: 'accepted' });
   await vi.advanceTimersByTimeAsync(1);
   expect(pool.get('c1')).not.toBe(transport);

@@ -1,10 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { localRuntime } from '../../services/platform/main-process';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
-import type { PromptSubmission } from '../../services/realtime/prompt-submission';
+import { submitPromptToRuntime } from '../../services/realtime/prompt-submission';
 import { isWireRecord } from '../../services/realtime/realtime-event-type';
 import type { ChatController } from '../chat-controller';
 import { bindConversationEvents, type ConversationHandlers } from './conversation-events-binding';
@@ -12,7 +13,7 @@ import { FollowedConversation } from './followed-conversation';
 
 interface ChatConnection extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {
   /** Hands a prompt to the agent runtime of this computer. */
-  sendMessage(conversationId: string, prompt: PromptSubmission): Promise<AcceptedCommand>;
+  sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   cancelGeneration(targetCommandId: string): Promise<void>;
   /** Listens to a conversation that was just made, before the page itself shows it. */
   activateConversation(conversationId: string): void;
@@ -69,7 +70,6 @@ export function useChatWebSocket({
   const latest = useLatest({ handlers, sessionId, transport });
   const [readHandlers] = useState(() => () => latest().handlers);
   const activated = useRef<{ transport: ConversationRealtimeTransport; end(): void } | null>(null);
-  const followed = useRef<FollowedConversation | null>(null);
   const [connection, setConnection] = useState({
     connectionStatus: 'disconnected' as ChatController['connectionStatus'],
     hasConnectedOnce: false,
@@ -98,27 +98,23 @@ export function useChatWebSocket({
           hasConnectedOnce: hasConnectedOnce || connectionStatus === 'connected',
         })),
     );
-    followed.current = next;
+    void next.connect();
     const stopRegistering = registerToolCallOwners(transport, conversationId);
     return () => {
-      followed.current = null;
       stopRegistering?.();
       next.close();
     };
   }, [transport, conversationId, readHandlers]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another transport has to be connected too
-  useEffect(() => {
-    void followed.current?.connect(sessionId);
-  }, [transport, conversationId, sessionId]);
 
   const [operations] = useState(() => ({
-    async sendMessage(id: string, prompt: PromptSubmission) {
+    async sendMessage(command: ActorCommand) {
+      const id = command.conversation_id;
       const target = pool.get(id);
-      // The user may leave the chat before its prompt has.
       pool.retain(id, target);
       try {
-        await target.connect(id, latest().sessionId ?? undefined);
-        return await target.sendMessage(prompt);
+        // The answer comes through the channel; the prompt doesn't wait for it.
+        void target.connect(id);
+        return await submitPromptToRuntime(command, latest().sessionId);
       } finally {
         pool.release(id, target);
       }
@@ -139,7 +135,7 @@ export function useChatWebSocket({
         };
         activated.current = { transport: target, end };
       }
-      void target.connect(id, latest().sessionId ?? undefined);
+      void target.connect(id);
       console.info('[useChatWebSocket] Activated conversation', id);
     },
   }));

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { ActorCommand } from './actors/actor-records';
 import { cloudApi } from './cloud-api';
 import { reply, type SentRequest, stubService } from './service-fixture';
 
@@ -143,11 +144,17 @@ describe('a refusal', () => {
 it('sends a prompt with what is known about it, and nothing else', async () => {
   const stored = { command: { command_id: 'm' }, actor_sequence: 4, user_message_id: 'u' };
   const { sent } = stubService(() => ({ duplicate: false, stored }));
-  const accepted = await cloudApi.submitCollaboratorPrompt('c', 'ada', {
-    message: 'Hello',
-    client_message_id: 'm',
-    intent: { mode: 'send', expectedActiveCommandId: null },
-    routing_classifier: '',
+  const command: ActorCommand = {
+    command_id: 'm',
+    conversation_id: 'c',
+    kind: 'send',
+    author_id: 'ada',
+    content: 'Hello',
+    metadata: { attachment_filenames: ['a'] },
+  };
+  const accepted = await cloudApi.submitCollaboratorPrompt({
+    ...command,
+    metadata: { ...command.metadata, retry_of_command_id: 'known to this window alone' },
   });
   expect(accepted).toEqual({
     status: 'accepted',
@@ -156,15 +163,5 @@ it('sends a prompt with what is known about it, and nothing else', async () => {
     message_id: 'u',
     assistant_message_id: null,
   });
-  expect((sent[0] as SentRequest).body).toEqual({
-    command: {
-      command_id: 'm',
-      conversation_id: 'c',
-      kind: 'send',
-      author_id: 'ada',
-      content: 'Hello',
-      expected_active_command_id: null,
-      metadata: { attachment_filenames: [], context_pills: [] },
-    },
-  });
+  expect((sent[0] as SentRequest).body).toEqual({ command });
 });

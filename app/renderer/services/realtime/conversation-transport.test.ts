@@ -4,8 +4,6 @@ import { backendChannels, sidecarChannels } from '../../../shared/channels/backe
 import { stubBridge } from '../session/session-fixture';
 import { ConversationTransportPool } from './conversation-transport-pool';
 
-const MODEL = { provider: 'openai', model_id: 'gpt' };
-
 /** One page has one connection: all tests share the bridge that it was made with. */
 const fake: FakeBridge = stubBridge();
 const { bridge } = fake;
@@ -26,45 +24,6 @@ afterEach(() => {
   pool.reset();
   vi.useRealTimers();
   vi.restoreAllMocks();
-});
-
-describe('a prompt', () => {
-  it('goes to the agent runtime with what is known about it', async () => {
-    const submit = vi.fn((_payload: object) => ({
-      success: true as const,
-      status: 'accepted',
-      actorSequence: 3,
-    }));
-    fake.answer(sidecarChannels.submitPrompt, submit);
-    const transport = pool.get('c');
-    await expect(transport.sendMessage({ message: 'Hi', modelSelection: MODEL })).rejects.toThrow(
-      'No active conversation',
-    );
-    void transport.connect('c');
-    const accepted = await transport.sendMessage({
-      message: 'Hi',
-      modelSelection: MODEL,
-      clientMessageId: 'm',
-    });
-    expect(accepted).toMatchObject({ command_id: 'm', actor_sequence: 3, message_id: null });
-    expect(submit.mock.calls[0]?.[0]).toMatchObject({
-      conversationId: 'c',
-      clientMessageId: 'm',
-      intent: { mode: 'send', expectedActiveCommandId: null },
-      attachmentFilenames: [],
-    });
-  });
-
-  it('stays a draft while the runtime is away', async () => {
-    fake.answer(backendChannels.getStatus, () => {
-      throw new Error('The main process is busy.');
-    });
-    const transport = pool.get('c');
-    void transport.connect('c');
-    await expect(
-      transport.sendMessage({ message: 'Hi', modelSelection: MODEL }),
-    ).rejects.toMatchObject({ kind: 'runtime_admission_unavailable', retryable: true });
-  });
 });
 
 it('tells its views why a turn could not be stopped', async () => {

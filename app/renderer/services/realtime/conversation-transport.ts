@@ -1,4 +1,3 @@
-import type { AcceptedCommand } from '../cloud/actors/collaborator-prompt';
 import { isActorProjectionFrame } from './actor-projection-frame';
 import {
   type ConversationEvents,
@@ -6,7 +5,6 @@ import {
   readMessageEvent,
   readProjectionSignal,
 } from './conversation-events';
-import { type PromptSubmission, submitPromptToRuntime } from './prompt-submission';
 import {
   type ChannelSubscription,
   type ConnectedConversation,
@@ -43,26 +41,16 @@ export class ConversationRealtimeTransport
 {
   private readonly owner = getRealtimeConnection();
   private following: Following | null = null;
-  private sessionId: string | null = null;
   private connected = false;
   private reconnecting = false;
   private lastSubscribedConversationId: string | null = null;
-
-  setSessionId(sessionId: string | null): void {
-    this.sessionId = sessionId;
-  }
-
-  getSessionId(): string | null {
-    return this.sessionId;
-  }
 
   isConnected(): boolean {
     return this.connected;
   }
 
   /** Never rejects: a conversation can be read and prompted before its channel is there. */
-  connect(conversationId: string, sessionId?: string): Promise<void> {
-    if (sessionId !== undefined) this.sessionId = sessionId;
+  connect(conversationId: string): Promise<void> {
     this.owner.ensureConnected();
     const current = this.following;
     if (current?.conversationId === conversationId && !current.hasEnded) {
@@ -85,13 +73,6 @@ export class ConversationRealtimeTransport
   destroy(): void {
     this.disconnect();
     this.removeAllListeners();
-  }
-
-  /** Hands a prompt to the agent runtime of this computer. */
-  async sendMessage(prompt: PromptSubmission): Promise<AcceptedCommand> {
-    const conversationId = this.following?.conversationId;
-    if (!conversationId) throw new Error('No active conversation');
-    return submitPromptToRuntime(conversationId, this.sessionId, prompt);
   }
 
   async cancelGeneration(targetCommandId: string): Promise<void> {

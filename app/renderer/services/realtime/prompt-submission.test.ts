@@ -1,0 +1,39 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
+import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
+import type { ActorCommand } from '../cloud/actors/actor-records';
+import { stubBridge } from '../session/session-fixture';
+import { submitPromptToRuntime } from './prompt-submission';
+
+const COMMAND: ActorCommand = {
+  command_id: 'm',
+  conversation_id: 'c',
+  kind: 'send',
+  author_id: 'ada',
+  content: 'Hi',
+  metadata: {},
+};
+
+afterEach(() => vi.unstubAllGlobals());
+
+it('tells what became of the prompt', async () => {
+  const fake = stubBridge();
+  fake.answer(backendChannels.getStatus, () => READY_BACKEND);
+  const receipt = { success: true, status: 'accepted', actorSequence: 3 } as const;
+  fake.answer(sidecarChannels.submitPrompt, () => receipt);
+  expect(await submitPromptToRuntime(COMMAND, null)).toMatchObject({
+    command_id: 'm',
+    actor_sequence: 3,
+    message_id: null,
+  });
+});
+
+it('leaves it a draft while the runtime is away', async () => {
+  stubBridge().answer(backendChannels.getStatus, () => {
+    throw new Error('The main process is busy.');
+  });
+  await expect(submitPromptToRuntime(COMMAND, null)).rejects.toMatchObject({
+    kind: 'runtime_admission_unavailable',
+    retryable: true,
+  });
+});
