@@ -1,5 +1,4 @@
 import type {
-  EventChannel,
   MessageChannel,
   RequestChannel,
   SynchronousChannel,
@@ -32,9 +31,4 @@ export interface ChannelRegistry {
     channel: MessageChannel<Args>,
     listener: (sender: Sender, ...args: Args) => void,
   ): Unsubscribe;
-}
-
-/** Sending towards a page; false and nothing sent when the page or its main frame is gone. */
-export interface ReceivesEvents {
-  send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean;
 }

@@ -1,4 +1,4 @@
-import type { ReceivesEvents } from './channel-registry';
+import type { EventChannel } from '../shared/channels/channel';
 import type { Emits, Preventable } from './events';
 import type { ShellImage } from './images';
 import type { ShellSession } from './session';
@@ -69,7 +69,9 @@ export interface EvaluateOptions {
   userGesture?: boolean;
 }
 
-interface Contents extends ReceivesEvents {
+interface Contents {
+  /** False and nothing sent when the page or its main frame is gone. */
+  send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean;
   readonly id: number;
   url(): string;
   title(): string;

@@ -2,8 +2,9 @@ import { type ComponentType, memo, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useBillingSummary } from '../account/billing/use-managed-credits';
 import type { SettingsPageProps, SettingsSectionId } from '../regions';
-import { type SettingsSectionProps, settingsSections, shownSection } from './sections';
+import { settingsSections, shownSection } from './sections';
 import { SettingsNav } from './settings-nav';
+import type { SettingsSectionProps } from './settings-section';
 import './settings-page.css';
 
 /** Is not drawn anew while it waits behind another one. */

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { relative } from 'node:path';
-import type { ToolUse } from './agent-tool';
 import { resolveInside } from './contained-path';
 
 const REMEMBERED = 20_000;
@@ -9,7 +8,10 @@ const REMEMBERED = 20_000;
 export const versionOf = (bytes: Buffer): string =>
   createHash('sha256').update(bytes).digest('hex');
 
-type Reader = Pick<ToolUse, 'conversationId' | 'folder'>;
+interface Reader {
+  conversationId: string;
+  folder: string;
+}
 
 /**
  * The version of each file that a conversation's agent knows, so that it overwrites no other. What it

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { classNames, GitHubLogo, Icon } from '../../kit';
 import { classifySmartLink, type SmartLink } from '../../services/links/smart-link';
 import { useLinkFavicon } from '../../services/links/use-link-favicon';
-import { referenceOf } from './prompt-reference';
+import { referenceOf } from './reference-of';
 
 const ICON_SIZE = 14;
 

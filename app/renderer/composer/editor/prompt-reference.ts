@@ -1,19 +1,10 @@
-import { type JSONContent, mergeAttributes, Node } from '@tiptap/core';
+import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { PromptLinkChip } from './prompt-link-chip';
+import { type Reference, referenceOf } from './reference-of';
 
 /** Links and pictures stand in a prompt as one piece. */
-
-interface Reference {
-  href: string;
-  label: string | null;
-}
-
-export const referenceOf = ({ attrs }: Pick<JSONContent, 'attrs'>): Reference => ({
-  href: attrs?.href ?? '',
-  label: attrs?.label ?? null,
-});
 
 const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
 const labelled = ({ href, label }: Reference) =>

@@ -1,7 +1,7 @@
 import { Moon, Sun, SunMoon } from 'lucide-react';
 import { Icon, type IconGlyph, type ThemeMode, useTheme } from '../../kit';
 import { SectionHeader } from '../section-layout';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import './appearance-settings.css';
 
 type Surface = 'light' | 'dark';

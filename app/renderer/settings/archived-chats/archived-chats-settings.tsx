@@ -4,7 +4,7 @@ import { ErrorBanner, Icon } from '../../kit';
 import { useFocusAfter } from '../../kit/use-focus-after';
 import { useLatest } from '../../kit/use-latest';
 import { EmptySection, SectionHeader } from '../section-layout';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import { ArchivedChats } from './archived-chats';
 import './archived-chats-settings.css';
 import { ArchivedGroupBlock } from './archived-group-block';

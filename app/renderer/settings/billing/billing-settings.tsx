@@ -5,7 +5,7 @@ import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import './billing-settings.css';
 import { connectionMethodLabels, joinAlternatives } from './connection-methods';
 import { CouponRedeemForm } from './coupon-redeem-form';

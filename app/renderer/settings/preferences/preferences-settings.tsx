@@ -11,7 +11,7 @@ import { authSession } from '../../services/session/auth-session';
 import { FieldRow } from '../field-row';
 import { runLater } from '../run-later';
 import { SectionHeader } from '../section-layout';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import { CodingAgentPicker } from './coding-agent-picker';
 import { type ChatDefaults, createPreferenceDraft } from './preference-draft';
 import './preferences-settings.css';

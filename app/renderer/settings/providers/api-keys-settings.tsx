@@ -3,7 +3,7 @@ import { useState, useSyncExternalStore } from 'react';
 import { ErrorBanner, IconButton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { SectionHeader, SettingsBlock } from '../section-layout';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import { createApiKeys } from './api-keys';
 import { CodexOAuthControl } from './codex-oauth-control';
 import { OpenRouterOAuthControl } from './open-router-oauth-control';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { isModelEnabled } from '../../services/cloud/credentials/model-selection';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import { modelGroups } from './model-visibility';
 import { ModelVisibilityList } from './model-visibility-list';
 

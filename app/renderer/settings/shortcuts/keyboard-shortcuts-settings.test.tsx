@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { readKeyboardShortcuts } from '../../composer/shortcuts/keyboard-shortcuts';
 import { PlatformProvider } from '../../services/platform/platform-provider';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import { KeyboardShortcutsSettings } from './keyboard-shortcuts-settings';
 import { applicationShortcutRows, customShortcutRows, matchingShortcuts } from './shortcut-rows';
 

@@ -8,7 +8,7 @@ import {
 import { Button, SearchInput } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { EmptySection, SectionHeader, SettingsBlock } from '../section-layout';
-import type { SettingsSectionProps } from '../sections';
+import type { SettingsSectionProps } from '../settings-section';
 import './keyboard-shortcuts-settings.css';
 import { applicationShortcutRows, customShortcutRows, matchingShortcuts } from './shortcut-rows';
 import { ShortcutSetting } from './shortcut-setting';

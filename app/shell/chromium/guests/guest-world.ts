@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
 import type { ChannelTable } from '../../channel-table';
+import type { GuestContents } from '../../contents';
 import {
   GUEST_RECEIVER,
   type GuestNotice,
@@ -8,7 +9,6 @@ import {
   type SynchronousAnswer,
 } from '../../guest-frames';
 import type { ProtocolSession } from '../protocol-session';
-import type { ChromiumGuest } from './guest';
 
 /** The way out of the guest script's world; the first script takes it away. */
 const BINDING = '__shellBinding';
@@ -16,7 +16,7 @@ const BINDING = '__shellBinding';
 export const worldName = (world: number) => `world-${world}`;
 
 export interface GuestWorldOptions {
-  guest: ChromiumGuest;
+  guest: GuestContents;
   channels: ChannelTable;
   /** The scripts' world, and their texts in the order in which they run. */
   world: number;
