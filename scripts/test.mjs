@@ -11,6 +11,7 @@ const CHECKS = [
   { title: 'Build', command: [process.execPath, 'scripts/build.mjs'] },
   { title: 'Types of the main process', command: [tool('tsc'), '-p', 'tsconfig.node.json'] },
   { title: 'Types of the window', command: [tool('tsc'), '-p', 'tsconfig.window.json'] },
+  { title: 'Types of its tests', command: [tool('tsc'), '-p', 'tsconfig.window-tests.json'] },
   { title: 'Lint and format', command: [tool('biome'), 'check', '--diagnostic-level=error', '.'] },
   { title: 'Imports', command: [process.execPath, 'scripts/check-imports.mjs'] },
 ];
