@@ -151,7 +151,8 @@ async function runWithPermission(
   delete shown.status_text;
   if (!answer.allowed) {
     shown.status = 'canceled';
-    return { text: 'The user did not allow this.', summary: 'not allowed', failed: true };
+    const text = `The ${guest ? 'host' : 'user'} did not allow this.`;
+    return { text, summary: 'not allowed', failed: true };
   }
   const isChange = tool.worksInFolder && view.reach !== 'look';
   if (isChange && place) news.push(await place.prepare(signal, progress, guest));

@@ -11,7 +11,7 @@ interface PermissionPromptCardProps {
   onDeny(): void;
 }
 
-const CHANGED_FILE = /^\+\+\+ (?:b\/)?([^\t\n]+)/m;
+const CHANGED_FILE = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?([^\t\n]+)/m;
 
 /** What a lasting answer allows from now on. */
 function coverOf({ grantScope, pattern }: PermissionChoice, command: string): string | undefined {

@@ -185,21 +185,21 @@ async function ensureCodingWorktree(
       'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',
     );
   }
-  // A guest begins in no folder but the chat's own.
-  const isChosen = saved || !isForGuest;
-  if (isChosen && (await mayWriteInPlace(checkout, conversation, services.conversations))) {
+  // A guest begins in no folder but the chat's own, with nothing that the host has not committed.
+  const noCopy = isForGuest && !saved;
+  if (!noCopy && (await mayWriteInPlace(checkout, conversation, services.conversations))) {
     if (saved) return { git: bindingTo(checkout, saved.base_branch) };
     return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
   }
   const { path: carryFrom, repoRoot } = checkout;
   const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
-  const noCopy = isForGuest && !isMadeForConversation(carryFrom);
   const bound = await activateConversationWorktree(
     { projectPath, carryFrom, noCopy },
     { ...services, ...bindingOf(conversation, services) },
   );
-  if (noCopy || (await isGuestWorktree(carryFrom)))
+  if (noCopy || (await isGuestWorktree(carryFrom))) {
     await markGuestWorktree(bound.context.resolvedProjectPath);
+  }
   return { git: bound.conversation.metadata?.git };
 }
 

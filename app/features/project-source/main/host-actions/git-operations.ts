@@ -45,7 +45,7 @@ const diffMode = ({ mode }: HostPayload) =>
   choiceOf(mode, ['unstaged', 'staged'], 'Unsupported git diff mode.');
 const changesMode = (payload: HostPayload) =>
   payload.mode === 'committed' ? 'committed' : diffMode(payload);
-const revertMode = ({ mode }: HostPayload) =>
+export const revertMode = ({ mode }: HostPayload) =>
   choiceOf(mode, ['unstaged', 'staged', 'untracked'], 'Unsupported git revert mode.');
 
 const branchMoved = (expected: string, current: string) =>

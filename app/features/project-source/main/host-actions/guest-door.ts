@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import {
   HostActionErrorCode,
   type HostActionRequest,
@@ -11,7 +12,7 @@ import {
 import { deedOf, guestOf } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
 import { type AskHost, describeOperation } from './guest-question';
-import { type GuestView, HostOperationError } from './host-operation';
+import { type GuestView, HostOperationError, staleState } from './host-operation';
 
 /** A little less than the service waits, so that whoever asked learns how it ended. */
 const ANSWER_WITHIN_MS = 175_000;
@@ -57,7 +58,8 @@ export class GuestDoor {
     const { conversationId, deadline, operationName } = request;
     const left = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
     const late = AbortSignal.timeout(Math.max(0, Math.min(left, ANSWER_WITHIN_MS)));
-    const words = await describeOperation(request, root, this.services.getAllowedProjectRoots());
+    const describe = () => describeOperation(request, root, this.services.getAllowedProjectRoots());
+    const words = await describe();
     const question = {
       ...{ conversationId, operationName, projectPath: root, patch: '' },
       guestId: guestOf(request) ?? '',
@@ -71,6 +73,9 @@ export class GuestDoor {
     );
     if (!isAllowed && late.aborted) throw refusal('The host did not answer. Nothing was done.');
     if (!isAllowed) throw refusal('The host did not allow this.');
+    if (!isDeepStrictEqual(await describe(), words)) {
+      throw staleState('The files have changed since the host was asked. Try again.');
+    }
     this.allowed.add(request);
   }
 

@@ -1,8 +1,17 @@
+import {
+  FILE_HEADERS_ONLY,
+  formatPatch,
+  parsePatch,
+  reversePatch,
+  type StructuredPatch,
+} from 'diff';
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { readGitDiffFile } from '../workspace/diffs/git-diffs';
-import { checkedOutBranch } from '../workspace/git-context';
-import { filePathOf, invalidArgument, textOf, trimmedText } from './host-operation';
+import { checkedOutBranch, run } from '../workspace/git-context';
+import { revertMode } from './git-operations';
+import { filePathOf, invalidArgument, trimmedText } from './host-operation';
 
 /** What the host is asked before an operation that a guest wants. */
 export interface GuestQuestion {
@@ -21,7 +30,28 @@ export type AskHost = (question: GuestQuestion, signal: AbortSignal) => Promise<
 
 type Words = Pick<GuestQuestion, 'description'> & { patch?: string };
 
-const pushed = async (root: string) => `the branch ${(await checkedOutBranch(root)) ?? 'HEAD'}`;
+/** With the commit: another one is another question. */
+async function pushed(root: string): Promise<string> {
+  const [branch, commit] = await Promise.all([
+    checkedOutBranch(root),
+    run('git', ['rev-parse', '--short', 'HEAD'], root),
+  ]);
+  return `the branch ${branch ?? 'HEAD'} at ${commit}`;
+}
+
+/** The lines as they are to change, which is the other way round. */
+function takenBack(changed: StructuredPatch | undefined): string {
+  if (!changed?.hunks.length) return '';
+  const { oldFileName, newFileName, hunks } = reversePatch(changed);
+  const names = { oldFileName, newFileName, oldHeader: undefined, newHeader: undefined };
+  return formatPatch({ ...names, hunks }, FILE_HEADERS_ONLY);
+}
+
+const REVERTS: Record<GitRevertMode, string> = {
+  unstaged: 'Discard the changes to',
+  staged: 'Unstage',
+  untracked: 'Delete',
+};
 
 async function describeRevert(
   { payload = {} }: HostActionRequest,
@@ -29,15 +59,18 @@ async function describeRevert(
   roots: Iterable<AllowedRoot>,
 ): Promise<Words> {
   const path = filePathOf(payload);
-  const mode = textOf(payload, 'mode');
+  const mode = revertMode(payload);
   const { diff } = await readGitDiffFile(
     root,
     path,
     mode === 'staged' ? 'staged' : 'unstaged',
     roots,
   );
-  const verbs: Record<string, string> = { staged: 'Unstage', untracked: 'Delete' };
-  return { description: `${verbs[mode] ?? 'Discard the changes to'} ${path}`, patch: diff };
+  const [changed] = parsePatch(diff);
+  return {
+    description: `${REVERTS[mode]} ${path}`,
+    patch: takenBack(changed),
+  };
 }
 
 function describeSwitch({ payload = {} }: HostActionRequest): Words {
@@ -51,14 +84,26 @@ function describeSwitch({ payload = {} }: HostActionRequest): Words {
   return { description: `Switch to the branch ${branch}` };
 }
 
+async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<string> {
+  switch (payload.operation) {
+    case 'push':
+      return `Commit all changes and push ${await pushed(root)}`;
+    case 'create-pr':
+      return `Open a pull request for ${await pushed(root)}`;
+    case 'merge-pr':
+      return `Merge the pull request #${Number(payload.prNumber)}`;
+    default:
+      throw invalidArgument('Git action operation is required.');
+  }
+}
+
 /** An operation in the host's words. */
 export async function describeOperation(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
 ): Promise<Words> {
-  const { operationName, payload = {} } = request;
-  const action = textOf(payload, 'operation');
+  const { operationName } = request;
   switch (operationName) {
     case 'git.revert_file':
       return describeRevert(request, root, roots);
@@ -67,9 +112,7 @@ export async function describeOperation(
     case 'git.push':
       return { description: `Push ${await pushed(root)}` };
     case 'git.action':
-      return action === 'push'
-        ? { description: `Commit all changes and push ${await pushed(root)}` }
-        : { description: `Git action: ${action}` };
+      return { description: await describeAction(request, root) };
     default:
       return { description: `Host operation: ${operationName}` };
   }
