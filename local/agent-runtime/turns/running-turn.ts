@@ -27,6 +27,7 @@ import { ConversationMemory, type MemoryStore } from './memory/conversation-memo
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import { promptText } from './prompt-text';
+import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
 import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-timeline';
@@ -205,9 +206,9 @@ export class RunningTurn {
     ]);
     permissions.setMode(conversation_id, conversation.permissionMode);
     // A worktree that is gone comes back with the next change: until then the project is looked at.
-    const places = [conversation.folder, conversation.project].filter((place) => place !== null);
-    let folder: string | null = null;
-    for (const place of places) folder ??= await paths.find(place);
+    const find = async (place: string | null) => place && (await paths.find(place));
+    const own = await find(conversation.folder);
+    const folder = own ?? (await find(conversation.project));
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
       this.#place = new WorkingPlace(
@@ -215,7 +216,7 @@ export class RunningTurn {
         binding,
         requests,
         paths,
-        conversation.isBound,
+        conversation.isBound && own !== null,
       );
     }
     if ('code' in chosen) return chosen;
@@ -226,7 +227,8 @@ export class RunningTurn {
     const text = promptText(command, chosen.rehearsal ? undefined : checkoutState);
     const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
-    const rules = place ? await readProjectRules(place) : null;
+    const people = { guest: () => this.#guest, place: this.#place };
+    const rules = place ? await forGuest(people, () => readProjectRules(place)) : null;
     const answer = await memory.hear(command_id, { role: 'user', content }, rules);
     if (answer !== null) {
       this.#timeline.write(answer);

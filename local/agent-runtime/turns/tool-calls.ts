@@ -82,8 +82,8 @@ export function newShownCall(id: string, name: string): ShownCall {
 }
 
 /** Runs the operation with no more of the host's than a guest may have. */
-async function forGuest<Result>(
-  { guest, place }: CallSurroundings,
+export async function forGuest<Result>(
+  { guest, place }: Pick<CallSurroundings, 'guest' | 'place'>,
   operation: () => Promise<Result>,
 ): Promise<Result> {
   if (!guest()) return await operation();
