@@ -1,10 +1,3 @@
-import {
-  FILE_HEADERS_ONLY,
-  formatPatch,
-  parsePatch,
-  reversePatch,
-  type StructuredPatch,
-} from 'diff';
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -39,12 +32,15 @@ async function pushed(root: string): Promise<string> {
   return `the branch ${branch ?? 'HEAD'} at ${commit}`;
 }
 
-/** The lines as they are to change, which is the other way round. */
-function takenBack(changed: StructuredPatch | undefined): string {
-  if (!changed?.hunks.length) return '';
-  const { oldFileName, newFileName, hunks } = reversePatch(changed);
-  const names = { oldFileName, newFileName, oldHeader: undefined, newHeader: undefined };
-  return formatPatch({ ...names, hunks }, FILE_HEADERS_ONLY);
+/** The lines as they are to change, which is the other way round; empty where there are none. */
+function takenBack(path: string, diff: string): string {
+  const start = diff.search(/^@@ /m);
+  if (start < 0) return '';
+  const hunks = diff
+    .slice(start)
+    .replace(/^@@ -(\S+) \+(\S+) @@/gm, '@@ -$2 +$1 @@')
+    .replace(/^[+-]/gm, (sign) => (sign === '+' ? '-' : '+'));
+  return `--- ${path}\n+++ ${path}\n${hunks}`;
 }
 
 const REVERTS: Record<GitRevertMode, string> = {
@@ -66,10 +62,9 @@ async function describeRevert(
     mode === 'staged' ? 'staged' : 'unstaged',
     roots,
   );
-  const [changed] = parsePatch(diff);
   return {
     description: `${REVERTS[mode]} ${path}`,
-    patch: takenBack(changed),
+    patch: takenBack(path, diff),
   };
 }
 
