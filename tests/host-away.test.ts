@@ -13,10 +13,7 @@ let conversationId: string;
 
 const run = <Result>(script: string) => window.page.evaluate<Result>(script);
 const send = (text: string) => run(`clients.shown.send('${text}').then(() => 'sent', String)`);
-const access = () =>
-  run(`(({ sendBlocked, composerDisabled, blockingReadinessStatus: blocking }) => ({
-    sendBlocked, composerDisabled, says: blocking?.message, offers: blocking?.action?.label,
-  }))(clients.shown.access)`);
+const obstacles = () => run('clients.shown.obstacles');
 
 const prompts = () => window.heldPrompts(conversationId);
 
@@ -40,19 +37,19 @@ afterEach(async () => {
 
 it('a collaborator reads whom to ask while the host is away, and can send again after', async () => {
   const { clock } = window.page;
-  const open = { sendBlocked: false, composerDisabled: false };
-  await eventually(async () => expect(await access()).toEqual(open));
+  await eventually(async () => expect(await obstacles()).toEqual([]));
   expect(await send('Hello')).toBe('sent');
 
   runtime.close();
   await clock.fastForward(POLL_MS);
   await eventually(async () =>
-    expect(await access()).toEqual({
-      sendBlocked: true,
-      composerDisabled: true,
-      says: 'The host running this chat is offline. Ask its owner to open Vostrel, or use this computer.',
-      offers: 'Check again',
-    }),
+    expect(await obstacles()).toMatchObject([
+      {
+        stops: 'typing',
+        says: 'The host running this chat is offline. Ask its owner to open Vostrel, or use this computer.',
+        wayOn: 'refresh_host',
+      },
+    ]),
   );
   expect(await send('Anybody there?')).toContain('This chat is not ready to receive messages.');
   expect(await prompts()).toEqual(['Hello']);
@@ -60,7 +57,7 @@ it('a collaborator reads whom to ask while the host is away, and can send again 
   runtime = await window.linkRuntime(DESK);
   const returnedAt = await run<number>('Date.now()');
   await clock.fastForward(POLL_MS);
-  await eventually(async () => expect(await access()).toEqual(open));
+  await eventually(async () => expect(await obstacles()).toEqual([]));
   expect(await send('Welcome back')).toBe('sent');
   expect((await run<number>('Date.now()')) - returnedAt).toBeLessThan(20_000);
   expect(await prompts()).toEqual(['Hello', 'Welcome back']);

@@ -8,12 +8,12 @@ import { ComposerFooter } from '../composer/composer-footer';
 import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
 import { NextActionPills } from '../composer/models/next-action-pills';
 import { ComposerTray } from '../composer/trays/composer-tray';
+import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
 import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
 import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
-import { nextActionsReason } from './composer-gate';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
@@ -60,7 +60,7 @@ function useGitBar({ page, session }: ChatControlsProps) {
 }
 
 function alertsOf(
-  { session, composer, gate, stopNotice, composing }: ChatControlsProps,
+  { session, composer, notice, stopNotice, composing }: ChatControlsProps,
   gitBar: ReturnType<typeof useGitBar>,
 ) {
   const { thread, ui, parts, latestModelChange } = session;
@@ -75,7 +75,7 @@ function alertsOf(
     controlPhase: thread.actorControl?.phase,
     gitNotice: gitBar.notice,
     worktreeRepair: gitBar.worktreeRepair,
-    runtimeStatus: gate.notice,
+    runtimeStatus: notice,
     stopProgress: stopNotice,
     modelChange: composer.showChatLanding ? latestModelChange : null,
     failedAttachments: attachments
@@ -106,7 +106,7 @@ function useFocusAfterQuestion(isAsked: boolean, focusComposer: () => void): voi
 
 /** What stands under the transcript: all that concerns the next prompt. */
 export function ChatControls(props: ChatControlsProps) {
-  const { page, session, composer, access, runtime, composing } = props;
+  const { page, session, composer, sendFacts, composing } = props;
   const { thread, chat, history, parts } = session;
   const { conversation, plan, actorControl } = thread;
   const gitBar = useGitBar(props);
@@ -114,6 +114,7 @@ export function ChatControls(props: ChatControlsProps) {
   useFocusAfterQuestion(question !== null, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;
+  const refusal = sendRefusal(sendFacts);
   const fillIn = (prompt: string) => {
     parts.draft.setDraftForCurrentScope(prompt);
     composing.focusComposer();
@@ -126,8 +127,8 @@ export function ChatControls(props: ChatControlsProps) {
         key={`actions ${conversation?.id}`}
         actions={suggestedNextActions(session.rows)}
         open={!isReadOnly && !question && !isStoppable}
-        disabled={access.sendBlocked || isStoppable}
-        disabledReason={nextActionsReason({ access, runtime }) ?? undefined}
+        disabled={refusal !== undefined || isStoppable}
+        disabledReason={refusal}
         onSelect={chat.handleNextAction}
       />
       <ComposerTray
@@ -166,7 +167,7 @@ export function ChatControls(props: ChatControlsProps) {
       {composer.showChatLanding && !question && !isReadOnly && (
         <SuggestedPrompts
           mode={page.activeProject?.project_origin}
-          disabled={access.composerDisabled}
+          disabled={lockOf(sendFacts) !== undefined}
           onSelect={fillIn}
         />
       )}

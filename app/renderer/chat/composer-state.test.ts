@@ -1,14 +1,12 @@
 import { expect, it } from 'vitest';
-import { type ComposerFacts, deriveComposerState } from './composer-state';
+import { deriveComposerState, type PageFacts } from './composer-state';
 
-const FACTS: ComposerFacts = {
+const FACTS: PageFacts = {
   pageError: null,
   loadError: null,
   dismissedError: null,
   isLoading: false,
   isUnread: false,
-  hasPermissionPrompt: false,
-  runtime: { isAvailable: true, composerMessage: null, tone: 'info' },
   isActorActive: false,
   isActorStopping: false,
   rowCount: 0,
@@ -16,7 +14,7 @@ const FACTS: ComposerFacts = {
   hasUsableModel: true,
 };
 
-it.each<[string, Partial<ComposerFacts>, boolean]>([
+it.each<[string, Partial<PageFacts>, boolean]>([
   ['is known to be empty', {}, true],
   ['is still loading', { isLoading: true }, false],
   ['could not be read', { isUnread: true }, false],

@@ -40,7 +40,7 @@ function useComposerShortcuts(isOnScreen: boolean) {
 }
 
 interface ChatInputInputs
-  extends Pick<ReturnType<typeof useComposerGate>, 'access' | 'composer' | 'gate'> {
+  extends Pick<ReturnType<typeof useComposerGate>, 'composer' | 'sendFacts'> {
   viewerId: string;
   session: ChatSession;
   page: Pick<ChatPageProps, 'conversationId' | 'isOnScreen' | 'onNavigateToSettings'>;
@@ -48,7 +48,7 @@ interface ChatInputInputs
 
 /** What the chat gives to its composer. */
 export function useChatInput(inputs: ChatInputInputs) {
-  const { session, access, composer, gate, page } = inputs;
+  const { session, composer, sendFacts, page } = inputs;
   const { chat, thread, runtime, parts, sessionId } = session;
   const { draft, attachments, pills, model, auto, permission, credits, reach } = parts;
   const { presses, press } = useComposerShortcuts(page.isOnScreen);
@@ -117,9 +117,7 @@ export function useChatInput(inputs: ChatInputInputs) {
   const input: ChatInputProps = {
     ...handlers,
     isSteerReady: chat.isActiveTurnReadyToSteer,
-    isTextDisabled: access.composerDisabled,
-    isSendBlocked: gate.isSendBlocked,
-    disabledReason: gate.disabledReason ?? undefined,
+    sendFacts,
     isThinking: composer.isThinking,
     showStopButton: composer.showStopButton,
     isStopping: composer.isStopping,

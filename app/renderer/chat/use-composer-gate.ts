@@ -1,14 +1,61 @@
+import { useMemo } from 'react';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
-import { composerGate } from './composer-gate';
+import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
 import { deriveComposerState } from './composer-state';
+import { obstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
+
+/** What speaks against the next prompt; the same record for as long as it says the same. */
+function useSendFacts({ thread, chat, runtime, parts }: ChatSession, isTurnInterrupted: boolean) {
+  const { credits, areModelsKnown, modelAccess } = parts;
+  const { isModelUnavailable } = modelAccess;
+  const { access: place } = runtime;
+  const isLoadingChat = thread.isLoading;
+  const isQuestionOpen = chat.pendingPermissionPrompt !== null;
+  const areSettingsLoading = !parts.arePreferencesResolved;
+  const usageNotice = credits.usageNotice?.message;
+  const { isWalletOn } = parts.reach;
+  const canEnableCredits = credits.billing?.wallet_spend_mode === 'user_choice';
+  // Until the models are known nobody knows what they cost.
+  const isBalanceUnknown =
+    modelAccess.isBalanceUnconfirmed || (isModelUnavailable && !areModelsKnown);
+  const isBalanceLoading = !credits.isKnown;
+  return useMemo(
+    (): SendFacts => ({
+      place,
+      isTurnInterrupted,
+      isLoadingChat,
+      isQuestionOpen,
+      areSettingsLoading,
+      isModelUnavailable: isModelUnavailable && areModelsKnown,
+      usageNotice,
+      isWalletOn,
+      canEnableCredits,
+      isBalanceUnknown,
+      isBalanceLoading,
+    }),
+    [
+      place,
+      isTurnInterrupted,
+      isLoadingChat,
+      isQuestionOpen,
+      areSettingsLoading,
+      isModelUnavailable,
+      areModelsKnown,
+      usageNotice,
+      isWalletOn,
+      canEnableCredits,
+      isBalanceUnknown,
+      isBalanceLoading,
+    ],
+  );
+}
 
 /** What the composer can do now, and what is said about it. */
 export function useComposerGate(session: ChatSession) {
   const { thread, chat, runtime, ui, rows, pendingTurn, parts } = session;
-  const { credits, reach } = parts;
-  const { isModelUnavailable, isBalanceUnconfirmed } = parts.modelAccess;
+  const { credits } = parts;
   const stop = useStopProgressNotice(thread.threadStore.state, chat.isActorStopping);
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null;
   const composer = deriveComposerState({
@@ -17,8 +64,6 @@ export function useComposerGate(session: ChatSession) {
     dismissedError: ui.dismissedError,
     isLoading: thread.isLoading,
     isUnread: thread.error !== null && thread.threadStore.state.control === null,
-    hasPermissionPrompt: chat.pendingPermissionPrompt !== null,
-    runtime: runtime.runtimeAvailability,
     isActorActive: isTurnActive,
     isActorStopping: stop.stopping,
     rowCount: rows.length,
@@ -27,30 +72,15 @@ export function useComposerGate(session: ChatSession) {
   });
   const access = resolveChatRuntimeAccess({
     placement: runtime.access,
-    isTextDisabled: composer.isTextDisabled,
-    isSendBlocked: composer.isSendBlocked,
     isLoadingConversation: thread.isLoading,
     connectionStatus: chat.connectionStatus,
     hasConnectedOnce: chat.hasConnectedOnce,
     turnActive: isTurnActive,
-    localReadinessStatus: composer.localReadiness,
   });
-  const gate = composerGate({
-    access,
-    runtime,
-    arePreferencesResolved: parts.arePreferencesResolved,
-    isLoadingConversation: thread.isLoading,
-    isWalletOn: reach.isWalletOn,
-    // Until then nobody knows what the models cost.
-    isBalanceUnconfirmed: isBalanceUnconfirmed || (isModelUnavailable && !parts.areModelsKnown),
-    isModelUnavailable: isModelUnavailable && parts.areModelsKnown,
-    credits: {
-      isLoading: !credits.isKnown,
-      isRefreshing: credits.refreshing,
-      refresh: credits.refresh,
-      canEnable: credits.billing?.wallet_spend_mode === 'user_choice',
-      includedUsageNotice: credits.usageNotice,
-    },
+  const sendFacts = useSendFacts(session, access.turnConnectionInterrupted);
+  const notice = obstacleNotice(obstaclesTo(sendFacts), {
+    place: runtime.access,
+    credits: { isRefreshing: credits.refreshing, refresh: credits.refresh },
   });
-  return { access, composer, gate, runtime, stopNotice: stop.notice };
+  return { access, composer, sendFacts, notice, stopNotice: stop.notice };
 }

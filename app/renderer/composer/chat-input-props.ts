@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { PermissionMode } from '../../shared/permission-mode';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import type { ContextPill } from '../conversation/pills/context-pill';
+import type { SendFacts } from '../conversation/sending/send-obstacles';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import type {
   ModelSelection,
@@ -23,11 +24,8 @@ export interface ChatInputProps {
   onSteer?(text: string): Promise<void>;
   isSteerReady?: boolean;
   onCancel?(): void;
-  /** The chat is not usable yet. */
-  isTextDisabled?: boolean;
-  /** One can write, but not send. */
-  isSendBlocked?: boolean;
-  disabledReason?: string;
+  /** What speaks against a prompt in this chat. */
+  sendFacts?: SendFacts;
   isThinking?: boolean;
   /** A turn is running. */
   showStopButton?: boolean;

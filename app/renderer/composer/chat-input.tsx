@@ -71,7 +71,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                 })}
                 title={facts.steerAttachmentHint}
                 disabled={isTextDisabled}
-                canSubmit={facts.canSend}
+                canSubmit={facts.sendRefusal === undefined}
                 sendBlocked={facts.isSendBlocked}
               />
               <div className="u-prompt__foot">

@@ -2,15 +2,14 @@ import { expect, it } from 'vitest';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type ComposerSituation, composerFacts } from './composer-facts';
 import { keyAction, type PromptKey } from './composer-keys';
-import { attachWords, composerPlaceholder, sendRefusal, voiceWords } from './composer-words';
+import { attachWords, composerPlaceholder, voiceWords } from './composer-words';
 
 const idle: ComposerSituation = {
   hasText: false,
   attachments: [],
   contextPills: [],
-  isTextDisabled: false,
+  chat: {},
   takesFiles: true,
-  isSendBlocked: false,
   isSubmitting: false,
   isTurnRunning: false,
   takesSteers: true,
@@ -22,8 +21,8 @@ const busy = { attachments: [file('ready'), file('uploading')] };
 const failed = { attachments: [file('error')] };
 const running = { isTurnRunning: true, isSteerReady: true };
 const text = { hasText: true };
-const locked = { isTextDisabled: true };
-const blocked = { isSendBlocked: true };
+const locked = { chat: { isLoadingChat: true } };
+const blocked = { chat: { isModelUnavailable: true } };
 
 const factsOf = (situation: Partial<ComposerSituation>) => composerFacts({ ...idle, ...situation });
 
@@ -91,14 +90,13 @@ it.each([
   [ready, undefined],
   [{}, 'Enter a message or add an attachment first.'],
   [{ ...text, isSubmitting: true }, 'Your message is being submitted.'],
-  [{ ...text, ...blocked, disabledReason: 'Choose a model.' }, 'Choose a model.'],
-  [{ ...text, ...blocked }, 'Sending is unavailable while the chat or runtime is not ready.'],
+  [{ ...text, ...blocked }, 'Connect an API key or subscription for this model.'],
   [
     { ...text, ...failed },
     'Wait for attachments to finish processing, or remove the failed attachment.',
   ],
 ])('says of sending with %j: %s', (situation, reason) => {
-  expect(sendRefusal(factsOf(situation))).toBe(reason);
+  expect(factsOf(situation).sendRefusal).toBe(reason);
 });
 
 it('says why no file and no recording can be added', () => {
@@ -112,7 +110,7 @@ it('says why no file and no recording can be added', () => {
   const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
   expect(voiceWords(factsOf({}), recorder).disabledReason).toBeUndefined();
   expect(voiceWords(factsOf(locked), recorder).disabledReason).toBe(
-    'The chat is not ready yet. Wait for it to finish loading.',
+    'Loading this conversation. Please wait.',
   );
   expect(voiceWords(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
     title: 'Transcribing…',

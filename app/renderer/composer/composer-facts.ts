@@ -1,5 +1,6 @@
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type ContextPill, hasSubstantiveContextPill } from '../conversation/pills/context-pill';
+import { lockOf, type SendFacts, sendRefusal } from '../conversation/sending/send-obstacles';
 
 export const MAX_ATTACHMENTS = 20;
 
@@ -8,12 +9,10 @@ export interface ComposerSituation {
   hasText: boolean;
   attachments: readonly ComposerAttachment[];
   contextPills: readonly ContextPill[];
-  /** The chat is not usable yet. */
-  isTextDisabled: boolean;
+  /** What speaks against a prompt in this chat. */
+  chat: SendFacts;
   /** Files need the agent runtime. */
   takesFiles: boolean;
-  isSendBlocked: boolean;
-  disabledReason?: string;
   /** The last prompt has not been taken yet. */
   isSubmitting: boolean;
   isTurnRunning: boolean;
@@ -23,19 +22,23 @@ export interface ComposerSituation {
 
 /** What follows from it. */
 export interface ComposerFacts extends ComposerSituation {
+  /** Why nothing can be written. */
   lockedReason: string | undefined;
+  isTextDisabled: boolean;
+  /** The chat takes no prompt now, whatever is written. */
+  isSendBlocked: boolean;
   areAttachmentsBusy: boolean;
   hasReadyAttachments: boolean;
   freeSlots: number;
   hasContent: boolean;
   /** Nothing but a submission under way speaks against sending. */
   isReadyToSend: boolean;
-  canSend: boolean;
+  /** Why nothing can be sent; absent while something can. */
+  sendRefusal: string | undefined;
   canSteer: boolean;
   steerAttachmentHint: string | undefined;
 }
 
-const NOT_READY = 'The chat is not ready yet. Wait for it to finish loading.';
 const ATTACHMENTS_WAIT =
   'Attachments cannot be steered yet. Press Enter to keep this message queued.';
 
@@ -47,23 +50,26 @@ const isPictureMissing = (pill: ContextPill) =>
   !pill.warning;
 
 export function composerFacts(situation: ComposerSituation): ComposerFacts {
-  const { attachments, contextPills, isTextDisabled, isSendBlocked, isTurnRunning } = situation;
+  const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = situation;
   const areAttachmentsBusy =
     attachments.some(({ status }) => status !== 'ready') || contextPills.some(isPictureMissing);
   const hasReadyAttachments =
     attachments.length > 0 && attachments.every(({ status }) => status === 'ready');
   const hasContent =
     situation.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
-  const isOpen = !isTextDisabled && !isSendBlocked && !areAttachmentsBusy;
+  const isOpen = sendRefusal({ ...chat, areAttachmentsBusy }) === undefined;
+  const lockedReason = lockOf(chat);
   return {
     ...situation,
-    lockedReason: isTextDisabled ? situation.disabledReason || NOT_READY : undefined,
+    lockedReason,
+    isTextDisabled: lockedReason !== undefined,
+    isSendBlocked: sendRefusal(chat) !== undefined,
     areAttachmentsBusy,
     hasReadyAttachments,
     freeSlots: Math.max(0, MAX_ATTACHMENTS - attachments.length),
     hasContent,
     isReadyToSend: hasContent && isOpen,
-    canSend: hasContent && isOpen && !situation.isSubmitting,
+    sendRefusal: sendRefusal({ ...chat, isSubmitting, areAttachmentsBusy, isEmpty: !hasContent }),
     canSteer:
       isTurnRunning &&
       situation.takesSteers &&

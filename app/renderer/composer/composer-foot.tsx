@@ -3,13 +3,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import type { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { ArrowUpIcon, Button, classNames, Icon, PlusIcon, useAnimatedIconHover } from '../kit';
 import type { ComposerFacts } from './composer-facts';
-import {
-  attachWords,
-  type ControlWords,
-  sendRefusal,
-  stopWords,
-  voiceWords,
-} from './composer-words';
+import { attachWords, type ControlWords, stopWords, voiceWords } from './composer-words';
 
 type FootButtonProps = Omit<ComponentProps<typeof Button>, 'title'> & {
   words: ControlWords;
@@ -73,8 +67,8 @@ export function SendButton({
   onClick(): void;
 }) {
   const { ref, hoverProps } = useAnimatedIconHover();
-  const disabledReason = sendRefusal(facts);
-  const look = isThinking ? 'is-stop' : facts.canSend && 'is-ready';
+  const { sendRefusal: disabledReason } = facts;
+  const look = isThinking ? 'is-stop' : disabledReason === undefined && 'is-ready';
   return (
     <FootButton
       words={{ title: 'Send message', disabledReason }}

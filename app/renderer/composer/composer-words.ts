@@ -50,18 +50,6 @@ export function voiceWords(
   return { title, disabledReason: reasons.find(Boolean) || undefined };
 }
 
-/** Why nothing can be sent; absent while something can. */
-export function sendRefusal(facts: ComposerFacts): string | undefined {
-  if (facts.canSend) return undefined;
-  if (facts.isSubmitting) return 'Your message is being submitted.';
-  if (facts.isTextDisabled || facts.isSendBlocked) {
-    return facts.disabledReason || 'Sending is unavailable while the chat or runtime is not ready.';
-  }
-  return facts.areAttachmentsBusy
-    ? 'Wait for attachments to finish processing, or remove the failed attachment.'
-    : 'Enter a message or add an attachment first.';
-}
-
 export function stopWords(turn: { isStopping: boolean; isThinking: boolean }): ControlWords {
   if (turn.isStopping) {
     return { title: 'Stopping…', disabledReason: 'The current task is already stopping.' };

@@ -54,8 +54,7 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
   }
 
   function follow({ mode, clickMonotonicMs }: { mode: SubmitMode; clickMonotonicMs: number }) {
-    const { canSteer, isSendBlocked } = host.facts(host.readDraft());
-    if (isSendBlocked) return;
+    const { canSteer } = host.facts(host.readDraft());
     submit({ mode: canSteer ? mode : 'send', clickMonotonicMs });
   }
 
@@ -70,7 +69,7 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
       return;
     }
     const facts = host.facts(text);
-    if (!facts.hasContent || facts.isTextDisabled || facts.areAttachmentsBusy) return;
+    if (!facts.isReadyToSend) return;
     if (mode === 'steer' && (!hasText || facts.hasReadyAttachments)) return;
     stopGuardedUntil = performance.now() + STOP_GUARD_MS;
     isInFlight = true;

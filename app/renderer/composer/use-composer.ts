@@ -13,6 +13,7 @@ import { createPromptSubmission, type SubmissionHost } from './prompt-submission
 import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
 
+const NO_TROUBLE = {};
 const NO_ATTACHMENTS: ComposerAttachment[] = [];
 const SURFACE = ':is([role="menu"], [role="dialog"])';
 const OPEN_SURFACE = `${SURFACE}:is([data-state="open"], [data-state="open"] > *)`;
@@ -24,10 +25,8 @@ const factsOf = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean)
     isSubmitting,
     attachments: props.attachments ?? NO_ATTACHMENTS,
     contextPills: props.contextPills ?? NO_PILLS,
-    isTextDisabled: props.isTextDisabled ?? false,
+    chat: props.sendFacts ?? NO_TROUBLE,
     takesFiles: Boolean(props.sessionId),
-    isSendBlocked: props.isSendBlocked ?? false,
-    disabledReason: props.disabledReason,
     isTurnRunning: props.showStopButton ?? false,
     takesSteers: props.onSteer !== undefined,
     isSteerReady: props.isSteerReady ?? false,

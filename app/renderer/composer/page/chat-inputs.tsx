@@ -77,10 +77,9 @@ const states = {
   Stopping: { showStopButton: true, isStopping: true },
   Blocked: {
     initialDraft: 'Not yet',
-    isSendBlocked: true,
-    disabledReason: 'Choose a model first.',
+    sendFacts: { isModelUnavailable: true },
   },
-  Locked: { isTextDisabled: true },
+  Locked: { sendFacts: { isLoadingChat: true } },
   Refused: {
     onSubmit: async () => {
       throw new Error('refused');

@@ -10,10 +10,10 @@ import {
 } from '../actor/actor-projection-reducer';
 import { readCachedConversation } from '../records/conversation-metadata';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
-import { type ChatRuntimeAccess, resolveChatRuntimeAccess } from '../runtime/chat-runtime-access';
 import { useConversationRuntime } from '../runtime/use-conversation-runtime';
 import { newCommandId } from '../sending/prompt-draft';
 import { sendMessage } from '../sending/send-message';
+import { type Obstacle, obstaclesTo } from '../sending/send-obstacles';
 import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
 import { useChatWebSocket } from './use-chat-web-socket';
@@ -23,7 +23,7 @@ import { useChatWebSocket } from './use-chat-web-socket';
 export const shown: {
   thread?: ChatThread;
   connection?: ReturnType<typeof useChatWebSocket>;
-  access?: ChatRuntimeAccess;
+  obstacles?: Obstacle[];
   send?(message: string): Promise<unknown>;
 } = {};
 
@@ -66,15 +66,7 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     onError: ignore,
     reloadProjection: thread.reloadProjection,
   });
-  shown.access = resolveChatRuntimeAccess({
-    ...connection,
-    placement: access,
-    isTextDisabled: thread.isLoading,
-    isSendBlocked: !access.runtimeAvailability.isAvailable,
-    isLoadingConversation: thread.isLoading,
-    turnActive: thread.isActorActive,
-    localReadinessStatus: null,
-  });
+  shown.obstacles = obstaclesTo({ place: access, isLoadingChat: thread.isLoading });
   const road = () => ({
     accountId: userId,
     arePreferencesResolved: true,
