@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { isInApplication } from '../platform/main-process';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
 /** What is kept of conversations that no chat shows; without it a sent prompt could be lost. */
@@ -37,7 +38,7 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
       queries: {
         retry: false,
         // The application has saved copies to answer with when there is no network.
-        networkMode: window.DesktopBridge ? 'always' : 'online',
+        networkMode: isInApplication() ? 'always' : 'online',
         meta: { accountId },
       },
     },

@@ -1,3 +1,4 @@
+import { isInApplication } from '../platform/main-process';
 import { API_BASE_URL } from '../session/window-settings';
 import { readStored, windowStorage, writeStored } from './window-storage';
 
@@ -11,12 +12,12 @@ export const desktopRouteKey = (userId: string) =>
 /** Where the application opens again after a restart; an ordinary browser has its own address. */
 export function rememberDesktopRoute(userId: string | null, route: string): void {
   const [path = ''] = route.split('?', 1);
-  if (!window.DesktopBridge || !userId || !isRememberableRoute(path)) return;
+  if (!isInApplication() || !userId || !isRememberableRoute(path)) return;
   writeStored(windowStorage('localStorage'), desktopRouteKey(userId), path);
 }
 
 export function restoreDesktopRoute(userId: string | null, route: string): string {
-  if (!window.DesktopBridge || !userId || route !== '/') return route;
+  if (!isInApplication() || !userId || route !== '/') return route;
   const stored = readStored(windowStorage('localStorage'), desktopRouteKey(userId));
   return stored && isRememberableRoute(stored) ? stored : '/';
 }

@@ -1,8 +1,9 @@
 import { cloudApi } from '../cloud/cloud-api';
+import { projectFolders } from '../platform/main-process';
 
 /** Tells the cloud service anew of a project's folder here; answers the id that it now goes by. */
 export async function refreshProjectCheckout(projectId: string, path: string): Promise<string> {
-  const folder = await window.DesktopBridge?.getProjectCheckoutRegistration(path);
+  const folder = await projectFolders()?.getProjectCheckoutRegistration(path);
   if (!folder?.success) throw new Error(folder?.error || 'Selected folder could not be inspected.');
   const { checkout, repository } = folder;
   if (!checkout.origin_runtime_id) {

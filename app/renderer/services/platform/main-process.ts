@@ -88,6 +88,7 @@ export const projectFolders = ():
       | 'getProjectCheckoutRegistration'
       | 'linkProjectCheckout'
       | 'cloneSharedProjectCheckout'
+      | 'disconnectProject'
     >
   | undefined => window.DesktopBridge;
 

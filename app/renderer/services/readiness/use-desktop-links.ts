@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { PromptLinkPayload } from '../../../shared/channels/auth';
 import { navigateTo } from '../navigation/route-history';
+import { desktopAuth } from '../platform/main-process';
 
 const openInvite = (token: string) => navigateTo(`/invite/${encodeURIComponent(token)}`);
 
@@ -15,7 +16,7 @@ const ignoreFailure = () => {};
  */
 export function useDesktopLinks(): void {
   useEffect(() => {
-    const auth = window.DesktopBridge?.auth;
+    const auth = desktopAuth();
     if (!auth) return;
     const stopInvites = auth.onInviteLink(({ token }) => {
       openInvite(token);

@@ -1,4 +1,5 @@
 import { Centrifuge, type Subscription } from 'centrifuge';
+import { localRuntime } from '../platform/main-process';
 import { apiFetch } from '../session/api-fetch';
 import { logStructured } from '../session/structured-log';
 import { windowSettings } from '../session/window-settings';
@@ -45,7 +46,7 @@ export class RealtimeConnectionOwner {
 
   constructor() {
     // The page is never without it: the agent runtime's events take the same road as the cloud's.
-    window.DesktopBridge?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
+    localRuntime()?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
   }
 
   bindIdentity(): void {

@@ -1,5 +1,6 @@
 import type { BackendStatus } from '../../../shared/channels/backend';
 import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
+import { localRuntime } from '../platform/main-process';
 
 export interface AdmissionOptions {
   /** The runtime may take prompts although its link to the cloud is being mended. */
@@ -19,13 +20,13 @@ export function admitsToRuntime(status: BackendStatus | null, options: Admission
 
 /** The bridge to the agent runtime of this computer, once it can take the request. */
 export async function requireRuntimeAdmission(options: AdmissionOptions = {}) {
-  const bridge = window.DesktopBridge;
-  if (!bridge?.sidecar) throw new Error('The local runtime is offline or unavailable.');
-  const status = await bridge.getStatus().catch(() => null);
+  const runtime = localRuntime();
+  if (!runtime?.sidecar) throw new Error('The local runtime is offline or unavailable.');
+  const status = await runtime.getStatus().catch(() => null);
   if (!admitsToRuntime(status, options)) {
     throw new RuntimeAdmissionError(
       'The backend connection is unavailable. Your draft is preserved.',
     );
   }
-  return bridge.sidecar;
+  return runtime.sidecar;
 }

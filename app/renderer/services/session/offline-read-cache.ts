@@ -2,6 +2,7 @@ import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
 import { InTurn } from '../../../../base/common/in-turn';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
+import { isInApplication } from '../platform/main-process';
 import { authSession } from './auth-session';
 import { currentDeviceId } from './device-identity';
 import {
@@ -61,7 +62,7 @@ const writers = new InTurn();
 /** Saved copies belong to the account that is signed in, and only the application keeps any. */
 export function currentAccountUserId(): string | null {
   const { status, user } = authSession.getState();
-  return window.DesktopBridge && status === 'authenticated' ? (user?.id ?? null) : null;
+  return isInApplication() && status === 'authenticated' ? (user?.id ?? null) : null;
 }
 
 /** A service on this very computer is there without any network. */

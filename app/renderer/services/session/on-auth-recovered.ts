@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { isInApplication } from '../platform/main-process';
 import { authSession } from './auth-session';
 
 const refreshStatus = () => authSession.getLastRefreshState().status;
@@ -9,7 +10,7 @@ export function useOnAuthRecovered(callback: () => void): void {
   const onRecovered = useEffectEvent(callback);
 
   useEffect(() => {
-    if (!window.DesktopBridge) return;
+    if (!isInApplication()) return;
     let lastStatus = refreshStatus();
     let lastUserId = userId();
     const unsubscribe = authSession.subscribe(() => {
