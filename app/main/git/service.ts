@@ -26,6 +26,7 @@ import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
 import type { Folders, ProjectAccess, Roots } from '../projects/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
+import { gitIdentityOf } from './git-identity';
 
 /** Before everything that starts git. */
 export const git: Service<void> = {
@@ -71,6 +72,7 @@ export const gitWork: Service<
     conversations: Conversations;
     gitContext: GitContextService;
     runtimeProjectRoots: RuntimeProjectRoots;
+    sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
   create(_context, services) {
@@ -87,6 +89,7 @@ export const gitWork: Service<
       gitContextService: gitContext,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
       ensureStarterBaseline,
+      resolveIdentity: async () => gitIdentityOf(services.sessionSupervisor.getSnapshot().user),
     };
   },
 };

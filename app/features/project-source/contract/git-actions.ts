@@ -42,7 +42,7 @@ export interface GitActionViewRequest {
   remoteConversationId?: string | null;
 }
 
-export type GitOperation = 'commit' | 'push' | 'create-pr' | 'merge-pr';
+export type GitOperation = 'commit' | 'commit-staged' | 'push' | 'create-pr' | 'merge-pr';
 
 export interface GitActionRequest extends GitActionViewRequest {
   operation: GitOperation;

@@ -4,14 +4,13 @@ import type { IpcResult } from '../../../shared/ipc-result';
 export interface ProjectWatchEvent {
   subscriptionId: string;
   kind: 'change';
-  /** Relative to the project; null when the changed entry has no name. */
+  /** Relative to the project, as git names it; null when the changed entry has no name. */
   path: string | null;
 }
 
 /** The same text for the same path, however a watcher wrote it. */
 export const normaliseWatchPath = (path: string): string =>
   path
-    .replaceAll('\\', '/')
     .replace(/^\.\/+/, '')
     .replace(/^\/+/, '')
     .replace(/\/{2,}/g, '/');

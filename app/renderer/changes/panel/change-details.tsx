@@ -1,5 +1,6 @@
 import { GitBranch } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
+import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import {
   type CommittedChangeSet,
@@ -42,12 +43,27 @@ function DetailHeader({ title, branch, count, children }: DetailHeaderProps) {
   );
 }
 
+type CommitOperation = Extract<GitOperation, 'commit' | 'commit-staged'>;
+
 export interface CommitControl {
   disabled: boolean;
   disabledReason?: string;
-  running: boolean;
-  run(): void;
+  /** What is under way. */
+  running: GitOperation | null;
+  run(operation: CommitOperation): void;
 }
+
+/** Only while something is staged and something else is not do the two differ. */
+const commitsOf = ({
+  staged,
+  unstaged,
+  untracked,
+}: LocalChangeSet): [CommitOperation, string][] => [
+  ...(staged.length > 0 && unstaged.length + untracked.length > 0
+    ? [['commit-staged', 'Commit staged'] as [CommitOperation, string]]
+    : []),
+  ['commit', 'Commit changes'],
+];
 
 interface UncommittedChangesDetailProps {
   changes: LocalChangeSet;
@@ -71,19 +87,24 @@ export function UncommittedChangesDetail(props: UncommittedChangesDetailProps) {
         count={counted(countChangedPaths(changes), 'file')}
       >
         {commit && (
-          <Button
-            variant="outline"
-            size="sm"
-            disabled={commit.disabled || commit.running || hasConflicts}
-            disabledReason={
-              hasConflicts
-                ? 'Resolve the merge conflicts before committing.'
-                : commit.disabledReason
-            }
-            onClick={commit.run}
-          >
-            {commit.running ? 'Committing…' : 'Commit changes'}
-          </Button>
+          <div className="changes__commits">
+            {commitsOf(changes).map(([operation, label]) => (
+              <Button
+                key={operation}
+                variant="outline"
+                size="sm"
+                disabled={commit.disabled || commit.running !== null || hasConflicts}
+                disabledReason={
+                  hasConflicts
+                    ? 'Resolve the merge conflicts before committing.'
+                    : commit.disabledReason
+                }
+                onClick={() => commit.run(operation)}
+              >
+                {commit.running === operation ? 'Committing…' : label}
+              </Button>
+            ))}
+          </div>
         )}
       </DetailHeader>
       {hasConflicts && (

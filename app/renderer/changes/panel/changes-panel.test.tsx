@@ -122,6 +122,23 @@ it('says why git could not commit, and follows a file that changes again', async
   screen.getByRole('button', { name: /^new.txt/, current: true });
 });
 
+it('offers to commit what is staged alone as long as there is more', async () => {
+  const { git, write, show, runGitAction } = await open();
+  await write('chosen.txt', 'a\n');
+  await write('other.txt', 'b\n');
+  await git('add', 'chosen.txt');
+  show();
+  fireEvent.click(await screen.findByRole('button', { name: 'Commit staged' }));
+  await vi.waitFor(() =>
+    expect(runGitAction).toHaveBeenCalledWith(
+      expect.objectContaining({ operation: 'commit-staged' }),
+    ),
+  );
+  await git('add', 'other.txt');
+  await vi.waitFor(() => expect(screen.queryByText('Commit staged')).toBeNull(), 10_000);
+  screen.getByRole('button', { name: 'Commit changes' });
+});
+
 it('does not say of a lost folder that nothing has changed in it', async () => {
   const { lose, show } = await open();
   show();

@@ -1,5 +1,6 @@
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
+import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { EmptyState, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import { usePlatform } from '../../services/platform/platform-provider';
@@ -134,9 +135,9 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     setOutcome(null);
     setOpened(key);
   }
-  async function commit() {
+  async function commit(operation: GitOperation) {
     setOutcome(null);
-    setOutcome(await runGitAction('commit'));
+    setOutcome(await runGitAction(operation));
   }
   const result = outcome && (
     <ErrorBanner
@@ -180,8 +181,8 @@ function OpenChangesPanel(props: ChangesPanelProps) {
                   ? {
                       disabled: actionView.commitDisabled,
                       disabledReason: actionView.commitDisabledReason,
-                      running: activeAction === 'commit',
-                      run: () => void commit(),
+                      running: activeAction,
+                      run: (operation) => void commit(operation),
                     }
                   : undefined
               }

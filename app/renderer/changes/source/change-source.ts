@@ -123,7 +123,7 @@ function changesOnHost(conversationId: string, workspacePath?: string): ChangeSo
     readActionView: () => host.readGitActionView(conversationId) as Promise<ActionViewAnswer>,
     runAction(request) {
       const answer = host.runGitAction(conversationId, request) as Promise<ActionAnswer>;
-      return request.operation === 'commit' ? answer : whileHostIsAsked(answer);
+      return request.operation.startsWith('commit') ? answer : whileHostIsAsked(answer);
     },
   };
 }

@@ -1,13 +1,14 @@
 import { type GitRunOptions, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
-import { createGitCommit } from '../publishing/commit';
+import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
   assertPublicationCommitSnapshot,
-  commitWithDraft,
+  draftForStillChanges,
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
+import { commitWithDraft } from '../publishing/kept-message';
 import { readGitPublishState } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
@@ -91,10 +92,13 @@ async function authorizedGitTarget(
 
 /** What others may have git do in a conversation's checkout. */
 export function createGitOperations(
-  services: Pick<GitActionRunServices, 'getAllowedProjectRoots' | 'generateCommitDraft'> &
+  services: Pick<
+    GitActionRunServices,
+    'getAllowedProjectRoots' | 'generateCommitDraft' | 'resolveIdentity'
+  > &
     Pick<GitRunOptions, 'env'>,
 ): Record<string, HostOperation> {
-  const roots = services.getAllowedProjectRoots;
+  const { getAllowedProjectRoots: roots, resolveIdentity } = services;
 
   const inspectChanges = ({ root, payload, guest }: HostOperationCall) => {
     if (diffMode(payload) !== 'unstaged') {
@@ -128,7 +132,7 @@ export function createGitOperations(
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);
         if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
-        return createGitCommit(root, message, { changedFiles });
+        return createGitCommit(root, message, { changedFiles, resolveIdentity });
       };
       const draft = () =>
         draftGitCommitMessageForProject(
@@ -141,7 +145,12 @@ export function createGitOperations(
           },
           services,
         );
-      const result = await (given ? write(given) : commitWithDraft(root, draft, write));
+      const draftAndWrite = async () => {
+        const obstacle = await findCommitObstacle(root, { resolveIdentity });
+        if (obstacle) throw new Error(obstacle);
+        return commitWithDraft(root, initial, () => draftForStillChanges(root, draft), write);
+      };
+      const result = await (given ? write(given) : draftAndWrite());
       if (!result.success) throw new Error(result.error || 'Commit failed.');
       return { commit: result.commit, status: await readGitPublishState(root) };
     });

@@ -27,6 +27,7 @@ const DEEDS = new Map<string, GuestDeed>(
     'project.manage_conversation_worktree': 'choose_place',
     // By what the git action does.
     'git.action:commit': 'record',
+    'git.action:commit-staged': 'record',
     'git.action:push': 'change_checkout',
   }),
 );

@@ -25,7 +25,7 @@ import { type HostOperation, HostOperationError, type HostPayload, textOf } from
 
 export type HostOperationServices = GitActionRunServices & WorktreeOperationServices;
 
-const GIT_ACTIONS = ['commit', 'push', 'create-pr', 'merge-pr'] as const;
+const GIT_ACTIONS = ['commit', 'commit-staged', 'push', 'create-pr', 'merge-pr'] as const;
 
 /** The panel beside a conversation, for those who see it from elsewhere. */
 function createActionOperations(services: HostOperationServices): Record<string, HostOperation> {

@@ -75,18 +75,15 @@ export async function readPublicationCommitInspection<Inspection extends object>
   return { ...inspection, commitSnapshot, commitHead };
 }
 
-/** Commits with a drafted message only what the draft was made for. */
-export async function commitWithDraft<Result>(
+/** A drafted message counts only for the changes that it was made for. */
+export async function draftForStillChanges(
   root: string,
   draft: () => Promise<string>,
-  commit: (message: string) => Promise<Result>,
-): Promise<Result> {
+): Promise<string> {
   const before = await readPublicationCommitSnapshot(root);
   const message = await draft();
-  if ((await readPublicationCommitSnapshot(root)) !== before) {
-    throw new Error(
-      'The changes moved while the commit message was drafted. Retry to draft the current diff.',
-    );
-  }
-  return commit(message);
+  if ((await readPublicationCommitSnapshot(root)) === before) return message;
+  throw new Error(
+    'The changes moved while the commit message was drafted. Retry to draft the current diff.',
+  );
 }

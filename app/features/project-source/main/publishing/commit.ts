@@ -1,5 +1,6 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
+  GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
@@ -25,8 +26,8 @@ export interface GitCommitOptions extends GitRunOptions {
   allowEmpty?: boolean;
   /** Hears which tree is about to be committed; it can still refuse. */
   beforeCommit?: (tree: string) => void | Promise<void>;
-  /** Asked when git does not know its user. */
-  resolveIdentity?: () => Promise<GitIdentity>;
+  /** Asked when git does not know its user; null when nobody else does. */
+  resolveIdentity?: () => Promise<GitIdentity | null>;
   ensureStarterBaseline?: EnsureStarterBaseline;
 }
 
@@ -51,8 +52,8 @@ async function findMissingIdentity(
     email: env.GIT_AUTHOR_EMAIL ?? (await setting('user.email')),
   };
   if (hasText(known.name) && hasText(known.email)) return [];
-  if (!resolveIdentity) return null;
-  const found = await resolveIdentity();
+  const found = (await resolveIdentity?.()) ?? null;
+  if (!found) return null;
   if (![found.name, found.email].every((v) => hasText(v) && !FORBIDDEN_IN_IDENTITY.test(v))) {
     throw new Error('Could not resolve a valid commit identity. Retry Publish.');
   }
@@ -60,6 +61,41 @@ async function findMissingIdentity(
     .filter((part) => !hasText(known[part]))
     .flatMap((part) => ['-c', `user.${part}=${found[part]}`]);
 }
+
+const NO_IDENTITY =
+  'Git needs your name and email before it can create a commit. Configure Git, then try again.';
+const NOTHING_STAGED = 'No staged changes to commit.';
+const CONFLICTS = 'File conflicts must be resolved before continuing.';
+
+const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>
+  Boolean(await git('diff', '--name-only', '--diff-filter=U'));
+
+/** Why git would refuse a commit of these changes, as far as that can be known before; null for nothing. */
+export async function findCommitObstacle(
+  checkout: string,
+  { stagedOnly, resolveIdentity, ...run }: GitCommitOptions = {},
+): Promise<string | null> {
+  const git = (...args: string[]) => runGit(args, checkout, run);
+  if (!(await findMissingIdentity(git, run.env ?? process.env, resolveIdentity))) {
+    return NO_IDENTITY;
+  }
+  if (await hasConflicts(git)) return CONFLICTS;
+  if (stagedOnly) return (await git('diff', '--cached', '--name-only')) ? null : NOTHING_STAGED;
+  const status = ['status', '--porcelain', '--ignore-submodules=dirty'];
+  return (await git('--no-optional-locks', ...status))
+    ? null
+    : 'Only files in submodules have changed. Commit them there first.';
+}
+
+/** Outside a sparse checkout git adds files only when it is told to. */
+export const sparseOption = async (
+  checkout: string,
+  run: GitRunOptions = {},
+): Promise<string[]> => {
+  const setting = ['config', '--bool', 'core.sparseCheckout'];
+  const isSparse = await runGit(setting, checkout, run).catch(() => '');
+  return isSparse === 'true' ? ['--sparse'] : [];
+};
 
 /** Commits what has changed. The caller holds the checkout's lock. */
 export async function commitWorkspaceChanges(
@@ -88,15 +124,11 @@ export async function commitWorkspaceChanges(
 
   const identity = await findMissingIdentity(git, run.env ?? process.env, resolveIdentity);
   if (!identity) {
-    return refuse(
-      'Git needs your name and email before it can create a commit. Configure Git, then try again.',
-    );
+    return refuse(NO_IDENTITY);
   }
   const text = message.trim();
   if (!text) return refuse('Commit message is required. Draft one first or enter it manually.');
-  if (await git('diff', '--name-only', '--diff-filter=U')) {
-    throw new Error('File conflicts must be resolved before continuing.');
-  }
+  if (await hasConflicts(git)) throw new Error(CONFLICTS);
   await removeLegacyHooks((args) => git(...args));
 
   let toStage: string[] = [];
@@ -108,25 +140,26 @@ export async function commitWorkspaceChanges(
     ];
     assertExactCommitScope(scope, [...staged, ...toStage]);
   }
-  if (!stagedOnly && !scope) await git('add', '-A');
+  const sparse = stagedOnly ? [] : await sparseOption(checkout, run);
+  if (!stagedOnly && !scope) await git('add', '-A', ...sparse);
   if (!stagedOnly && toStage.length > 0) {
     // By way of the input: a command line holds only so many paths.
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
-    await runGit(['--literal-pathspecs', 'add', '-A', ...fromInput], checkout, {
+    await runGit(['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput], checkout, {
       ...run,
       input: [...new Set(toStage)].join('\0'),
     });
   }
 
   const staged = await listStaged();
-  if (staged.length === 0 && !allowEmpty) return refuse('No staged changes to commit.');
+  if (staged.length === 0 && !allowEmpty) return refuse(NOTHING_STAGED);
   if (scope) assertExactCommitScope(scope, staged);
   if (beforeCommit) await beforeCommit(await git('write-tree'));
   // Quiet: the list of a first commit's files can be longer than what may be read.
   const empty = allowEmpty ? ['--allow-empty'] : [];
   await runGit([...identity, 'commit', '--quiet', ...empty, '-m', text], checkout, {
     ...run,
-    timeoutMs: run.timeoutMs ?? GIT_MUTATION_COMMAND_TIMEOUT_MS,
+    timeoutMs: run.timeoutMs ?? GIT_HOOK_TIMEOUT_MS,
   });
   return { success: true, commit: await git('rev-parse', 'HEAD') };
 }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
-import { runGitCommand } from '../../../../../base/node/git';
+import { hasGitEntry, runGitCommand } from '../../../../../base/node/git';
 import { normaliseWatchPath } from '../../contract/project-watch';
 import type { LeftOut } from '../files/folder-tree-watch';
 
@@ -19,6 +19,7 @@ const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 're
 
 const MOST_NAMED_FOLDERS = 200;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
+const CHECK_TIMEOUT_MS = 2000;
 const LIST_TIMEOUT_MS = 30_000;
 
 /** Changes with a commit, a checkout, a merge and the like. */
@@ -27,23 +28,42 @@ export function isGitStateMetadataPath(relativePath: string): boolean {
   return STATE_FILES.has(path) || STATE_FOLDERS.some((folder) => path.startsWith(folder));
 }
 
-/** Whether a change of this path can change what git says of the checkout. */
+/** The repository inside the folder to which the path belongs, such as a submodule. */
+function innerRepository(folder: string, relativePath: string): string | null {
+  const parts = relativePath.split('/').slice(0, -1);
+  for (; parts.length > 0; parts.pop()) {
+    const inner = parts.join('/');
+    if (!parts.includes('.git') && hasGitEntry(join(folder, inner))) return inner;
+  }
+  return null;
+}
+
+/**
+ * Whether a change of this path can change what git says of the checkout. When git fails or takes too
+ * long to tell, it can.
+ */
 export async function isGitRelevantPath(
   gitPath: string,
   folder: string,
   relativePath: string,
 ): Promise<boolean> {
   if (isGitStateMetadataPath(relativePath)) return true;
+  const inner = innerRepository(folder, relativePath);
+  if (inner) {
+    return isGitRelevantPath(gitPath, join(folder, inner), relativePath.slice(inner.length + 1));
+  }
   const git = (...args: string[]) =>
-    runGitCommand([...args, '--', relativePath], folder, { gitPath });
+    runGitCommand([...args, '--', relativePath], folder, {
+      gitPath,
+      timeoutMs: CHECK_TIMEOUT_MS,
+    });
   // One question: between two, a new file could be added, and stand in neither answer.
   const known = await git('ls-files', '--cached', '--others', '--exclude-standard');
-  if (known.stdout.trim()) return true;
-  if (known.code !== 0) return false;
+  if (known.code !== 0 || known.stdout.trim()) return true;
   // A file that is gone stands in no list; it was relevant unless it was ignored.
   const isGone = !existsSync(join(folder, relativePath));
   const isOfGit = normaliseWatchPath(relativePath).split('/').includes('.git');
-  return isGone && !isOfGit && (await git('check-ignore', '--quiet')).code === 1;
+  return isGone && !isOfGit && (await git('check-ignore', '--quiet')).code !== 0;
 }
 
 export async function resolveGitDirectoryForWatch(

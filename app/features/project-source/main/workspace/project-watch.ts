@@ -8,6 +8,7 @@ import { PROJECT_SOURCE_IPC } from '../../contract';
 import { normaliseWatchPath } from '../../contract/project-watch';
 import { watchFolderTree } from '../files/folder-tree-watch';
 import { Subscriptions } from '../files/subscriptions';
+import { asGitPath } from './diffs/relative-git-path';
 import { validateRegisteredProject } from './git-context';
 import {
   findLeftOutOfCheckout,
@@ -57,7 +58,8 @@ export async function watchProject(
   const passOn = createFilter(gitPath, rootPath, onChange);
   const watching = watchFolderTree(rootPath, {
     findLeftOut: (folders) => findLeftOutOfCheckout(gitPath, rootPath, folders),
-    onChange(path) {
+    onChange(changed) {
+      const path = changed && asGitPath(changed);
       // Changes are heard while the folders are still being found.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
@@ -73,7 +75,7 @@ export async function watchProject(
     const own = await watchFolderTree(gitFolder, {
       findLeftOut: async () => isLeftOutOfGitFolder,
       onChange(path) {
-        const name = path === null ? 'HEAD' : normaliseWatchPath(path);
+        const name = path === null ? 'HEAD' : normaliseWatchPath(asGitPath(path));
         onChange(`.git/${name}`);
       },
     }).catch(() => null);

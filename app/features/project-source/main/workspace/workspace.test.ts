@@ -107,6 +107,18 @@ describe('the project watch', () => {
     expect(await isGitRelevantPath(git, project, 'new.txt')).toBe(true);
   });
 
+  it('tells of a change when git fails to say what it is, and of one in a submodule', async () => {
+    const isRelevant = (path: string) => isGitRelevantPath('git', project, path);
+    await mkdir(join(project, 'lib'));
+    await makeRepository(join(project, 'lib'));
+    await runGit(['add', 'lib'], project);
+    await writeFile(join(project, 'lib/.gitignore'), '*.log');
+    expect(await isRelevant('lib/readme.md')).toBe(true);
+    await write('lib/a.log');
+    expect(await isRelevant('lib/a.log')).toBe(false);
+    expect(await isGitRelevantPath('/bin/false', project, 'readme.md')).toBe(true);
+  });
+
   it("also hears git in a linked worktree, and lives on when the folder doesn't", async () => {
     const worktree = join(folder, 'worktree');
     await runGit(['worktree', 'add', '-q', worktree], project);

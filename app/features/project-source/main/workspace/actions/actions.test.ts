@@ -10,6 +10,7 @@ import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import type { GitIdentity } from '../../publishing/commit';
 import { readProjectRoot, type TrustedProjectRoot } from '../../roots/trusted-project-root';
 import { buildLocalContext, contextToMetadata } from '../git-context';
 import { GitContextService } from '../observation/git-context-service';
@@ -30,6 +31,10 @@ let shell: MemoryShell;
 const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
 const generateCommitDraft = vi.fn<GenerateCommitDraft>();
+const fetchConversation = vi.fn(async (): Promise<ConversationRecord | null> => stored);
+const resolveIdentity = vi.fn(
+  async (): Promise<GitIdentity | null> => ({ name: 'Ada', email: 'ada@example.com' }),
+);
 const updateConversationGitMetadata = vi.fn(async (_id: string, { metadata }) => {
   stored = { ...stored, metadata: { ...stored.metadata, ...metadata } };
   return stored;
@@ -60,9 +65,10 @@ function start(pullRequests?: PullRequests): void {
     generateCommitDraft,
     gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
     conversations: {
-      fetchConversationForPromptContext: async () => stored,
+      fetchConversationForPromptContext: fetchConversation,
       updateConversationGitMetadata,
     },
+    resolveIdentity,
     readProjectSource: async () => ({ provider: 'github', repository: 'ada/shop' }),
   });
   onTestFinished(setupGitActionServiceIpc(shell.channels, service));
@@ -114,6 +120,73 @@ describe('an action', () => {
     await write('d.txt');
     expect(await act('push')).toMatchObject({ error: expect.stringContaining('remote.git') });
     expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('commits what is staged alone, or all', async () => {
+    await write('chosen.txt');
+    await git('add', '.');
+    await write('readme.md', 'changed');
+    await write('new.txt');
+    const committed = () => git('show', '--name-only', '--format=', 'HEAD');
+    expect(await act('commit-staged')).toMatchObject({ success: true });
+    expect(await committed()).toBe('chosen.txt');
+    expect(generateCommitDraft.mock.lastCall?.[0]).toMatchObject({ changed_files: ['chosen.txt'] });
+    expect(await act('commit-staged')).toMatchObject({ error: 'No staged changes to commit.' });
+    await git('add', 'new.txt');
+    expect(await act('commit')).toMatchObject({ success: true });
+    expect(await committed()).toBe('new.txt\nreadme.md');
+    expect(generateCommitDraft).toHaveBeenCalledTimes(2);
+  });
+
+  it('commits what lies outside a sparse checkout, and deletes nothing there', async () => {
+    await mkdir(join(project, 'far'));
+    await commitFile(project, 'far/there.txt', 'a');
+    await git('sparse-checkout', 'set', 'near');
+    await mkdir(join(project, 'far'));
+    await write('far/new.txt');
+    expect(await act('commit')).toMatchObject({ success: true });
+    expect(await git('show', '--name-status', '--format=', 'HEAD')).toBe('A\tfar/new.txt');
+  });
+
+  it('says in the words of a hook why it refused, and keeps the message', async () => {
+    const hook = join(project, '.git/hooks/pre-commit');
+    await writeFile(hook, '#!/bin/sh\necho "Run the formatter first."\nexit 1\n', { mode: 0o755 });
+    await write('new.txt');
+    expect(await act('commit')).toMatchObject({ error: 'Run the formatter first.' });
+    await rm(hook);
+    await write('new.txt', 'formatted');
+    expect(await act('commit')).toMatchObject({ success: true });
+    expect(await git('log', '-1', '--format=%s')).toBe('Drafted');
+    expect(generateCommitDraft).toHaveBeenCalledTimes(1);
+  });
+
+  it('commits in the name of the account where git knows nobody, and drafts nothing in vain', async () => {
+    await git('config', '--unset', 'user.name');
+    await git('config', '--unset', 'user.email');
+    vi.stubEnv('HOME', folder);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await write('new.txt');
+    resolveIdentity.mockResolvedValueOnce(null);
+    expect(await act('commit')).toMatchObject({ error: expect.stringContaining('name and email') });
+    expect(generateCommitDraft).not.toHaveBeenCalled();
+    expect(await act('commit')).toMatchObject({ success: true });
+    expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada ada@example.com');
+  });
+
+  it('goes on with the chat as it was known when the cloud service is away', async () => {
+    await shell.call(ipc.gitActionViewRefresh, scope());
+    fetchConversation.mockRejectedValue(new Error('fetch failed'));
+    onTestFinished(() => void fetchConversation.mockImplementation(async () => stored));
+    await write('new.txt');
+    expect(await shell.call(ipc.gitActionViewRefresh, scope())).toMatchObject({
+      snapshot: { commitDisabled: false },
+      conversation: { id: 'c' },
+    });
+    expect(await act('commit')).toMatchObject({
+      success: true,
+      snapshot: { commitDisabled: true },
+    });
+    expect(generateCommitDraft.mock.lastCall?.[0]).toMatchObject({ conversation_title: 'Login' });
   });
 
   it('commits also what is too long to be read', async () => {

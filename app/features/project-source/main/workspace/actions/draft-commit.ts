@@ -36,19 +36,22 @@ export async function draftGitCommitMessageForProject(
     getAllowedProjectRoots: () => Iterable<AllowedRoot>;
     generateCommitDraft: GenerateCommitDraft;
   },
+  { stagedOnly = false } = {},
 ): Promise<string> {
   const roots = [...getAllowedProjectRoots()];
   const nothing = { diff: '', untrackedPaths: [] };
   const [staged, unstaged] = await Promise.all([
     readGitDiff(checkout, 'staged', roots).catch(() => nothing),
-    readGitDiff(checkout, 'unstaged', roots, {
-      wantedCharacters: MAX_DRAFT_DIFF_CHARS,
-    }).catch(() => nothing),
+    stagedOnly
+      ? nothing
+      : readGitDiff(checkout, 'unstaged', roots, {
+          wantedCharacters: MAX_DRAFT_DIFF_CHARS,
+        }).catch(() => nothing),
   ]);
   const names = ['--no-renames', '--name-only', '-z'];
   const [stagedNames, unstagedNames] = await Promise.all([
     runGitForAllowedProject(['diff', '--cached', ...names], checkout, roots),
-    runGitForAllowedProject(['diff', ...names], checkout, roots),
+    stagedOnly ? '' : runGitForAllowedProject(['diff', ...names], checkout, roots),
   ]);
   const changed_files = [
     ...new Set([...splitPaths(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),

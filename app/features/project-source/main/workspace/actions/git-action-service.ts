@@ -1,3 +1,4 @@
+import { withDeadline } from '../../../../../../base/common/deadline';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import type { DesktopShell, Sender } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -33,6 +34,7 @@ export interface GitActionServiceOptions extends GitActionRunServices {
   } | null>;
 }
 
+const SERVICE_TIMEOUT_MS = 3000;
 const DISPOSED = { success: false as const, error: 'Git action service has been disposed.' };
 const refuse = (error: string) => ({ success: false as const, error });
 
@@ -66,6 +68,8 @@ export class GitActionService {
     PROJECT_SOURCE_IPC.gitActionViewEvent,
   );
   private readonly live = new Set<ViewSubscription>();
+  /** Conversations as they were known last. */
+  private readonly known = new Map<string, ConversationRecord>();
   private isDisposed = false;
 
   constructor(private readonly options: GitActionServiceOptions) {}
@@ -79,7 +83,7 @@ export class GitActionService {
 
   async run(request: GitActionRequest): Promise<GitActionAnswer> {
     if (this.isDisposed) return DISPOSED;
-    const before = await this.readConversation(request);
+    const { conversation: before } = await this.readConversation(request);
     if (isRemote(request, before)) {
       return refuse('Remote Git actions must use the runtime gateway.');
     }
@@ -145,24 +149,38 @@ export class GitActionService {
     this.subscriptions.closeAll();
   }
 
-  private readConversation = async ({ conversationId }: GitActionViewRequest) =>
-    conversationId
-      ? this.options.conversations.fetchConversationForPromptContext(conversationId)
-      : null;
+  /** While the cloud service does not answer, work in the checkout goes on with what was known last. */
+  private async readConversation({
+    conversationId: id,
+  }: GitActionViewRequest): Promise<{ conversation: ConversationRecord | null; isAway: boolean }> {
+    if (!id) return { conversation: null, isAway: false };
+    const read = async () => {
+      const found = await this.options.conversations.fetchConversationForPromptContext(id);
+      if (found) this.known.set(id, found);
+      else this.known.delete(id);
+      return found;
+    };
+    try {
+      const conversation = await withDeadline(read, SERVICE_TIMEOUT_MS, 'No answer.');
+      return { conversation, isAway: false };
+    } catch {
+      return { conversation: this.known.get(id) ?? null, isAway: true };
+    }
+  }
 
   private async buildView(
     request: GitActionViewRequest,
     { persist = true, onProgress, ...look }: BuildOptions & { persist?: boolean },
   ): Promise<BuiltView> {
     const { conversations, gitContextService } = this.options;
-    const conversation = await this.readConversation(request);
+    const { conversation, isAway } = await this.readConversation(request);
     const projectPath = checkoutFor(request, conversation);
     if (this.isDisposed || isRemote(request, conversation) || !projectPath) {
       return { view: emptyView(), conversation };
     }
     return readPersistedGitActionView(projectPath, conversation, {
       ...{ ...look, gitContextService, conversations },
-      mayStore: () => persist && !this.isDisposed,
+      mayStore: () => persist && !isAway && !this.isDisposed,
       ...(onProgress && { onProgress: (view) => onProgress({ view, conversation }) }),
     });
   }

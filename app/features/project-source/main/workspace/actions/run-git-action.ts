@@ -9,7 +9,13 @@ import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { GitActionResult, GitOperation } from '../../../contract/git-actions';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import { createGitCommit, type EnsureStarterBaseline } from '../../publishing/commit';
+import {
+  createGitCommit,
+  type EnsureStarterBaseline,
+  findCommitObstacle,
+  type GitCommitOptions,
+} from '../../publishing/commit';
+import { commitWithDraft } from '../../publishing/kept-message';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
 import { buildLocalContext } from '../git-context';
@@ -39,6 +45,8 @@ export interface GitActionRunServices {
   generateCommitDraft: GenerateCommitDraft;
   gitContextService: GitContextService;
   ensureStarterBaseline?: EnsureStarterBaseline;
+  /** Who commits where git does not know its user. */
+  resolveIdentity?: GitCommitOptions['resolveIdentity'];
 }
 
 const refuse = (error: string): GitActionResult => ({ success: false, error });
@@ -65,7 +73,7 @@ class GitActionRun {
     }
     const { pullRequests } = this.services.gitContextService;
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
-    if (operation === 'commit' || operation === 'push') {
+    if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => this.commitOrPush(await this.ready()));
     }
     const state = await this.ready();
@@ -106,19 +114,27 @@ class GitActionRun {
 
   /** Null when it is done. */
   private async commit(state: GitPublishState): Promise<GitActionResult | null> {
-    const { conversationTitle, modelSelection } = this.request;
-    const message = await draftGitCommitMessageForProject(
+    const { conversationTitle, modelSelection, operation } = this.request;
+    const { ensureStarterBaseline, resolveIdentity } = this.services;
+    const stagedOnly = operation === 'commit-staged';
+    const options = { stagedOnly, resolveIdentity };
+    const obstacle = await findCommitObstacle(this.checkout, options);
+    if (obstacle) return refuse(obstacle);
+    const about = {
+      branch: state.branch || null,
+      conversation_title: conversationTitle,
+      model_selection: modelSelection,
+    };
+    const result = await commitWithDraft(
       this.checkout,
-      {
-        branch: state.branch || null,
-        conversation_title: conversationTitle,
-        model_selection: modelSelection,
+      state,
+      () => draftGitCommitMessageForProject(this.checkout, about, this.services, { stagedOnly }),
+      async (message) => {
+        assertBranchStillMatches(state, await readState(this.checkout));
+        return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
       },
-      this.services,
+      stagedOnly ? 'staged' : 'all',
     );
-    assertBranchStillMatches(state, await readState(this.checkout));
-    const { ensureStarterBaseline } = this.services;
-    const result = await createGitCommit(this.checkout, message, { ensureStarterBaseline });
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return null;

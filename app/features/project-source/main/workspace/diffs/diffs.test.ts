@@ -248,7 +248,7 @@ describe('the channels', () => {
 
 it.each([
   ['./a//b', 'a/b'],
-  ['a\\b', 'a/b'],
+  ['a\\b', 'a\\b'],
   ['/a/../b', 'b'],
 ])('%s means %s', (written, path) => {
   expect(normaliseRelativeGitPath(written)).toBe(path);

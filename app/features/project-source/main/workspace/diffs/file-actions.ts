@@ -1,6 +1,7 @@
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGitCommand } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs';
+import { sparseOption } from '../../publishing/commit';
 import { normaliseRelativeGitPath } from './relative-git-path';
 
 const GIT_ACTION_TIMEOUT_MS = 60_000;
@@ -24,7 +25,7 @@ async function runOnFile(
 }
 
 export const stageProjectFile = async (root: string, filePath: string) =>
-  runOnFile(root, ['add'], normaliseRelativeGitPath(filePath));
+  runOnFile(root, ['add', ...(await sparseOption(root))], normaliseRelativeGitPath(filePath));
 
 /** What has been staged of a file is kept, also where it is the only place that has it. */
 async function hasStagedContent(root: string, path: string): Promise<boolean> {
