@@ -1,7 +1,7 @@
 import { APICallError } from 'ai';
 import { expect, it } from 'vitest';
 import { turnErrorOf } from './provider-errors';
-import { readFailure } from './provider-failure';
+import { ProviderFailure, readFailure } from './provider-failure';
 
 function refusal(statusCode: number | undefined, error?: unknown) {
   return new APICallError({
@@ -61,6 +61,14 @@ it('says when a ChatGPT plan allows more again', () => {
     code: 'chatgpt_usage_limit_reached',
     reset_at: 1_800_000_000,
     retryable: false,
+  });
+});
+
+it('says when to come back after a long pause', () => {
+  const failure = new ProviderFailure('rate-limited', { retryAfterMs: 20 * 60_000 });
+  expect(turnErrorOf(failure, 'Anthropic', 'a-model', 1_800_000_000_000)).toMatchObject({
+    message: expect.stringContaining('It asks to come back in 20 minutes.'),
+    reset_at: 1_800_001_200,
   });
 });
 

@@ -13,6 +13,8 @@ interface Wording {
   retryable?: boolean;
 }
 
+const KEPT_WORK = 'What was done until then is kept: say “Go on”, or try again.';
+
 const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   unreachable: {
     code: 'provider_unreachable',
@@ -22,14 +24,14 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   },
   'broken-off': {
     code: 'provider_stream_failed',
-    card: true,
     text: (provider) => `The connection to ${provider} broke off.`,
+    advice: KEPT_WORK,
     retryable: true,
   },
   silent: {
     code: 'provider_stream_failed',
-    card: true,
     text: (provider) => `The connection to ${provider} fell silent.`,
+    advice: KEPT_WORK,
     retryable: true,
   },
   overloaded: {
@@ -79,6 +81,7 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   filtered: {
     code: 'provider_answer_stopped',
     text: (provider) => `The answer is not complete: ${provider} stopped it by its own rules.`,
+    advice: 'Put your prompt in other words, or choose another model.',
   },
   foreign: {
     code: 'provider_answer_unreadable',
@@ -90,30 +93,48 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   refused: {
     code: 'provider_refused',
     text: (provider) => `${provider} refused the request.`,
+    advice: 'Change your prompt, or choose another model.',
   },
 };
 
+/** Nobody has to be told to come back after a shorter time. */
+const WORTH_TELLING_MS = 60_000;
+
+/** When it is worth asking again, in seconds since the epoch; undefined for soon. */
+function endOfPause({ resetsAt, retryAfterMs = 0 }: ProviderFailure['details'], now: number) {
+  if (resetsAt || retryAfterMs < WORTH_TELLING_MS) return resetsAt;
+  return Math.ceil((now + retryAfterMs) / 1_000);
+}
+
 /** What the user is told when a provider fails, with the provider's own sentence where it gave one. */
-export function turnErrorOf(failure: ProviderFailure, provider: string, model: string): TurnError {
+export function turnErrorOf(
+  failure: ProviderFailure,
+  provider: string,
+  model: string,
+  now = Date.now(),
+): TurnError {
   const { kind, details } = failure;
   if (kind === 'unknown-model') {
     return modelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
   }
   const { code, card, text, advice, retryable = false } = WORDINGS[kind];
   const sentence = card ? '' : details.sentence;
+  const resetsAt = endOfPause(details, now);
+  const isLongPause = resetsAt && details.retryAfterMs;
   return {
     code,
     message: [
       card ? CARD_MARKER : '',
       text(provider),
       sentence ? `${provider} says: “${sentence}”` : '',
+      isLongPause ? `It asks to come back in ${duration(details.retryAfterMs ?? 0)}.` : '',
       advice,
     ]
       .filter(Boolean)
       .join(' '),
     retryable,
     ...(retryable ? { suggested_action: 'retry' } : {}),
-    ...(details.resetsAt ? { reset_at: details.resetsAt } : {}),
+    ...(resetsAt ? { reset_at: resetsAt } : {}),
   };
 }
 

@@ -18,12 +18,26 @@ const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'chatgpt_usage_limit_reached',
   'provider_overloaded',
   'attachment_payload_limit_exceeded',
+  'provider_stream_failed',
+  'provider_answer_stopped',
+  'provider_answer_cut',
+  'provider_answer_empty',
+  'provider_answer_unreadable',
+  'provider_model_unavailable',
+  'provider_refused',
+  'actor_workflow_failed',
+]);
+/** Errors that pass by themselves at a known time. */
+const PASSING_ERROR_CODES: ReadonlySet<unknown> = new Set([
+  'chatgpt_usage_limit_reached',
+  'provider_rate_limited',
+  'provider_overloaded',
 ]);
 
 function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
   const { code, message, retryable, suggested_action, reset_at } = data;
   if (!hasText(code) || !TURN_ERROR_CODES.has(code) || !hasText(message)) return null;
-  const resetsAt = code === 'chatgpt_usage_limit_reached' && Number.isSafeInteger(reset_at);
+  const resetsAt = PASSING_ERROR_CODES.has(code) && Number.isSafeInteger(reset_at);
   return {
     code,
     message,

@@ -20,6 +20,8 @@ const WARNINGS: ReadonlySet<AssistantErrorCode> = new Set([
   'chatgpt_reconnect',
   'included_usage_limit',
   'wallet_balance_limit',
+  'answer_cut',
+  'model_unavailable',
 ]);
 
 export const assistantErrorTone = ({ code }: AssistantErrorInfo) =>
@@ -48,6 +50,20 @@ function chatgptLimit(resetAt: number | undefined): string {
     .filter(Boolean)
     .join(' ');
 }
+
+const withEndOfPause = (description: string, resetAt: number | undefined): string => {
+  const time = resetTimeOf(resetAt);
+  return time ? `${description} It asks to come back at ${time} (your local time).` : description;
+};
+
+/** For failures that say themselves what happened, and how to go on. */
+const inItsOwnWords =
+  (title: string, ...actions: AssistantErrorAction[]) =>
+  ({ rawMessage }: AssistantErrorInfo): AssistantErrorCopy => ({
+    title,
+    description: rawMessage,
+    actions,
+  });
 
 const retryIf = (helps: boolean | undefined): AssistantErrorAction[] => (helps ? ['retry'] : []);
 
@@ -144,10 +160,12 @@ const COPY: Record<
       'The selected provider account has reached its own credit or spending limit. Vostrel credits do not change that provider limit; update the provider account or choose another connected provider.',
     actions: ['open_provider_settings'],
   },
-  provider_rate_limit: ({ suggestedAction }) => ({
+  provider_rate_limit: ({ resetAt, suggestedAction }) => ({
     title: 'Provider is temporarily limiting requests',
-    description:
+    description: withEndOfPause(
       'Wait for the provider limit to reset, or choose another available provider or model. Immediate retries with the same route may fail again.',
+      resetAt,
+    ),
     actions: ['open_provider_settings', ...retryIf(suggestedAction === 'retry')],
   }),
   chatgpt_usage_limit: ({ resetAt, suggestedAction }) => ({
@@ -167,12 +185,21 @@ const COPY: Record<
       'Vostrel’s managed provider has reached its credit or spending limit. Try again later or contact support; changing your API keys will not affect this limit.',
     actions: [],
   },
-  provider_overloaded: {
+  provider_overloaded: ({ resetAt }) => ({
     title: 'Provider is temporarily overloaded',
-    description:
+    description: withEndOfPause(
       'The provider could not accept this request. Wait a moment and retry, or choose another available model.',
+      resetAt,
+    ),
     actions: ['retry'],
-  },
+  }),
+  answer_interrupted: inItsOwnWords('The answer broke off', 'retry'),
+  answer_stopped: inItsOwnWords('The provider stopped the answer'),
+  answer_cut: inItsOwnWords('The answer reached its length limit'),
+  answer_empty: inItsOwnWords('The model gave no answer', 'retry'),
+  answer_unreadable: inItsOwnWords('The provider could not be reached', 'retry'),
+  model_unavailable: inItsOwnWords('This model is not available', 'open_provider_settings'),
+  request_refused: inItsOwnWords('The provider refused the request'),
   actor_owner_lost: {
     title: 'The assistant stopped unexpectedly',
     description:

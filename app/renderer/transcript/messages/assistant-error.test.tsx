@@ -84,6 +84,8 @@ describe('an error that the service tells', () => {
     const describeLimit = (resetAt?: number) =>
       assistantErrorCopy({ code: 'chatgpt_usage_limit', rawMessage: '', resetAt }).description;
     expect(describeLimit(1_800_000_000)).toContain('It resets at Jan 15, 2027');
+    const pause = { code: 'provider_overloaded', rawMessage: '', resetAt: 1_800_000_000 } as const;
+    expect(assistantErrorCopy(pause).description).toContain('come back at Jan 15, 2027');
     for (const unknown of [undefined, 0, 1.5, Number.MAX_SAFE_INTEGER]) {
       expect(describeLimit(unknown)).not.toContain('resets');
     }
@@ -122,6 +124,8 @@ describe('the card', () => {
     ['provider_rate_limited', ['Provider settings', 'Retry', 'Technical details']],
     ['provider_overloaded', ['Retry', 'Technical details']],
     ['actor_owner_lost', ['Technical details']],
+    ['provider_stream_failed', ['Retry']],
+    ['provider_model_unavailable', ['Provider settings']],
   ])('offers what helps: %s', (code, buttons) => {
     expect(show(code, { onOpenSettings: vi.fn(), onRetry: vi.fn() })).toEqual(buttons);
   });

@@ -23,6 +23,13 @@ export type AssistantErrorCode =
   | 'managed_provider_rate_limit'
   | 'managed_provider_capacity_limit'
   | 'provider_overloaded'
+  | 'answer_interrupted'
+  | 'answer_stopped'
+  | 'answer_cut'
+  | 'answer_empty'
+  | 'answer_unreadable'
+  | 'model_unavailable'
+  | 'request_refused'
   | 'actor_owner_lost'
   /** Nothing is known of it but what its own message says. */
   | 'other_failure'
@@ -68,6 +75,13 @@ const CODES: Readonly<Record<string, AssistantErrorCode>> = {
   provider_rate_limited: 'provider_rate_limit',
   chatgpt_usage_limit_reached: 'chatgpt_usage_limit',
   provider_overloaded: 'provider_overloaded',
+  provider_stream_failed: 'answer_interrupted',
+  provider_answer_stopped: 'answer_stopped',
+  provider_answer_cut: 'answer_cut',
+  provider_answer_empty: 'answer_empty',
+  provider_answer_unreadable: 'answer_unreadable',
+  provider_model_unavailable: 'model_unavailable',
+  provider_refused: 'request_refused',
 };
 
 function codeFor(backendCode: string): AssistantErrorCode | undefined {

@@ -274,6 +274,27 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
       'This chat now runs in the cloud. Review your prompt before sending again.',
       { retryable: false },
     ),
+    prompt('Write the whole manual.'),
+    failed(
+      90,
+      'provider_answer_cut',
+      'The answer is not complete: it reached the length limit of Anthropic. Say “Go on” to get the rest.',
+      { retryable: false },
+    ),
+    prompt('Read the plan.'),
+    failed(
+      2,
+      'provider_refused',
+      'OpenAI refused the request. OpenAI says: “Invalid value: tool.” Change your prompt, or choose another model.',
+      { retryable: false },
+    ),
+    prompt('And now the tests.'),
+    failed(
+      44,
+      'provider_stream_failed',
+      'The connection to Anthropic broke off. What was done until then is kept: say “Go on”, or try again.',
+      { retryable: true, suggestedAction: 'retry' },
+    ),
     prompt('Go on, please.'),
     answer(31, {
       status: 'failed',
