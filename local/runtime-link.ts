@@ -113,6 +113,8 @@ export interface ConversationCommand {
 /** An earlier turn of the conversation, oldest first, for the model's memory. */
 export interface PastTurn {
   command_id: string;
+  /** Whoever wrote the prompt or steered the turn. */
+  author_ids?: string[];
   prompt: string;
   answer: string;
 }

@@ -19,6 +19,11 @@ const ABSOLUTE_PATHS = ['resolvedProjectPath', 'repoRoot', 'worktreePath', 'cach
 const withoutPaths = (state: unknown): string =>
   JSON.stringify(state, (name, value) => (ABSOLUTE_PATHS.includes(name) ? undefined : value));
 
+/** Begins what somebody else than the user has written. */
+export const GUEST_MARK = '[From a guest of this chat]';
+
+export const markedAsGuests = (text: string): string => `${GUEST_MARK}\n${text}`;
+
 /** A prompt as the model reads it: the user's words, then what came with them. */
 export function promptText(command: ConversationCommand, checkoutState?: unknown): string {
   const pills = Array.isArray(command.metadata.context_pills) ? command.metadata.context_pills : [];

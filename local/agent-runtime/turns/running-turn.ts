@@ -2,6 +2,7 @@ import { setMaxListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   ConversationCommand,
+  PastTurn,
   RuntimeToService,
   ServiceToRuntime,
   TurnError,
@@ -26,7 +27,7 @@ import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
-import { promptText } from './prompt-text';
+import { markedAsGuests, promptText } from './prompt-text';
 import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
@@ -223,8 +224,10 @@ export class RunningTurn {
     this.#chosen = chosen;
 
     this.#memory = memory;
-    await memory.fillIn(history);
-    const text = promptText(command, chosen.rehearsal ? undefined : checkoutState);
+    await memory.fillIn(history.map((turn) => this.#readPast(turn)));
+    const text = chosen.rehearsal
+      ? promptText(command)
+      : this.#markGuests(command.author_id, promptText(command, checkoutState));
     const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
@@ -273,11 +276,20 @@ export class RunningTurn {
     return null;
   }
 
+  #isOwn = (authorId: string) => authorId === this.#around.credentials.current.accountId;
+
+  /** Later the model shall still know whose words they were: what a guest asks holds for his turn alone. */
+  #markGuests = (authorId: string, text: string) =>
+    this.#isOwn(authorId) ? text : markedAsGuests(text);
+
+  #readPast({ author_ids = [], ...turn }: PastTurn): PastTurn {
+    return author_ids.every(this.#isOwn) ? turn : { ...turn, prompt: markedAsGuests(turn.prompt) };
+  }
+
   /** From a guest's first word on, the turn is his. */
   #hear({ author_id, conversation_id }: ConversationCommand): void {
-    const { credentials, requests } = this.#around;
-    if (author_id === credentials.current.accountId) return;
-    this.#guest = guestOf(author_id, conversation_id, requests);
+    if (this.#isOwn(author_id)) return;
+    this.#guest = guestOf(author_id, conversation_id, this.#around.requests);
   }
 
   #takeSteering(): { commandId: string; content: string; text: string }[] {
@@ -296,7 +308,9 @@ export class RunningTurn {
       return {
         commandId: command.command_id,
         content: command.content,
-        text: promptText(command),
+        text: this.#chosen?.rehearsal
+          ? promptText(command)
+          : this.#markGuests(command.author_id, promptText(command)),
       };
     });
   }

@@ -61,7 +61,7 @@ describe('conversation actors', () => {
 
     await postCommand(service, 'ann', 'c1', command('b'));
     expect((await runtime.next('turn.start')).history).toEqual([
-      { command_id: 'a', prompt: 'text of a', answer: 'done' },
+      { command_id: 'a', author_ids: ['bob'], prompt: 'text of a', answer: 'done' },
     ]);
   });
 
@@ -180,8 +180,11 @@ describe('conversation actors', () => {
     let turn = await runtime.next('turn.start');
     while (turn.command.command_id !== 'b') turn = await runtime.next('turn.start');
     expect(turn.history).toEqual([
-      { command_id: 'earlier', prompt: 'text of earlier', answer: 'first' },
-      { command_id: 'a', prompt: 'text of a\n\ntext of i', answer: 'second' },
+      { command_id: 'earlier', author_ids: ['ann'], prompt: 'text of earlier', answer: 'first' },
+      {
+        ...{ command_id: 'a', author_ids: ['ann', 'ann'] },
+        ...{ prompt: 'text of a\n\ntext of i', answer: 'second' },
+      },
     ]);
   });
 

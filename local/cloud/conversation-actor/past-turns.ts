@@ -7,10 +7,15 @@ const MEMORY_LENGTH = 200_000;
 /** What the agent remembers of a conversation, from its exchanges in their order. */
 export function pastTurns(exchanges: Exchange[]): PastTurn[] {
   const turns = new Map<string, PastTurn>();
-  for (const { command_id, delivered_to, prompt, answer } of exchanges) {
+  for (const { command_id, delivered_to, author_id, prompt, answer } of exchanges) {
     const turn = delivered_to ? turns.get(delivered_to) : undefined;
-    if (turn) turn.prompt += `\n\n${prompt}`;
-    else if (!delivered_to) turns.set(command_id, { command_id, prompt, answer: answer ?? '' });
+    if (turn) {
+      turn.prompt += `\n\n${prompt}`;
+      turn.author_ids?.push(author_id);
+    } else if (!delivered_to) {
+      const author_ids = [author_id];
+      turns.set(command_id, { command_id, author_ids, prompt, answer: answer ?? '' });
+    }
   }
   const remembered: PastTurn[] = [];
   let length = 0;

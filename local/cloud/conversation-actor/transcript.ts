@@ -16,6 +16,7 @@ export const STORED_COMMAND = 'actor_sequence, execution_sequence, record, snaps
 export interface Exchange {
   command_id: string;
   delivered_to: string | null;
+  author_id: string;
   prompt: string;
   answer: string | null;
 }
@@ -35,7 +36,9 @@ export function createTranscript(database: Database.Database) {
      ORDER BY execution_sequence`,
     );
   const commandsBefore = turnsBefore<StoredCommand>(STORED_COMMAND);
-  const exchangesBefore = turnsBefore<Exchange>('command_id, delivered_to, prompt, answer');
+  const exchangesBefore = turnsBefore<Exchange>(
+    `command_id, delivered_to, json_extract(record, '$.command.author_id') author_id, prompt, answer`,
+  );
   const anyBefore = one(
     'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
   );

@@ -59,11 +59,12 @@ async function run(
   role: HostActionActorRole,
   operationName: string,
   payload: Answer = {},
+  deadline?: Date,
 ): Promise<Answer> {
   const isHost = role === HostActionActorRole.HOST;
   const request: HostActionRequest = {
     ...HostActionRequest.fromPartial({ actionId: 'a', conversationId: 'c', operationName }),
-    ...{ payload, actorRole: role, actorUserId: isHost ? 'ada' : 'colin' },
+    ...{ payload, deadline, actorRole: role, actorUserId: isHost ? 'ada' : 'colin' },
   };
   const refusal = await router.admit(request, new AbortController().signal);
   const { outcome } = refusal ?? (await router.execute(request));
@@ -165,6 +166,21 @@ describe("in the worktree of the host's chat", () => {
       description: 'Discard the changes to draft.txt',
       patch: expect.stringContaining('-changed'),
     });
+  });
+
+  it('nothing happens when the host does not answer in time', async () => {
+    askHost.mockImplementationOnce(
+      (_, signal) =>
+        new Promise((resolve) => signal.addEventListener('abort', () => resolve(false))),
+    );
+    const create = { newBranch: 'new' };
+    const soon = new Date(Date.now() + 3000);
+    const role = HostActionActorRole.COLLABORATOR;
+    expect(await run(role, 'git.switch_branch', create, soon)).toEqual({
+      ...FORBIDDEN,
+      error: 'The host did not answer. Nothing was done.',
+    });
+    expect(await runGit(['branch', '--list', 'new'], project)).toBe('');
   });
 
   it('a hook that a branch brings along does not run for a guest', async () => {

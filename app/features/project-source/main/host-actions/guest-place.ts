@@ -62,7 +62,7 @@ export async function findGuestPlace(
   }
   const isChoice = operationName === 'project.manage_conversation_worktree';
   const named = textOf(payload, isChoice ? 'path' : 'workspacePath');
-  const { path } = await findCheckout(bound.projectPath, named || bound.projectPath);
+  const path = named ? (await findCheckout(bound.projectPath, named)).path : bound.projectPath;
   const left = (worktrees?.items ?? []).map((item) => item.path).filter(isMadeForConversation);
   const own = [bound.projectPath, ...left];
   if (!own.some((folder) => isSameFolder(folder, path))) return { place: 'elsewhere', root: null };
