@@ -3,6 +3,7 @@ import { useLatest } from '../kit/use-latest';
 import type { ChatPageProps } from '../regions';
 import type { TranscriptActions } from '../transcript/messages/transcript-actions';
 import type { ChatSession } from './use-chat-session';
+import { useEditUnsentPrompt } from './use-edit-unsent-prompt';
 import { useFinishedCommands } from './use-finished-commands';
 import { useProjectFiles } from './use-project-files';
 
@@ -52,7 +53,8 @@ export function useRowActions(
     [latestPills, focusComposer],
   );
 
-  const { handleRetryMessage, handleResubmitMessage } = chat;
+  const { handleRetryMessage, handleResubmitMessage, dismissPrompt } = chat;
+  const editPrompt = useEditUnsentPrompt({ parts, dismissPrompt, focusComposer, showError });
   const { isSharedChat, resolveQueuedAuthor } = thread;
   const { model_catalog: modelCatalog } = reach.providers;
   const { resolveAttachment, loadAttachmentContent, openAttachment, openArtifactWith } = files;
@@ -88,6 +90,8 @@ export function useRowActions(
         // The button that was pressed went with the failed answer.
         if (document.activeElement === document.body) focusComposer();
       },
+      onDismissPrompt: dismissPrompt,
+      onEditPrompt: editPrompt,
       onResubmitMessage: handleResubmitMessage,
       onAddSelectedTextPill,
       onUpdateSelectedTextComment: (id, comment) =>
@@ -109,6 +113,8 @@ export function useRowActions(
     focusComposer,
     handleRetryMessage,
     handleResubmitMessage,
+    dismissPrompt,
+    editPrompt,
     onAddSelectedTextPill,
     latestPills,
     showError,

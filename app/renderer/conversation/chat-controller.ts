@@ -1,4 +1,5 @@
 import type { PermissionChoice, PermissionPrompt } from '../../shared/permission-prompt';
+import type { ActorCommand } from '../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../services/cloud/actors/collaborator-prompt';
 import type { ActorCommandState } from './actor/actor-state';
 import type { ContextAction } from './pills/context-pill';
@@ -27,6 +28,8 @@ export interface ChatController {
     commandId?: string | null,
     retryOfCommandId?: string | null,
   ): Promise<void>;
+  /** Answers the command of a prompt that did not arrive, which is out of the chat then. */
+  dismissPrompt(commandId: string): ActorCommand | null;
   /** With the files and quotes of the prompt that was edited. */
   handleResubmitMessage(text: string, editedCommandId?: string | null): Promise<void>;
   sendEnvResumptionMessage(

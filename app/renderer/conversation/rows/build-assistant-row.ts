@@ -109,6 +109,7 @@ function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
     answerText: hasBlocks ? finalAnswerText(blocks) : null,
     artifactMetadata: artifactMetadataFromBlocks(blocks),
     assistantError,
+    isUnsent: state === 'submission_failed',
     retryCommandId:
       state === 'submission_failed' && submissionFailure?.retryable !== false ? command_id : null,
     ...timesOf(entry, status),

@@ -92,6 +92,8 @@ export interface AssistantTranscriptRow {
   artifactMetadata: ArtifactMetadata | null;
   assistantError: SubmissionFailure | ActorTurnError | null;
   retryCommandId: string | null;
+  /** Its prompt did not arrive: it can be taken out of the chat again. */
+  isUnsent?: boolean;
   createdAt: number;
   startedAt: number;
   completedAt: number | null;

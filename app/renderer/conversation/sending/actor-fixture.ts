@@ -11,6 +11,7 @@ export type Fate =
   | 'lost before it arrived'
   | 'lost after it arrived'
   | 'refused'
+  | 'refused until sign-in'
   | 'refused for now'
   | 'moved'
   | 'bound to a former checkout'
@@ -30,6 +31,9 @@ export class StandInActor {
     const fate = this.fates[Math.min(this.attempts++, this.fates.length - 1)];
     if (fate === 'lost before it arrived') throw lost();
     if (fate === 'refused') throw Object.assign(new Error('Too long.'), { code: 'context_length' });
+    if (fate === 'refused until sign-in') {
+      throw Object.assign(new Error('Expired.'), { code: 'auth_required' });
+    }
     if (fate === 'refused for now') {
       throw Object.assign(new Error('No route.'), { code: 'sidecar_backend_unavailable' });
     }

@@ -36,6 +36,7 @@ function open(...fates: Fate[]) {
     prompts,
     deliver,
     send: (id = 'a') => deliver(command(id)).catch((error: SubmissionError) => error),
+    dismiss: () => prompts.dismiss(command('a'), origin),
     retry: (sendAgain = () => deliver(command('a'), false) as Promise<unknown>) =>
       prompts.retry(command('a'), origin, sendAgain),
     shown: (id = 'a') => thread.readState().commandsById.get(id),
@@ -61,7 +62,7 @@ describe('one prompt', () => {
         held: 0,
         attempts: 1,
         state: 'submission_failed',
-        says: 'Sorry, I encountered an error: This message is too large for the selected model.',
+        says: 'This message is too large for the selected model.',
       },
     ],
     [['refused for now'], { held: 0, attempts: 1, state: 'submission_failed', says: INTERRUPTED }],
@@ -140,11 +141,24 @@ describe('a retry', () => {
     expect(chat.shown()?.state).toBe('pending');
   });
 
-  it('is refused for a prompt that would fail again', async () => {
-    const chat = open('moved', 'accepted');
+  it.each<[Fate, number]>([
+    ['moved', 1],
+    ['refused', 1],
+    // The user has signed in again meanwhile.
+    ['refused until sign-in', 2],
+  ])('of a prompt that was %s makes %i attempts in all', async (fate, attempts) => {
+    const chat = open(fate, 'accepted');
     await chat.send();
     await chat.retry();
-    expect(chat.actor.attempts).toBe(1);
+    expect(chat.actor.attempts).toBe(attempts);
+  });
+
+  it('is not needed for a prompt that the user is done with', async () => {
+    const chat = open('refused');
+    await chat.send();
+    chat.dismiss();
+    expect(chat.shown()).toBeUndefined();
+    expect(chat.cache.listPending('c1')).toEqual([]);
   });
 });
 

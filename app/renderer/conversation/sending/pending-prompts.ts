@@ -2,6 +2,7 @@ import { SharedFlights } from '../../../../base/common/single-flight';
 import type { ActorCommand, CommandReceipt } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
+import { REFUSED_FOR_GOOD } from '../../services/cloud/errors/submission-failure';
 import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import type { ConversationBootstrapCache, ConversationThreadStore } from '../thread/chat-thread';
 import type { SubmissionOutcome } from '../thread/pending-submissions';
@@ -19,6 +20,7 @@ export interface PromptOrigin {
     | 'readState'
     | 'localCommandSubmitted'
     | 'submissionFailed'
+    | 'submissionRejected'
     | 'submissionReconciling'
     | 'applyReceipt'
   >;
@@ -152,6 +154,11 @@ export class PendingPrompts {
     });
   }
 
+  /** The user is done with a prompt that did not arrive. */
+  dismiss(command: ActorCommand, origin: PromptOrigin): void {
+    this.tell(command, origin, { dismissed: true });
+  }
+
   private async findOrSendAgain(
     command: ActorCommand,
     origin: PromptOrigin,
@@ -255,12 +262,13 @@ export class PendingPrompts {
   private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
     const failure = readSubmissionFailure(error, true);
     const isUnknown = failure.classification === 'submission_ambiguous';
-    // With a record the user reads its own sentence; the text alone would be read for a cause, and
-    // a lost connection taken for the model provider's.
-    const record = failure.retryable || isRuntimeAdmissionError(error);
+    // Once the user has signed in again, say, the same command may be taken.
+    const retryable = isRuntimeAdmissionError(error)
+      ? failure.retryable
+      : !REFUSED_FOR_GOOD.has(failure.code);
     this.tell(command, origin, {
       error: assistantErrorText(failure),
-      ...(record && { failure: { ...failure, ...(isUnknown && OUTCOME_UNKNOWN) } }),
+      failure: { ...failure, retryable, ...(isUnknown && OUTCOME_UNKNOWN) },
     });
     return new SubmissionError(failure, { cause: error });
   }
@@ -271,6 +279,7 @@ export class PendingPrompts {
     if (origin.presence(conversation_id) !== 'here') return;
     const { thread } = origin;
     if ('acceptance' in outcome) thread.applyReceipt(outcome.acceptance);
+    else if ('dismissed' in outcome) thread.submissionRejected(command_id);
     else if ('reconciling' in outcome) thread.submissionReconciling(command_id);
     else thread.submissionFailed(command_id, outcome.error, outcome.failure);
   }

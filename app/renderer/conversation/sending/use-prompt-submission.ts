@@ -20,6 +20,7 @@ type PromptSubmissionOperations = Pick<
   | 'handleQuickAction'
   | 'handleNextAction'
   | 'handleRetryMessage'
+  | 'dismissPrompt'
   | 'handleResubmitMessage'
   | 'handleCancel'
 >;
@@ -185,6 +186,11 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await quietly(sender.submitCommand(prompt, options));
       },
       handleRetryMessage,
+      dismissPrompt(commandId) {
+        const command = commandOf(commandId);
+        if (command) page().prompts.dismiss(command, sender.origin);
+        return command ?? null;
+      },
       async handleResubmitMessage(text, editedCommandId) {
         page().inputs.clearFinishedBackgroundTasks?.();
         await sender.submitCommand(text, {

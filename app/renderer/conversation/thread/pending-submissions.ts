@@ -26,6 +26,8 @@ export interface PendingSubmission {
 export type SubmissionOutcome =
   | { acceptance: CommandReceipt }
   | { reconciling: true }
+  /** The user is done with it. */
+  | { dismissed: true }
   | { error: string; failure?: SubmissionFailure };
 
 const NONE: PendingSubmission[] = [];
@@ -77,7 +79,10 @@ export function settlePendingSubmission(
   const known = find(client, conversationId, commandId);
   if (!known) return;
   const { error: _error, failure: _failure, ...rest } = known;
-  if ('acceptance' in outcome) {
+  if ('dismissed' in outcome) {
+    const others = pendingIn(client, conversationId).filter((held) => held !== known);
+    client.setQueryData(pendingKey(conversationId), others);
+  } else if ('acceptance' in outcome) {
     replace(client, conversationId, { ...rest, ...outcome, status: 'submitting' });
   } else if ('reconciling' in outcome) {
     replace(client, conversationId, { ...rest, status: 'reconciling' });

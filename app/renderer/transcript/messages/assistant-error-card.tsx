@@ -65,10 +65,19 @@ interface AssistantErrorCardProps {
   parsed: AssistantErrorInfo;
   onOpenSettings?: (section: SettingsSectionLink) => void;
   onRetry?: Retry;
+  /** Offered where another try can only fail again. */
+  onEdit?(): void;
+  onDismiss?(): void;
 }
 
 /** Says why a turn failed, and offers what helps. */
-export function AssistantErrorCard({ parsed, onOpenSettings, onRetry }: AssistantErrorCardProps) {
+export function AssistantErrorCard({
+  parsed,
+  onOpenSettings,
+  onRetry,
+  onEdit,
+  onDismiss,
+}: AssistantErrorCardProps) {
   const [isOpen, setIsOpen] = useState(false);
   const detailsId = useId();
   const { isRetrying, retry } = useRetry(onRetry);
@@ -84,6 +93,7 @@ export function AssistantErrorCard({ parsed, onOpenSettings, onRetry }: Assistan
       onClick: () => void retry(),
     });
   }
+  if (onEdit) buttons.push({ label: 'Edit', onClick: onEdit });
   const [primary, secondary] = buttons;
   // Some messages are the description itself.
   const hasDetails = Boolean(
@@ -97,6 +107,7 @@ export function AssistantErrorCard({ parsed, onOpenSettings, onRetry }: Assistan
       description={description}
       tone={assistantErrorTone(parsed)}
       loading={isRetrying}
+      onDismiss={onDismiss}
       action={primary && { ...primary, variant: 'primary', size: 'sm' }}
       secondaryAction={secondary && { ...secondary, variant: 'secondary', size: 'sm' }}
       disclosureAction={

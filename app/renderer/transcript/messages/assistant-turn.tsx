@@ -38,9 +38,10 @@ export const AssistantTurn = memo(function AssistantTurn({
   autoModel,
   onRetry,
 }: AssistantTurnProps) {
-  const { onOpenSettings, onAddSelectedTextPill, onUpdateSelectedTextComment } =
-    useTranscriptActions();
-  const { messageId, timelineBlocks, startedAt } = row;
+  const actions = useTranscriptActions();
+  const { onOpenSettings, onAddSelectedTextPill, onUpdateSelectedTextComment } = actions;
+  const { messageId, timelineBlocks, startedAt, turnId } = row;
+  const { onDismissPrompt, onEditPrompt } = row.isUnsent ? actions : {};
   const turn = useRef<HTMLDivElement>(null);
   const view = useMemo(() => turnViewOf(row, isTurnRunning), [row, isTurnRunning]);
   const { isLive, texts, hasAnswer, error } = view;
@@ -71,7 +72,13 @@ export const AssistantTurn = memo(function AssistantTurn({
         />
       ))}
       {error && (
-        <AssistantErrorCard parsed={error} onOpenSettings={onOpenSettings} onRetry={retry} />
+        <AssistantErrorCard
+          parsed={error}
+          onOpenSettings={onOpenSettings}
+          onRetry={retry}
+          onEdit={onEditPrompt && !view.canRetry ? () => void onEditPrompt(turnId) : undefined}
+          onDismiss={onDismissPrompt && (() => onDismissPrompt(turnId))}
+        />
       )}
       {isLive && showStreamingIndicator && !hasAnswer && (
         <WorkingIndicator startedAt={startedAt} label={`${activity}…`} />

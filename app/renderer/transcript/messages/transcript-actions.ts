@@ -33,6 +33,10 @@ export interface TranscriptActions
   onOpenWireframe?(wireframe: WireframeRef): void;
   onOpenSettings?(section: SettingsSectionLink): void;
   onRetryMessage?(text: string, retryCommandId?: string | null, turnId?: string): Promise<void>;
+  /** Takes a prompt that did not arrive out of the chat. */
+  onDismissPrompt?(commandId: string): void;
+  /** The same, with all that it had into the composer. */
+  onEditPrompt?(commandId: string): Promise<void>;
   /** Rejects when the edited prompt was not taken. */
   onResubmitMessage?(text: string, editedCommandId: string): Promise<void>;
   onAddSelectedTextPill?(pill: SelectedTextPill): boolean;

@@ -60,6 +60,19 @@ export const TERMINAL_SUBMISSION_CODES = new Set([
   'unsupported_model',
 ]);
 
+/** The user has to change the prompt itself: the same command can only be refused again. */
+export const REFUSED_FOR_GOOD: ReadonlySet<string> = new Set([
+  'context_length',
+  'context_over_budget',
+  'invalid_attachment',
+  'missing_prompt_payload',
+  'provider_context_limit',
+  'provider_model_unavailable',
+  'sidecar_invalid_request',
+  'unsupported_attachment',
+  'unsupported_model',
+]);
+
 const SIGN_IN_AGAIN = 'Sign in again to send messages.';
 const UNSUITABLE_ATTACHMENT = 'One or more attachments cannot be sent with this model.';
 const TOO_LARGE = 'This message is too large for the selected model.';
