@@ -224,7 +224,7 @@ it('a chat that was opened meanwhile keeps its rows and its text', async () => {
 describe('a chat whose checkout has another name by now', () => {
   const checkout = { device_id: 'd1', local_path: '/shop', origin_runtime_id: 'r1' };
   const inputs: Partial<SubmissionInputs> = {
-    checkout: { bindingId: 'old', refresh: () => refreshProjectCheckout('p1', '/shop') },
+    checkout: { bindingId: 'old', refresh: () => refreshProjectCheckout('p1', '/shop', 0) },
   };
   const inspected = { success: true, repository: null, checkout } as never;
   const REGISTER = 'POST /chat/conversations/project-checkouts/p1';

@@ -1,6 +1,7 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useReducer, useRef } from 'react';
 import type { SetupKickoff } from '../../regions';
 import type { ChatController } from '../chat-controller';
+import { composerShouldRestore } from './submission-error';
 
 export interface SetupKickoffInputs {
   setupKickoff?: SetupKickoff | null;
@@ -9,23 +10,32 @@ export interface SetupKickoffInputs {
   onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
 }
 
-/** Sends what a new project's first chat begins with: once, whatever comes of it. */
+const AGAIN_AFTER_MS = 2000;
+
+/**
+ * Sends what a new project's first chat begins with. It is let go only once it has left: what keeps it
+ * back right after a start goes away by itself, and what becomes of it then the chat shows.
+ */
 export function useSetupKickoff(
   { setupKickoff, setupKickoffReady, onSetupKickoffHandled }: SetupKickoffInputs,
   pageConversationId: string | null,
   activateConversation: (conversationId: string) => void,
   send: ChatController['sendEnvResumptionMessage'],
 ): void {
-  const handledId = useRef<string | null>(null);
+  const handled = useRef<string | null>(null);
+  const [failures, countFailure] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
     if (!setupKickoffReady || !setupKickoff) return;
     const { conversationId, message, clientMessageId } = setupKickoff;
-    if (conversationId !== pageConversationId || handledId.current === clientMessageId) return;
-    handledId.current = clientMessageId;
+    const attempt = `${clientMessageId} ${failures}`;
+    if (conversationId !== pageConversationId || handled.current === attempt) return;
+    handled.current = attempt;
     activateConversation(conversationId);
-    send(conversationId, message, clientMessageId)
-      .then(() => onSetupKickoffHandled?.(conversationId, clientMessageId))
-      .catch(() => {});
+    const letGo = () => onSetupKickoffHandled?.(conversationId, clientMessageId);
+    send(conversationId, message, clientMessageId).then(letGo, (error) => {
+      if (!composerShouldRestore(error)) return letGo();
+      setTimeout(countFailure, AGAIN_AFTER_MS);
+    });
   }, [
     setupKickoff,
     setupKickoffReady,
@@ -33,5 +43,6 @@ export function useSetupKickoff(
     pageConversationId,
     activateConversation,
     send,
+    failures,
   ]);
 }
