@@ -1,0 +1,70 @@
+/**
+ * Part of `npm run bench:chat`. Prints first-send-ratio: how long it takes from Enter in a new chat until
+ * the prompt is at the agent runtime, with a realtime channel that stays silent against one that answers.
+ */
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { it, vi } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { WAIT } from './eventually';
+import { median } from './large-project';
+import { WorkingApplication } from './working-application';
+
+const ROUNDS = 9;
+
+it('sends the first prompt of a new chat', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'first-send-bench-'));
+  const file = join(folder, 'prompts');
+  const working = await WorkingApplication.start(makeRepository, {
+    PROMPTS_FILE: file,
+    NODE_OPTIONS: `--import ${join(import.meta.dirname, 'prompt-monitor.mjs')}`,
+  });
+  const arrivals = async () => {
+    const notes = await readFile(file, 'utf8').catch(() => '');
+    return notes.split('\n').filter(Boolean).map(Number);
+  };
+
+  async function sendFirstPrompt(): Promise<number> {
+    const { page } = working;
+    const before = (await arrivals()).length;
+    await page.getByRole('button', { name: 'New chat inside this project' }).click(WAIT);
+    await page.getByText('What you want to build on').waitFor(WAIT);
+    const field = page.getByRole('textbox', { name: 'Message' });
+    await field.fill('Hello', WAIT);
+    await page.getByRole('button', { name: 'Send message', disabled: false }).waitFor(WAIT);
+    await page.evaluate(`document.addEventListener(
+      'keydown', () => { globalThis.pressedAt = Date.now(); }, { once: true, capture: true },
+    )`);
+    await field.press('Enter');
+    const arrivedAt = await vi.waitFor(async () => {
+      const arrival = (await arrivals())[before];
+      if (!arrival) throw new Error('The prompt has not arrived.');
+      return arrival;
+    }, WAIT);
+    const pressedAt = await page.evaluate<number>('pressedAt');
+    await page.waitForURL('**/chat/*', WAIT);
+    return arrivedAt - pressedAt;
+  }
+
+  async function measure(): Promise<number> {
+    // What is done once is no part of it.
+    await sendFirstPrompt();
+    const times: number[] = [];
+    for (let round = 0; round < ROUNDS; round += 1) times.push(await sendFirstPrompt());
+    return median(times);
+  }
+
+  const answered = await measure();
+  await working.cloud.fault({
+    kind: 'late',
+    milliseconds: 3_600_000,
+    path: '/auth/centrifugo-token',
+  });
+  await working.application.stop();
+  await working.restart();
+  const silent = await measure();
+  process.stdout.write(`first-send-ratio\t${(silent / answered).toFixed(2)}\tx\n`);
+  await working.stop();
+  await rm(folder, { recursive: true });
+});
