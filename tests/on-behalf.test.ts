@@ -7,6 +7,7 @@ import { makeRepository } from '../app/features/project-source/main/project-fixt
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
+import { seriousFindings } from './serious-findings';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -46,6 +47,7 @@ it('the host is asked by name for others, and not at all for himself', async () 
   await sendPrompt(other, 'edit readme.md: A project => A shop');
   const change = page.getByRole('group', { name: 'Changes of readme.md' });
   await change.getByText('A shop').waitFor(WAIT);
+  expect(await seriousFindings(page, '.permission-request-card')).toEqual([]);
   await page.getByRole('button', { name: "Don't allow" }).click();
 
   // What he does by hand is asked about as well.

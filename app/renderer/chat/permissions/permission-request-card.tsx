@@ -73,6 +73,7 @@ export function PermissionRequestCard({
       {askedBy && (
         <p className="permission-request-card__asker">
           <strong>{askedBy}</strong> asks for this. It would happen on your computer.
+          {actions.some(({ note }) => note) && ' What you allow holds for nobody else.'}
         </p>
       )}
       <div className="permission-request-card__label">{label}</div>

@@ -177,7 +177,10 @@ async function ensureCodingWorktree(
     checkout = await findCheckout(folder, saved?.resolved_project_path || root);
   } catch (error) {
     const isPlain = /not a git repository/i.test(messageOf(error));
-    if (isPlain && !isForGuest && services.isProjectRootRegistered(root)) return plainFolder(root);
+    if (isPlain && isForGuest) {
+      throw new Error('This project has no Git repository, so its agents work for the host alone.');
+    }
+    if (isPlain && services.isProjectRootRegistered(root)) return plainFolder(root);
     throw error;
   }
   if (!isSameFolder(checkout.path, root)) {
