@@ -19,9 +19,16 @@ const ANSWER_WITHIN_MS = 175_000;
 
 const refusal = (message: string) => new HostOperationError(HostActionErrorCode.FORBIDDEN, message);
 
+/** The chat has not worked anywhere: whatever a guest could see there is not the chat's. */
+export class NoFolderYet extends HostOperationError {
+  constructor() {
+    super(HostActionErrorCode.FORBIDDEN, 'This chat has no folder yet.');
+  }
+}
+
 function refusalOf(deed: GuestDeed, place: GuestPlace): HostOperationError {
   if (place === 'elsewhere') return refusal('This folder does not belong to the chat.');
-  if (place === 'none') return refusal('This chat has no folder yet.');
+  if (place === 'none') return new NoFolderYet();
   return refusal(
     deed === 'read_secret'
       ? 'Only the host can see this file.'

@@ -91,7 +91,9 @@ describe('a chat that has not worked anywhere', () => {
     for (const path of ['draft.txt', '.env', '.git/config', 'readme.md']) {
       expect(await read(path)).toMatchObject(FORBIDDEN);
     }
-    expect(await byGuest('git.diff')).toMatchObject(FORBIDDEN);
+    expect(await byGuest('git.diff')).toMatchObject({ diff: '', untrackedPaths: [] });
+    expect(await byGuest('git.diff_list')).toMatchObject({ files: [] });
+    expect(await byGuest('git.status')).toMatchObject(FORBIDDEN);
   });
 
   it('gets a worktree with what is committed, also where the host would stay', async () => {

@@ -19,7 +19,7 @@ import { createWorktreeOperations, type WorktreeOperationServices } from './codi
 import { fileOperations } from './file-operations';
 import { createGitOperations } from './git-operations';
 import { guestOf } from './guest-deed';
-import { GuestDoor } from './guest-door';
+import { GuestDoor, NoFolderYet } from './guest-door';
 import type { AskHost } from './guest-question';
 import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
 
@@ -65,6 +65,12 @@ function failed(request: HostActionRequest, error: unknown): HostActionResponse 
   const { code, message, safeDetails } = error;
   return hostActionErrorResponse(request, code, message, { safeDetails });
 }
+
+/** Where there is no folder, nothing has changed. */
+const NO_CHANGES = new Map<string, object>([
+  ['git.diff', { diff: '', untrackedPaths: [], commitCount: 0 }],
+  ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
+]);
 
 /** Runs what the cloud service asks of a conversation's checkout on this computer. It never throws. */
 export class HostOperationRouter {
@@ -115,6 +121,11 @@ export class HostOperationRouter {
       const name = operationName || 'unknown';
       return refuse(UNSUPPORTED_ACTION, `Unsupported host operation: ${name}.`);
     }
+    const answer = (result: object): HostActionResponse => {
+      const completedAt = new Date();
+      const outcome = { $case: 'result' as const, result: { ...result } };
+      return { actionId, expectedRuntime, completedAt, outcome };
+    };
     const perform = async (): Promise<HostActionResponse> => {
       const { root, guest } = guestOf(request)
         ? await this.guests.open(request)
@@ -124,14 +135,13 @@ export class HostOperationRouter {
       if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
-      const result = { ...(await operation({ root, payload, request, guest })) };
-      const completedAt = new Date();
-      return { actionId, expectedRuntime, completedAt, outcome: { $case: 'result', result } };
+      return answer(await operation({ root, payload, request, guest }));
     };
     try {
       return await (guestOf(request) ? withoutGitHooks(perform) : perform());
     } catch (error) {
-      return failed(request, error);
+      const nothing = error instanceof NoFolderYet && NO_CHANGES.get(operationName);
+      return nothing ? answer(nothing) : failed(request, error);
     }
   };
 
