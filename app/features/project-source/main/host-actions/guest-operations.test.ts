@@ -227,6 +227,18 @@ describe("in the worktree of the host's chat", () => {
   });
 });
 
+it("a chat that works in the project's own folder stays there, and only the host commits", async () => {
+  await runGit(['switch', '-q', '-c', 'feature'], project);
+  expect(await begin('ada')).toBe(project);
+  expect(await begin('colin')).toBe(project);
+  expect(textOf(await read('draft.txt'))).toBe('draft.txt');
+  expect(await read('.env')).toMatchObject(FORBIDDEN);
+  for (const name of ['git.commit', 'git.push', 'project.provision_worktree']) {
+    expect(await byGuest(name, { message: 'Mine' })).toMatchObject(FORBIDDEN);
+  }
+  expect(askHost).not.toHaveBeenCalled();
+});
+
 it("the host's word for whom he asks lowers rights, and a guest's raises none", async () => {
   await begin('ada');
   const secret = { filePath: '.env' };
