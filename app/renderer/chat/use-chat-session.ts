@@ -1,7 +1,9 @@
-import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
 import type { AuthUser } from '../../shared/channels/auth';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
+import { passGate } from '../conversation/sending/send-gate';
+import type { SendFacts } from '../conversation/sending/send-obstacles';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import type { Viewer } from '../conversation/thread/author-of-prompt';
 import { useChatThread } from '../conversation/thread/use-chat-thread';
@@ -11,6 +13,7 @@ import { useChatUiState } from '../conversation/use-chat-ui-state';
 import type { ChatPageProps } from '../regions';
 import { refreshProjectCheckout } from '../services/placement/refresh-project-checkout';
 import { useSessionId } from '../services/session/use-session-id';
+import { createSnapshotStore } from '../services/snapshot-store';
 import { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
 import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-history-window';
 import { finishedDocument } from './finished-document';
@@ -129,6 +132,9 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   });
 
   const projectPath = runtime.runsOnThisDevice && activeProject?.path;
+  const [sendGate] = useState(() => createSnapshotStore<SendFacts>({}));
+  // A page that was left knows nothing new: its prompts find out by themselves.
+  useEffect(() => () => sendGate.publish({}), [sendGate]);
   const submission: SubmissionInputs = {
     ...parts.submission,
     checkout: {
@@ -139,6 +145,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     },
     // A prompt that comes with the window waits for the model that it is meant for.
     async beforeSend() {
+      await passGate(sendGate);
       if (conversation?.model_selection) return;
       await withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
     },
@@ -187,6 +194,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     parts,
     showError,
     sessionId,
+    sendGate,
   };
 }
 

@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
 import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
 import { deriveComposerState } from './composer-state';
@@ -78,6 +78,8 @@ export function useComposerGate(session: ChatSession) {
     turnActive: isTurnActive,
   });
   const sendFacts = useSendFacts(session, access.turnConnectionInterrupted);
+  const { sendGate } = session;
+  useLayoutEffect(() => sendGate.publish(sendFacts), [sendGate, sendFacts]);
   const notice = obstacleNotice(obstaclesTo(sendFacts), {
     place: runtime.access,
     credits: { isRefreshing: credits.refreshing, refresh: credits.refresh },

@@ -76,7 +76,7 @@ it('takes as many files as there is room for', () => {
   change({ attachments: attached(20) });
   drop(files(1));
   expect(onFilesSelected).toHaveBeenCalledOnce();
-  change({ sendFacts: { isLoadingChat: true } });
+  change({ sendFacts: { isQuestionOpen: true } });
   drop(files(1));
   expect(onFilesSelected).toHaveBeenCalledOnce();
 });

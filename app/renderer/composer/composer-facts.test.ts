@@ -21,7 +21,8 @@ const busy = { attachments: [file('ready'), file('uploading')] };
 const failed = { attachments: [file('error')] };
 const running = { isTurnRunning: true, isSteerReady: true };
 const text = { hasText: true };
-const locked = { chat: { isLoadingChat: true } };
+const locked = { chat: { isQuestionOpen: true } };
+const loading = { chat: { isLoadingChat: true, areSettingsLoading: true } };
 const blocked = { chat: { isModelUnavailable: true } };
 
 const factsOf = (situation: Partial<ComposerSituation>) => composerFacts({ ...idle, ...situation });
@@ -44,6 +45,8 @@ it.each([
   ['Enter', ready, 'send'],
   ['Enter', { ...text, ...running }, 'send'],
   ['Enter', { ...text, ...locked }, 'nothing'],
+  // It waits for what is loaded.
+  ['Enter', { ...text, ...loading }, 'send'],
   ['Enter', { ...text, ...blocked }, 'nothing'],
   ['Enter', { ...text, ...busy }, 'nothing'],
   ['Shift-Enter', text, null],
@@ -110,7 +113,7 @@ it('says why no file and no recording can be added', () => {
   const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
   expect(voiceWords(factsOf({}), recorder).disabledReason).toBeUndefined();
   expect(voiceWords(factsOf(locked), recorder).disabledReason).toBe(
-    'Loading this conversation. Please wait.',
+    'Answer the question of the agent first.',
   );
   expect(voiceWords(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
     title: 'Transcribing…',

@@ -79,7 +79,7 @@ const states = {
     initialDraft: 'Not yet',
     sendFacts: { isModelUnavailable: true },
   },
-  Locked: { sendFacts: { isLoadingChat: true } },
+  Locked: { sendFacts: { isQuestionOpen: true } },
   Refused: {
     onSubmit: async () => {
       throw new Error('refused');

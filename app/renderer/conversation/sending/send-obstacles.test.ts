@@ -8,7 +8,14 @@ import {
   sleeping,
   stubThisDevice,
 } from '../runtime/place-fixture';
-import { lockOf, type Obstacle, obstaclesTo, type SendFacts, sendRefusal } from './send-obstacles';
+import {
+  leavingDelay,
+  lockOf,
+  type Obstacle,
+  obstaclesTo,
+  type SendFacts,
+  sendRefusal,
+} from './send-obstacles';
 
 beforeEach(stubThisDevice);
 afterEach(() => vi.unstubAllGlobals());
@@ -33,7 +40,7 @@ const CASES: Case[] = [
     /^The runtime is switching/,
     'typing',
   ],
-  ['settings are read', { areSettingsLoading: true }, /^Loading your chat settings/, 'sending'],
+  ['settings are read', { areSettingsLoading: true }, /^Loading your chat settings/, 'leaving'],
   ['it is paused', { at: { conversation: sleeping } }, /paused to save resources/, 'typing'],
   [
     'it wakes up',
@@ -57,7 +64,7 @@ const CASES: Case[] = [
     'its files are prepared',
     { at: { conversation: noWorkspace, busy: { isProvisioningWorkspace: true } } },
     /^Setting up this chat’s files/,
-    'typing',
+    'leaving',
   ],
   [
     'its files could not be prepared',
@@ -102,7 +109,7 @@ const CASES: Case[] = [
     'the balance is read',
     { isBalanceUnknown: true, isBalanceLoading: true },
     /^Checking your credit balance/,
-    'sending',
+    'leaving',
   ],
   ['nobody knows the balance', { isBalanceUnknown: true }, /temporarily unavailable/, 'sending'],
   [
@@ -128,10 +135,10 @@ const CASES: Case[] = [
     'the runtime here is away for a moment',
     { at: { local: { status: 'reconnecting', isAvailable: false } } },
     /^Sending is unavailable/,
-    'sending',
+    'leaving',
   ],
   ['the runtime here takes prompts again', { at: { local: isBack } }, /^Reconnecting$/, 'nothing'],
-  ['its messages are read', { isLoadingChat: true }, /^Loading this conversation/, 'typing'],
+  ['its messages are read', { isLoadingChat: true }, /^Loading this conversation/, 'leaving'],
   ['the agent has asked something', { isQuestionOpen: true }, /question/, 'typing'],
   ['a file is uploaded', { areAttachmentsBusy: true, isEmpty: true }, /^Wait for att/, 'sending'],
   ['there is nothing to send', { isEmpty: true }, /^Enter a message/, 'sending'],
@@ -140,7 +147,10 @@ const CASES: Case[] = [
 it.each(CASES)('when %s', (_, { at, ...facts }, says, stops) => {
   const given = { place: placeOf(at), ...facts };
   expect(obstaclesTo(given)[0]).toMatchObject({ says: expect.stringMatching(says), stops });
-  expect(sendRefusal(given) === undefined).toBe(stops === 'nothing');
+  expect(sendRefusal(given) === undefined).toBe(stops === 'nothing' || stops === 'leaving');
+  expect(leavingDelay(given) !== undefined).toBe(
+    stops === 'leaving' || Boolean(facts.isLoadingChat),
+  );
   if (stops === 'typing') expect(lockOf(given)).toMatch(says);
 });
 

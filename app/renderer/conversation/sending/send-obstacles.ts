@@ -33,8 +33,11 @@ export type WayOn =
   | 'refresh_balance';
 
 export interface Obstacle {
-  /** Where one can't type, one can't send either; "nothing" is only told. */
-  stops: 'typing' | 'sending' | 'nothing';
+  /**
+   * Where one can't type, one can't send either. What stops only "leaving" goes away by itself: a prompt
+   * is taken, and waits for that. "nothing" is only told.
+   */
+  stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
   /** With a tone it is said above the composer, too. */
   tone?: LocalRuntimeReadiness['tone'];
@@ -52,7 +55,7 @@ const isWaking = ({ place }: Facts) =>
   place.runtimeHandoff?.isWaking || place.cloudLifecycleTransitioning;
 
 const isHostAway = ({ place }: Facts) =>
-  place.collaboratorHostSubmissionBlocked && !place.usesCloudRuntime;
+  place.collaboratorHostSubmissionBlocked && !place.usesCloudRuntime && !place.workspacePending;
 const LOCKING_REASONS: readonly unknown[] = ['runtime_offline', 'runtime_reconnecting'];
 const AWAY_HOST = {
   stops: ({ place }: Facts) =>
@@ -69,6 +72,10 @@ const hasRuntimeNews = (facts: Facts) => {
   // The transcript tells of a connection that comes back by itself.
   const isToldElsewhere = facts.isTurnInterrupted && status === 'reconnecting' && !canRetry;
   return worksHere(facts) && composerMessage !== null && !isToldElsewhere;
+};
+const untilRuntimeComes = ({ place }: Facts) => {
+  const { status, canRetry } = place.runtimeAvailability ?? {};
+  return !canRetry && (status === 'starting' || status === 'reconnecting') ? 'leaving' : 'sending';
 };
 const RUNTIME_NEWS = {
   says: ({ place }: Facts) => place.runtimeAvailability?.composerMessage ?? '',
@@ -95,7 +102,7 @@ const OBSTACLES: readonly Row[] = [
   },
   {
     when: ({ areSettingsLoading }) => areSettingsLoading,
-    stops: 'sending',
+    stops: 'leaving',
     says: 'Loading your chat settings. Please wait.',
   },
 
@@ -134,7 +141,7 @@ const OBSTACLES: readonly Row[] = [
   // Chats on another computer.
   {
     when: ({ place }) => place.workspacePending,
-    stops: 'typing',
+    stops: 'leaving',
     says: 'Setting up this chat’s files… You can send a message when they’re ready.',
     tone: 'info',
   },
@@ -180,11 +187,11 @@ const OBSTACLES: readonly Row[] = [
   },
   {
     when: ({ isBalanceUnknown, isBalanceLoading }) => isBalanceUnknown && isBalanceLoading,
-    stops: 'sending',
+    stops: 'leaving',
     says: 'Checking your credit balance. Please wait.',
   },
   {
-    when: ({ isBalanceUnknown }) => isBalanceUnknown,
+    when: ({ isBalanceUnknown, isBalanceLoading }) => isBalanceUnknown && !isBalanceLoading,
     stops: 'sending',
     says: 'Your credit balance is temporarily unavailable. Refresh your balance or connect a personal provider.',
     tone: 'warning',
@@ -212,12 +219,12 @@ const OBSTACLES: readonly Row[] = [
   // The agent runtime of this computer.
   {
     when: (facts) => isRuntimeAway(facts) && hasRuntimeNews(facts),
-    stops: 'sending',
+    stops: untilRuntimeComes,
     ...RUNTIME_NEWS,
   },
   {
     when: isRuntimeAway,
-    stops: 'sending',
+    stops: untilRuntimeComes,
     says: ({ place }) =>
       place.runtimeAvailability?.composerMessage ??
       'Sending is unavailable while the chat or runtime is not ready.',
@@ -231,7 +238,7 @@ const OBSTACLES: readonly Row[] = [
   // The chat and the prompt themselves.
   {
     when: (facts) => facts.isLoadingChat && (worksHere(facts) || facts.place.usesCloudRuntime),
-    stops: 'typing',
+    stops: 'leaving',
     says: 'Loading this conversation. Please wait.',
   },
   {
@@ -273,4 +280,8 @@ export const lockOf = (facts: SendFacts): string | undefined =>
 
 /** Why nothing can be sent now; absent while something can. */
 export const sendRefusal = (facts: SendFacts): string | undefined =>
-  obstaclesTo(facts).find(({ stops }) => stops !== 'nothing')?.says;
+  obstaclesTo(facts).find(({ stops }) => stops === 'typing' || stops === 'sending')?.says;
+
+/** What a prompt that was taken has to wait for. */
+export const leavingDelay = (facts: SendFacts): string | undefined =>
+  obstaclesTo(facts).find(({ stops }) => stops === 'leaving')?.says;

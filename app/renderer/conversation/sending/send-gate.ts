@@ -1,0 +1,25 @@
+import type { SnapshotStore } from '../../services/snapshot-store';
+import { leavingDelay, type SendFacts } from './send-obstacles';
+
+/** What speaks against a prompt of a chat page, for those that are on their way. */
+export type SendGate = SnapshotStore<SendFacts>;
+
+const PATIENCE_MS = 60_000;
+
+/** Lets a prompt that came too early go as soon as nothing holds it back, or says what still does. */
+export function passGate(gate: SendGate, patienceMs = PATIENCE_MS): Promise<void> {
+  const delay = () => leavingDelay(gate.getSnapshot());
+  return new Promise((resolve, reject) => {
+    if (!delay()) return resolve();
+    const timer = setTimeout(() => {
+      stop();
+      reject(new Error(delay()));
+    }, patienceMs);
+    const stop = gate.subscribe(() => {
+      if (delay()) return;
+      clearTimeout(timer);
+      stop();
+      resolve();
+    });
+  });
+}
