@@ -114,3 +114,44 @@ it('has a prompt again that was lost before its chat was made, and sends it once
   );
   expect(conversations).toHaveLength(1);
 });
+
+it('takes every letter and every prompt, however early, and leaves the user where they are', async () => {
+  const { page, application, cloud } = working;
+  const late = { kind: 'late', method: 'POST', path: '/chat/conversations' } as const;
+  const other = await working.newChat();
+  await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
+  await openChat(null);
+  await sendPrompt(page, 'First prompt');
+  const letters = 'Written while the chat is being made';
+  await type(letters, 100);
+  await shows(letters);
+
+  // Whoever goes to another chat right after the key stays there.
+  await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
+  await openChat(null);
+  await field().fill('Second prompt');
+  await field().press('Enter');
+  await openChat(other);
+  await sendPrompt(page, 'Third prompt');
+  const promptsOf = async () => {
+    const { conversations } = await working.ask(
+      'GET',
+      `/chat/conversations?project_id=${working.checkout.id}`,
+    );
+    const chats = conversations as unknown as { id: string; last_user_prompt_preview: string }[];
+    return chats.map(({ last_user_prompt_preview: prompt }) => prompt).sort();
+  };
+  await eventually(async () =>
+    expect(await promptsOf()).toEqual(['First prompt', 'Second prompt', 'Third prompt']),
+  );
+  expect(page.url()).toContain(other);
+
+  // A key that comes before anything is ready.
+  await application.stop();
+  await application.resume();
+  working.page = await application.page();
+  await field().fill('Fourth prompt', WAIT);
+  await field().press('Enter');
+  await eventually(async () => expect(await promptsOf()).toContain('Fourth prompt'));
+  await shows('');
+});

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 
 interface Arrival {
   promise: Promise<void>;
@@ -13,9 +13,20 @@ function expectArrival(): Arrival {
   return { promise, arrive };
 }
 
-/** Resolves once the component was drawn with what had to come. */
+/** Resolves once the component was drawn with what had to come, or is gone and will hear of nothing. */
 export function useArrival(hasArrived: boolean): Promise<void> {
   const [{ promise, arrive }] = useState(expectArrival);
+  const isDrawn = useRef(false);
+  useEffect(() => {
+    isDrawn.current = true;
+    return () => {
+      isDrawn.current = false;
+      // React may end an effect only to begin it again.
+      queueMicrotask(() => {
+        if (!isDrawn.current) arrive();
+      });
+    };
+  }, [arrive]);
   useEffect(() => {
     if (hasArrived) arrive();
   }, [hasArrived, arrive]);

@@ -22,6 +22,9 @@ export interface LeavingPrompt {
 const placeOf = ({ command_id, conversation_id }: ActorCommand) =>
   `${command_id}:${conversation_id}`;
 
+/** A slow disk holds up no prompt for longer. */
+const SAVED_WITHIN_MS = 1000;
+
 export function keepLeavingPrompt(
   draft: PromptDraft,
   chat: {
@@ -62,7 +65,8 @@ export function keepLeavingPrompt(
       end();
       command.conversation_id = conversationId;
       write();
-      return kept.save();
+      const patience = new Promise((resolve) => setTimeout(resolve, SAVED_WITHIN_MS));
+      return Promise.race([kept.save(), patience]);
     },
     end,
   };
