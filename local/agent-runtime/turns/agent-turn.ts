@@ -148,7 +148,9 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
     signal.throwIfAborted();
     const { messages, calls, contextTokens, cut } = await askWithRemedies(turn);
     // Before anything runs: whatever happens then, it does not run unseen a second time.
-    if (messages.length > 0) await memory.add({ type: 'said', messages });
+    if (messages.length > 0) {
+      await memory.add({ type: 'said', messages, tokens: contextTokens || undefined });
+    }
     if (contextTokens) {
       turn.room.count(contextTokens);
       turn.onContext(contextTokens);

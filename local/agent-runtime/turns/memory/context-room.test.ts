@@ -64,6 +64,15 @@ it('leaves everything as it is while there is room', async () => {
   expect(told()).toContain('Result a');
 });
 
+it('goes by what the provider counted in the turn before', async () => {
+  await addTurn('a', 100, 29_000);
+  const messages = [{ role: 'assistant' as const, content: 'Done.' }];
+  await memory.add({ type: 'said', messages, tokens: 6_000 });
+  await memory.hear('b', { role: 'user', content: 'Thanks' });
+  await roomFor('b').keep();
+  expect(compacted).toEqual([]);
+});
+
 it('leaves out old results first, and none that the model has yet to read', async () => {
   for (const id of ['a', 'b', 'c', 'd']) await addTurn(id, 100, 7_000);
   await roomFor('d').keep();

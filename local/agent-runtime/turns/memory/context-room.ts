@@ -44,6 +44,10 @@ export interface ContextRoomOptions {
   onCompacted(tokens: number): void;
 }
 
+/** What was counted before the conversation became shorter says nothing of it any more. */
+const withoutCount = (entry: MemoryEntry): MemoryEntry =>
+  entry.type === 'said' ? { type: 'said', messages: entry.messages } : entry;
+
 /** Keeps the conversation within what its model holds. */
 export class ContextRoom {
   readonly #options: ContextRoomOptions;
@@ -54,8 +58,13 @@ export class ContextRoom {
 
   constructor(options: ContextRoomOptions) {
     this.#options = options;
-    const tokens = charactersOf(options.overhead) / CHARACTERS_PER_TOKEN;
-    this.#counted = { tokens, characters: 0 };
+    const { entries } = options.memory;
+    const last = entries.findLastIndex((entry) => entry.type === 'said' && entry.tokens);
+    const counted = entries[last];
+    this.#counted =
+      counted?.type === 'said' && counted.tokens
+        ? { tokens: counted.tokens, characters: charactersOf(entries.slice(0, last + 1)) }
+        : { tokens: charactersOf(options.overhead) / CHARACTERS_PER_TOKEN, characters: 0 };
   }
 
   get #window(): number {
@@ -103,7 +112,7 @@ export class ContextRoom {
     let entries = [...read, ...unread];
     const left = (FULL * window - size(read)) * CHARACTERS_PER_TOKEN;
     if (charactersOf(unread) > left) entries = withFittingResults(entries, left);
-    await memory.replace(entries);
+    await memory.replace(entries.map(withoutCount));
     onCompacted(Math.round(size(entries)));
   }
 

@@ -16,8 +16,8 @@ export type MemoryEntry =
   | { type: 'told'; command_id: string; prompt: string; answer: string }
   /** The project's rules from now on; empty where it has none any more. */
   | { type: 'rules'; text: string }
-  /** One step of the model. */
-  | { type: 'said'; messages: AssistantModelMessage[] }
+  /** One step of the model, and how long the conversation was then by its provider's own count. */
+  | { type: 'said'; messages: AssistantModelMessage[]; tokens?: number | undefined }
   | { type: 'result'; result: ToolResultPart }
   /** What the runtime itself has to say to the model. */
   | { type: 'remark'; text: string }
@@ -38,7 +38,11 @@ const entrySchema = z.discriminatedUnion('type', [
     prompt: z.string(),
     answer: z.string(),
   }),
-  z.object({ type: z.literal('said'), messages: z.array(messageOf('assistant')) }),
+  z.object({
+    type: z.literal('said'),
+    messages: z.array(messageOf('assistant')),
+    tokens: z.number().optional(),
+  }),
   z.object({
     type: z.literal('result'),
     result: z.custom<ToolResultPart>(
