@@ -1,13 +1,18 @@
 /** `npm run bench:agent`: measures the built agent runtime, with the built cloud service and a model of its own. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { credentials } from '@grpc/grpc-js';
 import { Centrifuge, type Subscription } from 'centrifuge';
+import { connect, credsAuthenticator, type NatsConnection } from 'nats';
+import {
+  HostActionRequest,
+  HostActionResponse,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
   ConfigureRuntimeRequest,
   LocalRuntimeServiceClient,
@@ -21,6 +26,8 @@ const ANSWERS_AFTER_MS = 300;
 const ROUNDS = 15;
 const CALLS = 10;
 const CALL_MS = 1_000;
+const STEPS = 150;
+const LONGEST_TASK_MS = 180_000;
 
 const programs = join('dist', 'release', 'local');
 const median = (values: number[]): number =>
@@ -96,6 +103,32 @@ async function configure(): Promise<void> {
   );
   await call(client.replaceProjectPaths, { projectPaths: [project], generation: 1 });
   while ((await status()).backendSessionPhase !== 5) await sleep(20);
+}
+
+/** Says where a chat may change files, as the desktop does: in the project's own folder here. */
+async function answerForDesktop(): Promise<NatsConnection> {
+  const { runtimeId, runtimeGeneration } = await status();
+  const access = await request<{ servers: string[]; credentials: string; subject: string }>(
+    'POST',
+    '/chat/host-actions/nats-credentials',
+    { runtime_id: runtimeId, generation: runtimeGeneration },
+  );
+  const desktop = await connect({
+    servers: access.servers,
+    authenticator: credsAuthenticator(new TextEncoder().encode(access.credentials)),
+  });
+  const result = { git: { resolved_project_path: project, repo_root: project } };
+  desktop.subscribe(access.subject, {
+    callback(_, message) {
+      const { actionId, expectedRuntime } = HostActionRequest.decode(message.data);
+      const answer = { actionId, expectedRuntime, completedAt: new Date() };
+      message.respond(
+        HostActionResponse.encode({ ...answer, outcome: { $case: 'result', result } }).finish(),
+      );
+    },
+  });
+  await desktop.flush();
+  return desktop;
 }
 
 async function newConversation(): Promise<string> {
@@ -214,6 +247,7 @@ async function waitingCalls(conversationId: string, count: number): Promise<numb
     }
     if (asked.length > 2) return { text: 'Done.' };
     const task_id = [...body.matchAll(/background task ([\w-]+)\./g)].at(-1)?.[1];
+    if (!task_id) throw new Error(`No task has begun: ${body.slice(-500)}`);
     const input = { task_id, block: true, timeout_ms: CALL_MS };
     const waits = { name: 'project_task_output', arguments: input };
     return { calls: Array.from({ length: count }, () => waits) };
@@ -223,14 +257,38 @@ async function waitingCalls(conversationId: string, count: number): Promise<numb
   return (asked[2] ?? Number.NaN) - (asked[1] ?? Number.NaN);
 }
 
+/** Of the tokens that a long task sends, the part that was not read from the provider's cache. */
+async function paidShare(): Promise<number> {
+  const conversationId = await newConversation();
+  await writeFile(join(project, 'notes.txt'), 'some words of a file\n'.repeat(130));
+  const begin = providers.usage.length;
+  let step = 0;
+  const calls = [{ name: 'read_file', arguments: { file_path: 'notes.txt' } }];
+  play = () => (++step <= STEPS ? { text: `Step ${step}.`, calls } : { text: 'Done.' });
+  await submit(conversationId, 'Read it again and again.');
+  const until = Date.now() + LONGEST_TASK_MS;
+  while (step <= STEPS) {
+    if (Date.now() > until) throw new Error(`The task came to its end in step ${step}.`);
+    await sleep(100);
+  }
+  const usage = providers.usage.slice(begin);
+  const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
+  const cached = sum(usage.map((request) => request.cached));
+  return 1 - cached / sum(usage.map((request) => request.tokens));
+}
+
+let desktop: NatsConnection | null = null;
 try {
   await configure();
+  desktop = await answerForDesktop();
   const print = (name: string, value: number) => console.log(`${name}\t${value.toFixed(2)}`);
   print('first-token-ratio', await firstTokenRatio());
   const conversationId = await newConversation();
   const one = await waitingCalls(conversationId, 1);
   print('read-side-by-side', (await waitingCalls(conversationId, CALLS)) / one);
+  print('paid-share', await paidShare());
 } finally {
+  await desktop?.close();
   const ended = Promise.all([once(cloud, 'exit'), once(runtime, 'exit')]);
   runtime.kill();
   cloud.kill();
