@@ -2,6 +2,8 @@ import type {
   CheckoutBinding,
   CheckoutRegistration,
 } from '../../../../features/project-source/contract/checkouts';
+import { keptTexts } from '../../kept-texts/texts-of-account';
+import { composerDraftScopeKey } from '../../navigation/chat-session-key';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
 import { readChatApiError } from '../errors/chat-api-error';
 import { apiPath, read, send, withDetails, withMessage, withStatus } from '../request';
@@ -67,6 +69,7 @@ export const projectRequests = {
   async deleteProject(id: string): Promise<void> {
     const refusal = withDetails('Failed to delete project');
     await send(apiPath`/projects/${id}`, { method: 'DELETE' }, refusal);
+    keptTexts().forgetChat(composerDraftScopeKey(id, null));
   },
 
   async leaveProject(id: string): Promise<void> {
