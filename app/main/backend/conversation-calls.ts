@@ -19,7 +19,6 @@ export interface ConversationCalls {
     conversationId: string,
     signal?: AbortSignal,
   ): Promise<ConversationRecord | null>;
-  /** Without those that are archived. */
   fetchConversationsOfProject(projectId: string): Promise<ConversationRecord[]>;
   updateConversationGitMetadata(
     conversationId: string,
@@ -74,7 +73,7 @@ export function createConversationCalls({
       const found: ConversationRecord[] = [];
       for (;;) {
         const query = new URLSearchParams({
-          ...{ project_id: projectId, status: 'active' },
+          ...{ project_id: projectId, status: '' },
           ...{ limit: String(PAGE_LENGTH), offset: String(found.length) },
         });
         const response = await sendToCloud(

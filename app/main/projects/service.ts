@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { ProjectChats } from '../../features/project-source/main/checkouts/bring-chats-along';
 import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
@@ -149,6 +150,7 @@ export const projectCheckouts: Service<
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
     deviceRegistration: () => Promise<void>;
+    gitWork: ProjectChats;
     projectAccess: ProjectAccess;
     projectCalls: ProjectCalls;
     runtimeProjectRoots: RuntimeProjectRoots;
@@ -173,6 +175,7 @@ export const projectCheckouts: Service<
       getCheckoutLinkAuth: services.projectCalls.getCheckoutLinkAuth,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       registerDesktopDevice: services.deviceRegistration,
+      chats: services.gitWork,
       materializeStarter: createStarterSource(join(builtFolder, 'starters')),
       roots: {
         registry,

@@ -5,6 +5,7 @@ import { ProjectAdding } from './project-adding';
 
 const session = { pickFolder: vi.fn(), createProjectFolder: vi.fn() };
 const createProject = vi.fn();
+const initGit = vi.fn();
 let isPending = false;
 let adding: ProjectAdding;
 
@@ -12,7 +13,7 @@ beforeEach(() => {
   vi.resetAllMocks();
   waitingAlerts.publish([]);
   isPending = false;
-  vi.stubGlobal('DesktopBridge', { session });
+  vi.stubGlobal('DesktopBridge', { session, initGit });
   adding = new ProjectAdding({ createProject, isDesktopSetupPending: () => isPending });
 });
 
@@ -27,18 +28,23 @@ it('asks about a folder only what has to be asked', async () => {
 
   picks({ hasGit: false, isEmpty: true });
   await adding.openExistingFolder();
-  expect(question()).toEqual({ kind: 'missing-git' });
+  expect(question()).toMatchObject({ kind: 'missing-git' });
+  initGit.mockResolvedValueOnce({ success: true });
+  await adding.createRepositoryHere();
+  expect(initGit).toHaveBeenCalledWith('/p');
+  expect(createProject).toHaveBeenCalledTimes(2);
+  createProject.mockClear();
 
   picks({ hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
-  expect(createProject).toHaveBeenCalledTimes(1);
+  expect(createProject).not.toHaveBeenCalled();
   isPending = true;
   await adding.answerSetup(true);
   expect(question()).toEqual({ kind: 'setup', folderPath: '/p' });
   isPending = false;
   await adding.answerSetup(true);
   await adding.answerSetup(true);
-  expect(createProject).toHaveBeenCalledTimes(2);
+  expect(createProject).toHaveBeenCalledTimes(1);
   expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: true });
 });
 

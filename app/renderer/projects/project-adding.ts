@@ -3,6 +3,7 @@ import type { CreateProjectOptions } from '../regions';
 import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
 import { newProjectFolders } from '../services/platform/main-process';
+import { platformService } from '../services/platform/platform-service';
 import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { unfinishedSetup } from './unfinished-setup';
@@ -11,7 +12,7 @@ import { unfinishedSetup } from './unfinished-setup';
 export type ProjectQuestion =
   | { kind: 'name' }
   /** The chosen folder has no repository. */
-  | { kind: 'missing-git' }
+  | { kind: 'missing-git'; folder: { path: string; isEmpty: boolean } }
   /** Whether an agent may prepare the folder. */
   | { kind: 'setup'; folderPath: string };
 
@@ -45,9 +46,18 @@ export class ProjectAdding {
       'Failed to prepare project folder.',
     );
     if (!folder) return;
-    if (!folder.hasGit) this.question.publish({ kind: 'missing-git' });
-    else if (folder.isEmpty) await this.add(folder.path, { setupDevEnvironment: false });
-    else this.question.publish({ kind: 'setup', folderPath: folder.path });
+    if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
+    else await this.addChosen(folder);
+  };
+
+  /** The chosen folder gets the repository that it lacks. */
+  createRepositoryHere = async (): Promise<void> => {
+    const question = this.question.getSnapshot();
+    if (question?.kind !== 'missing-git') return;
+    this.cancel();
+    const answer = await platformService.initGit(question.folder.path);
+    if (answer.success) await this.addChosen(question.folder);
+    else showAlert(answer.error);
   };
 
   /** The question stays while this computer isn't ready: the folder would have to be chosen again. */
@@ -79,6 +89,11 @@ export class ProjectAdding {
     const options = { setupDevEnvironment: false, displayName: name };
     return (await this.add(folder.path, options)) ? folder.path : null;
   };
+
+  private async addChosen({ path, isEmpty }: { path: string; isEmpty: boolean }): Promise<void> {
+    if (isEmpty) await this.add(path, { setupDevEnvironment: false });
+    else this.question.publish({ kind: 'setup', folderPath: path });
+  }
 
   /** Null when there is no folder; unless the user has closed the dialog, they are told why. */
   private async ask<Answer extends { success: boolean; error?: string; canceled?: boolean }>(

@@ -33,6 +33,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         onClose={adding.cancel}
         onCancel={() => void adding.openExistingFolder()}
         onConfirm={adding.startNewProject}
+        onCreateRepository={() => void adding.createRepositoryHere()}
       />
     </>
   );

@@ -28,6 +28,8 @@ interface SetupEnvironmentModalProps {
   onClose(): void;
   onCancel(): void;
   onConfirm(): void;
+  /** Gives the folder what it lacks. */
+  onCreateRepository?(): void;
 }
 
 /** Says what is to be known of a folder before it becomes a project. */
@@ -37,6 +39,7 @@ export function SetupEnvironmentModal({
   onClose,
   onCancel,
   onConfirm,
+  onCreateRepository,
 }: SetupEnvironmentModalProps) {
   const id = useId();
   const { title, introduction, cancel, confirm } = texts[mode];
@@ -67,7 +70,12 @@ export function SetupEnvironmentModal({
         <Button variant="outline" onClick={onCancel}>
           {cancel}
         </Button>
-        <Button onClick={onConfirm}>{confirm}</Button>
+        <Button variant={onCreateRepository ? 'outline' : 'default'} onClick={onConfirm}>
+          {confirm}
+        </Button>
+        {onCreateRepository && (
+          <Button onClick={onCreateRepository}>Create a Git repository here</Button>
+        )}
       </footer>
     </AppModal>
   );

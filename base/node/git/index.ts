@@ -14,6 +14,7 @@ export {
   hasGitEntry,
   hasImportableGitRepository,
   initializeGitRepository,
+  topLevelOf,
 } from './repository';
 export {
   type CommandOptions,

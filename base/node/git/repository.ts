@@ -1,5 +1,5 @@
 import { existsSync, lstatSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { isSameFolder } from '../canonical-path';
 import { resolvedGitPath } from './git-environment';
 import { type CommandResult, runGitCommand, runGitMutationCommand } from './run-command';
@@ -11,6 +11,14 @@ export function hasGitEntry(folder: string): boolean {
     return true;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
+}
+
+/** The folder from which git counts its names; the folder itself where none has a repository. */
+export function topLevelOf(folder: string): string {
+  for (let current = folder; ; current = dirname(current)) {
+    if (hasGitEntry(current)) return current;
+    if (dirname(current) === current) return folder;
   }
 }
 

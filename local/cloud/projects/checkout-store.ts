@@ -98,6 +98,8 @@ export function createCheckoutStore(database: Database.Database, now: () => numb
         now(),
       ) as Checkout;
     },
+    /** What is bound to the folder stays so in its new place. */
+    moveCheckout: run('UPDATE checkouts SET realpath_key = ? WHERE id = ?'),
     checkout: one<Checkout>(`SELECT ${CHECKOUT} FROM checkouts WHERE id = ?`),
     checkoutAt: one<Checkout>(
       `SELECT ${CHECKOUT} FROM checkouts WHERE account_id = ? AND device_id = ? AND realpath_key = ?`,

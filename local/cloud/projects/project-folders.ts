@@ -71,6 +71,11 @@ function linkFolder(
     const name = projects.project(known.project_id)?.name ?? 'another project';
     throw new CloudError(409, 'folder_already_linked', `This folder is already linked to ${name}.`);
   }
+  // A project has one folder on a computer: another one is where that was moved to.
+  const earlier = projects
+    .checkoutsOf(projectId, userId)
+    .find(({ device_id }) => device_id === facts.device_id);
+  if (!known && earlier) projects.moveCheckout(facts.realpath_key, earlier.id);
   return projects.saveCheckout(userId, projectId, facts);
 }
 

@@ -26,6 +26,8 @@ export interface ConversationRecord {
   readonly title?: string | null;
   readonly project_id?: string | null;
   readonly created_at?: string;
+  /** "archived" for one that is put away. */
+  readonly status?: string;
   readonly model_selection?: ModelSelection | null;
   /** "collaborator" when the work lies on somebody else's computer. */
   readonly access_role?: string | null;

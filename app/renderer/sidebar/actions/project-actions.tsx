@@ -16,6 +16,8 @@ import { type SharingState, shareActionDisabledReason, shareHint } from './share
 export interface ProjectActionInputs {
   /** Of the project whose menu is open. */
   sharing: SharingState;
+  /** Of the same project: its folder is no longer where it was. */
+  isFolderMissing: boolean;
   /** The projects whose files are being fetched. */
   checkoutSetups: ReadonlySet<string>;
   isCheckoutBusy: boolean;
@@ -37,7 +39,7 @@ export function projectActions(
   inputs: ProjectActionInputs,
   place: 'header' | 'selector',
 ): SidebarAction<Project>[] {
-  const { sharing, checkoutSetups, isCheckoutBusy } = inputs;
+  const { sharing, checkoutSetups, isCheckoutBusy, isFolderMissing } = inputs;
   const isAttaching = isCheckoutBusy || checkoutSetups.size > 0;
   return [
     { id: 'tab', label: 'Open as new tab', icon: AppWindow, run: inputs.openAsTab },
@@ -74,7 +76,7 @@ export function projectActions(
       id: 'link',
       label: 'Link existing folder',
       icon: FolderSymlink,
-      isOffered: ({ can_link_existing_folder }) => can_link_existing_folder === true,
+      isOffered: (project) => project.can_link_existing_folder === true || isFolderMissing,
       isDisabled: () => isAttaching,
       run: inputs.linkFolder,
     },

@@ -15,6 +15,7 @@ import { chatActions } from './chat-actions';
 import { openProjectFolder } from './open-project-folder';
 import { projectActions } from './project-actions';
 import { createSidebarOperations } from './sidebar-operations';
+import { useFolderCheck } from './use-folder-check';
 import { useSharingCheck } from './use-sharing-check';
 
 interface SidebarActionInputs {
@@ -46,6 +47,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
   const menuProject =
     state.projects.find(({ id }) => id === subjectId) ??
     (activeProject?.id === subjectId ? activeProject : null);
+  const isFolderMissing = useFolderCheck(menuProject);
   const sharing = useSharingCheck(menuProject, onProjectUpdated);
   const setups = useSyncExternalStore(checkoutSetups.subscribe, checkoutSetups.getSnapshot);
   const isCheckoutBusy = useSyncExternalStore(subscribeProjectCheckoutLock, isProjectCheckoutBusy);
@@ -54,6 +56,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
   const offers = {
     ...operations,
     sharing,
+    isFolderMissing,
     checkoutSetups: setups,
     isCheckoutBusy,
     openAsTab: frame.onOpenProjectTab,

@@ -14,6 +14,7 @@ import type {
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { createProjectFolder } from './create-project-folder';
+import { createRepositoryHere } from './create-repository-here';
 import { downloadSharedProject } from './download-shared-project';
 import { createProjectCheckoutLinker } from './link-project-checkout';
 import { pickProjectFolder } from './pick-project-folder';
@@ -127,10 +128,21 @@ export function setupProjectCheckoutIpc(
   const origins = new ProjectOrigins();
   const link = createProjectCheckoutLinker(services);
   const cleanUps = new CleanUps();
-  const { checkoutRegistration, cloneSharedCheckout, deviceIdentity, linkCheckout, registerPath } =
-    PROJECT_SOURCE_IPC;
+  const {
+    checkoutRegistration,
+    cloneSharedCheckout,
+    gitInit,
+    deviceIdentity,
+    linkCheckout,
+    registerPath,
+  } = PROJECT_SOURCE_IPC;
   const { createProjectFolder: createFolder, pickFolder, validateProjectName } = sessionChannels;
   cleanUps.add(
+    channels.handle(gitInit, (_sender, path) =>
+      createRepositoryHere(path, services, origins).catch((error) =>
+        failureOf(error, 'Git could not create a repository.'),
+      ),
+    ),
     channels.handle(checkoutRegistration, (_sender, path, intent) =>
       describeCheckout(path, intent, services, origins),
     ),

@@ -2,6 +2,7 @@ import type { ShellDialogs, ShellWindow } from '../../../../shell';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectRootRegistry, RememberOptions } from '../roots/project-root-registry';
 import type { MaterializeStarter } from '../starters/starter-source';
+import type { ProjectChats } from './bring-chats-along';
 import type { GitHubConnection } from './github-connection';
 
 /** Who this computer is, and who is signed in on it. */
@@ -42,6 +43,8 @@ export interface CheckoutServices {
   registerDesktopDevice: () => Promise<void>;
   roots: ProjectRoots;
   github?: GitHubConnection;
+  /** The projects' chats, which work in their folders. */
+  chats?: ProjectChats;
   /** Without it new projects are empty. */
   materializeStarter?: MaterializeStarter;
 }

@@ -6,6 +6,7 @@ import { startTestService, type TestService } from '../../../../../local/cloud/t
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { createProjectFolder } from './create-project-folder';
+import { createRepositoryHere } from './create-repository-here';
 import { TestDesktop } from './desktop-fixture';
 import { pickProjectFolder } from './pick-project-folder';
 
@@ -189,6 +190,26 @@ describe('a picked folder', () => {
     await mkdir(join(inner, '.git'));
     expect(await pick()).toMatchObject({ success: false, canceled: false });
     expect(desktop.registry.isRegistered(inner)).toBe(false);
+  });
+
+  it('gets a repository where the user wants one, and has none above that knows its files', async () => {
+    const make = (path: string) => createRepositoryHere(path, desktop.services, desktop.origins);
+    const plain = await desktop.folder('plain');
+    await writeFile(join(plain, 'notes.txt'), 'mine');
+    expect(await make(plain)).toEqual({ success: false, error: 'Choose the folder again.' });
+    desktop.choose = async () => plain;
+    await pick();
+    expect(desktop.registry.isRegistered(plain)).toBe(false);
+    expect(await make(plain)).toMatchObject({ context: { branch: 'main', repoRoot: plain } });
+    expect(desktop.registry.isRegistered(plain)).toBe(true);
+    expect(await runGit(['status', '--porcelain'], plain)).toBe('?? notes.txt');
+
+    const inner = await desktop.folder('plain', 'inner');
+    await writeFile(join(inner, 'a.txt'), 'a');
+    await runGit(['add', '.'], plain);
+    desktop.choose = async () => inner;
+    await pick();
+    await expect(make(inner)).rejects.toThrow(`belongs to the Git repository in ${plain}`);
   });
 
   it('is not trusted for an account that came while the dialog was open', async () => {

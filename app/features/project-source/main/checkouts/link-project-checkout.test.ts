@@ -4,7 +4,9 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { runGit } from '../../../../../base/node/git';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { GitHubStandIn } from '../../../../../tests/github-stand-in';
+import { createConversationCalls } from '../../../../main/backend/conversation-calls';
 import { makeFolder, makeRepository } from '../project-fixture';
+import { ConversationFolders } from '../workspace/conversation-folders';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
@@ -109,8 +111,47 @@ describe('linking', () => {
       expect(isTrusted(folder)).toBe(false);
     }
     const local = await addProject();
+    const alone = await desktop.folder('alone', 'inner');
+    expect(await link(local, alone)).toEqual(refusal('rather than a subfolder or worktree'));
     expect(await link(local, right)).toEqual(refusal('This project is local-only.'));
     expect(await link(local, await desktop.folder('plain'))).toMatchObject({ success: true });
+  });
+
+  it('finds a project that was moved, with its chats and their worktrees', async () => {
+    const project = await addProject();
+    const folder = await checkOut('shop');
+    expect(await link(project, folder)).toMatchObject({ success: true });
+    const worktree = join(`${folder}-vostrel-worktrees`, 'amber');
+    await runGit(['worktree', 'add', '-q', worktree], folder);
+    const { id } = await desktop.caller.json<{ id: string }>('POST', '/chat/conversations', {
+      project_id: project,
+    });
+    const git = {
+      ...{ mode: 'worktree', branch: 'amber', base_branch: 'main', updated_at: '' },
+      ...{ repo_root: folder, resolved_project_path: worktree, worktree_path: worktree },
+    };
+    const chat = `/chat/conversations/${id}`;
+    await desktop.caller.json('PATCH', `${chat}/metadata`, { metadata: { git } });
+    const folders = new ConversationFolders();
+    folders.bind(id, worktree);
+    const conversations = createConversationCalls({
+      apiBaseUrl: cloud.address,
+      getAccessToken: () => desktop.caller.token,
+    });
+    desktop.services.chats = { conversations, folders };
+
+    const moved = join(await desktop.folder('elsewhere'), 'store');
+    await rename(folder, moved);
+    expect(await link(project, moved)).toMatchObject({ checkout: { local_path: moved } });
+    expect(await desktop.caller.json('GET', chat)).toMatchObject({
+      metadata: { git: { ...git, repo_root: moved, updated_at: expect.any(String) } },
+    });
+    expect(await runGit(['branch', '--show-current'], worktree)).toBe('amber');
+    expect(folders.find(id)).toBeNull();
+    expect(await desktop.caller.json('GET', '/projects/devices/desk/checkouts')).toContainEqual(
+      expect.objectContaining({ project_id: project, local_path: moved }),
+    );
+    expect(await link(project, folder)).toEqual(refusal('already has a folder connected'));
   });
 
   it.each([

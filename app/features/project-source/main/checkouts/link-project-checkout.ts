@@ -3,6 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
+import { topLevelOf } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type {
   CheckoutAnswer,
@@ -10,6 +11,7 @@ import type {
   GitHubRepositoryIdentity,
 } from '../../contract/checkouts';
 import { readProjectRoot, type TrustedProjectRoot } from '../roots/trusted-project-root';
+import { bringChatsAlong } from './bring-chats-along';
 import {
   type CheckoutRegistrationFacts,
   isSameCheckout,
@@ -120,7 +122,22 @@ class CheckoutLink {
       throw new Error('The selected folder is no longer available. Choose it again.');
     }
     await checked(roots.register(root.path, this.scope.generation), this.checkScope);
+    const before = listed.find(({ project_id }) => project_id === projectId);
+    if (before) await this.bringChatsAlong(projectId, before.local_path, root.path);
     return { success: true, checkout: binding };
+  }
+
+  private async bringChatsAlong(projectId: string, from: string, to: string): Promise<void> {
+    const { chats, roots } = this.services;
+    const { device, generation } = this.scope;
+    if (!chats) return;
+    await checked(
+      bringChatsAlong({ projectId, deviceId: device.deviceId, from, to }, chats),
+      this.checkScope,
+    );
+    for (const worktree of await roots.rememberWorktrees(to, generation)) {
+      if (worktree !== to) await roots.register(worktree, generation);
+    }
   }
 
   private checkScope = (): void => {
@@ -162,8 +179,11 @@ class CheckoutLink {
   private listCheckouts = (): Promise<ListedCheckout[]> =>
     this.request(apiPath`/projects/devices/${this.scope.device.deviceId}/checkouts`);
 
+  /** One that was renamed or moved is to be found again. */
   private refuseSecondFolder({ id, name }: LinkedProject, listed: ListedCheckout[]): void {
-    if (!listed.some(({ project_id }) => project_id === id)) return;
+    const isThere = ({ project_id, local_path }: ListedCheckout) =>
+      project_id === id && isFolder(local_path);
+    if (!listed.some(isThere)) return;
     throw new Error(`${name} already has a folder connected on this computer.`);
   }
 
@@ -214,7 +234,7 @@ class CheckoutLink {
       }),
       this.checkSelection,
     );
-    if (facts.checkout.local_path !== folder) {
+    if (facts.checkout.local_path !== folder || topLevelOf(folder) !== folder) {
       throw new Error('Choose the main project folder, rather than a subfolder or worktree.');
     }
     await this.refuseOtherProject(project, facts, listed);

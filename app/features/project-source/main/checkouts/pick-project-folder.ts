@@ -36,7 +36,7 @@ export async function pickProjectFolder(
     if (!path) return CANCELED;
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
-    origins.notePicked(root.path);
+    origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);
     if (!isCurrent()) throw new Error(ACCESS_CHANGED);
     if (hasGit) {

@@ -1,9 +1,11 @@
-import { canonicalPathKey } from '../../../../../base/node/canonical-path';
+import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
+import type { TrustedProjectRoot } from '../roots/trusted-project-root';
 
 /** How projects came to this computer, as far as this run of the application has seen it. */
 export class ProjectOrigins {
   private readonly withOurGit = new Set<string>();
   private readonly imported = new Set<string>();
+  private chosen: TrustedProjectRoot | null = null;
   /** From the folder to the generation of access in which it was made. */
   private readonly created = new Map<string, number>();
 
@@ -22,10 +24,15 @@ export class ProjectOrigins {
   noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
   /** What the user picks is no new project, wherever it came from. */
-  notePicked(folder: string): void {
-    this.created.delete(canonicalPathKey(folder));
-    this.noteImported(folder);
+  notePicked(root: TrustedProjectRoot): void {
+    this.chosen = root;
+    this.created.delete(canonicalPathKey(root.path));
+    this.noteImported(root.path);
   }
+
+  /** The folder that was picked last, when it is this one. */
+  chosenRoot = (folder: string): TrustedProjectRoot | null =>
+    this.chosen && isSameFolder(this.chosen.path, folder) ? this.chosen : null;
 
   isImported = (folder: string): boolean => this.imported.has(canonicalPathKey(folder));
 }

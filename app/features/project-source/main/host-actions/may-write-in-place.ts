@@ -8,7 +8,6 @@ import {
 import type { Checkout } from './checkout';
 
 export interface ProjectConversationCalls extends ConversationGitCalls {
-  /** Without those that are archived. */
   fetchConversationsOfProject(projectId: string): Promise<ConversationRecord[]>;
 }
 
@@ -29,6 +28,7 @@ export const isTakenByOther = (
   all.some(
     (other) =>
       other.id !== conversation.id &&
+      other.status !== 'archived' &&
       other.host_runtime?.device_id === conversation.host_runtime?.device_id &&
       isSameFolder(folderOf(other), folder) &&
       isBefore(other, conversation),

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { lstat, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
+import { GIT_LIST_MAX_OUTPUT_BYTES, runGit, topLevelOf } from '../../../../../base/node/git';
 import { splitPaths } from './commit';
 
 const READ_TIMEOUT_MS = 60_000;
@@ -19,7 +19,8 @@ async function digestOf(path: string, isLink: boolean): Promise<string> {
  * One text for all that a commit of the checkout would hold now. What cannot be read whole fails:
  * a change past the end of a cut output would be committed unseen.
  */
-async function readPublicationCommitSnapshot(root: string): Promise<string> {
+async function readPublicationCommitSnapshot(checkout: string): Promise<string> {
+  const root = topLevelOf(checkout);
   const git = (...args: string[]) =>
     runGit(args, root, {
       preserveOutput: true,

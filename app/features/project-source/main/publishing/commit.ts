@@ -5,6 +5,7 @@ import {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
+  topLevelOf,
 } from '../../../../../base/node/git';
 import { assertExactCommitScope } from './commit-scope';
 import { removeLegacyHooks } from './legacy-hooks';
@@ -99,7 +100,7 @@ export const sparseOption = async (
 
 /** Commits what has changed. The caller holds the checkout's lock. */
 export async function commitWorkspaceChanges(
-  checkout: string,
+  project: string,
   message: string,
   {
     changedFiles: scope,
@@ -110,6 +111,7 @@ export async function commitWorkspaceChanges(
     ...run
   }: GitCommitOptions = {},
 ): Promise<GitCommitResult> {
+  const checkout = topLevelOf(project);
   const git = (...args: string[]) => runGit(args, checkout, run);
   const listPaths = async (...args: string[]) =>
     splitPaths(

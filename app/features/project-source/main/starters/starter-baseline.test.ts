@@ -75,17 +75,17 @@ it.each(INTERRUPTIONS)('goes on after an end %s', async (_point, interrupt) => {
   await expect(stat(join(project, '.git/vostrel-starter-pending'))).rejects.toThrow('ENOENT');
 });
 
-it('touches no history of the user', async () => {
+it('touches no history of the user, who can go on with it', async () => {
   await write('a.txt');
   await prepareStarterBaseline(project);
   await git('branch', '-m', 'other');
-  await expect(ensureStarterBaseline(project)).rejects.toThrow('original main branch');
-  await git('branch', '-m', 'main');
   for (const message of ['one', 'two']) {
     const by = ['-c', 'user.name=A', '-c', 'user.email=a@b'];
     await git(...by, 'commit', '-q', '--allow-empty', '-m', message);
   }
   const head = await git('rev-parse', 'HEAD');
-  await expect(ensureStarterBaseline(project)).rejects.toThrow('unexpected Git history');
+  expect(await ensureStarterBaseline(project)).toBeNull();
   expect(await git('rev-parse', 'HEAD')).toBe(head);
+  await git('commit', '-q', '--allow-empty', '-m', 'three');
+  expect(await ensureStarterBaseline(project)).toBeNull();
 });

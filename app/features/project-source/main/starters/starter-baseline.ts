@@ -92,21 +92,20 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   await initialize(folder);
   const read = (...args: string[]) => runStarterGit(args, folder).catch(() => '');
   // One after the other: each start of a program holds the main process up.
-  const branch = await read('symbolic-ref', '--short', 'HEAD');
   const head = await read('rev-parse', '--verify', 'HEAD');
   const noted = await read('config', '--get', BASELINE_KEY);
-  if (branch !== FIRST_BRANCH) {
-    throw new Error('Starter initialization requires the original main branch.');
-  }
+  const settle = async () => {
+    await rm(frozenIndex, { force: true });
+    await rm(pending, { force: true });
+  };
+  // The user has made the first commit, in whatever way: none is owed any more.
   if (head && head !== noted && !(await isOwnCommit(folder, head))) {
-    throw new Error(
-      'Starter initialization found unexpected Git history. No files were committed.',
-    );
+    await settle();
+    return null;
   }
   const baseline = head || (await commitBaseline(folder));
   if (baseline !== noted) await runStarterGit(['config', BASELINE_KEY, baseline], folder);
-  await rm(frozenIndex, { force: true });
-  await rm(pending, { force: true });
+  await settle();
   return baseline;
 }
 

@@ -2,6 +2,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   ownGitEnvironment,
   resolvedGitPath,
+  topLevelOf,
 } from '../../../../../../base/node/git';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
@@ -16,6 +17,8 @@ export type GitReader = (...args: string[]) => Promise<string>;
 export interface AllowedProject {
   /** Without links. */
   root: string;
+  /** From where git's names count; above the root where that is a folder of a larger repository. */
+  topLevel: string;
   /** The trusted roots that are this very folder. */
   trustedRoots: AllowedRoot[];
   git: GitReader;
@@ -27,21 +30,33 @@ export const withAllowedProject = <Result>(
   trustedRoots: Iterable<AllowedRoot>,
   read: (project: AllowedProject) => Promise<Result>,
 ): Promise<Result> =>
-  withRevalidatedAllowedProjectDirectory(directory, trustedRoots, ({ path, stat, matchingRoots }) =>
-    read({
-      root: path,
-      trustedRoots: matchingRoots,
-      async git(...args) {
-        const result = await runInVerifiedFolder(path, stat, [resolvedGitPath, ...args], {
-          // A reader must not keep an agent or the user from committing.
-          env: { ...ownGitEnvironment(), GIT_OPTIONAL_LOCKS: '0' },
-          timeoutMs: GIT_DIFF_TIMEOUT_MS,
-          maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
-        });
-        if (result.code === 0) return result.stdout.toString();
-        throw new Error(result.stderr || describeRunFailure('Git', result));
-      },
-    }),
+  withRevalidatedAllowedProjectDirectory(
+    directory,
+    trustedRoots,
+    ({ path, stat, matchingRoots }) => {
+      const topLevel = topLevelOf(path);
+      const inTopLevel = topLevel === path ? [] : ['-C', topLevel];
+      return read({
+        root: path,
+        topLevel,
+        trustedRoots: matchingRoots,
+        async git(...args) {
+          const result = await runInVerifiedFolder(
+            path,
+            stat,
+            [resolvedGitPath, ...inTopLevel, ...args],
+            {
+              // A reader must not keep an agent or the user from committing.
+              env: { ...ownGitEnvironment(), GIT_OPTIONAL_LOCKS: '0' },
+              timeoutMs: GIT_DIFF_TIMEOUT_MS,
+              maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+            },
+          );
+          if (result.code === 0) return result.stdout.toString();
+          throw new Error(result.stderr || describeRunFailure('Git', result));
+        },
+      });
+    },
   );
 
 export const runGitForAllowedProject = (

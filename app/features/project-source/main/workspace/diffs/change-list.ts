@@ -93,7 +93,7 @@ export async function readChangeList(
   mode: 'staged' | 'unstaged' | 'committed',
 ): Promise<GitDiffList> {
   if (mode === 'committed') return readCommittedList(project);
-  const { git, root } = project;
+  const { git, topLevel } = project;
   const raw = ['--raw', '--no-abbrev', '-z', '--no-ext-diff', '--no-textconv', '--'];
   const [head, status, index] = await Promise.all([
     git('rev-parse', '--verify', '--quiet', 'HEAD').catch(() => 'unborn'),
@@ -108,7 +108,7 @@ export async function readChangeList(
   const staged = { files: inIndex.files, version: inIndex.hash.digest('hex') };
   if (mode === 'staged') return staged;
   const { files, hash } = begin('unstaged');
-  const times = await someAtOnce(FILES_AT_ONCE, files, ({ path }) => timesOf(join(root, path)));
+  const times = await someAtOnce(FILES_AT_ONCE, files, ({ path }) => timesOf(join(topLevel, path)));
   files.forEach(({ path }, place) => {
     hash.update(`${path}\0${times[place]}\0`);
   });

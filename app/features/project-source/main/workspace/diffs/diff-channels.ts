@@ -1,6 +1,5 @@
-import { dirname } from 'node:path';
 import { CleanUps } from '../../../../../../base/common/clean-ups';
-import { hasGitEntry } from '../../../../../../base/node/git';
+import { hasGitEntry, topLevelOf } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -11,16 +10,9 @@ import { readGitDiff, readGitDiffFile, readGitDiffList, readGitDiffStatus } from
 
 type IsRegistered = (path: string) => boolean;
 
-function isInsideGitWorkTree(folder: string): boolean {
-  for (let current = folder; ; current = dirname(current)) {
-    if (hasGitEntry(current)) return true;
-    if (dirname(current) === current) return false;
-  }
-}
-
 function validateProjectPath(projectPath: unknown, isRegistered: IsRegistered): ProjectAdmission {
   const project = validateRegisteredProject(projectPath, isRegistered, true);
-  if (!project.success || isInsideGitWorkTree(project.resolved)) return project;
+  if (!project.success || hasGitEntry(topLevelOf(project.resolved))) return project;
   return { success: false, code: 'NOT_A_REPO', error: 'Not a git repository.' };
 }
 

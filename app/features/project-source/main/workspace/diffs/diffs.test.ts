@@ -237,6 +237,15 @@ describe('the channels', () => {
       expect(await shell.call(revertFile, project, name)).toMatchObject({ success: true });
       expect(await readFile(join(project, name), 'utf8')).toBe('staged');
     }
+    // A project that is a folder of a larger repository: names count from the top.
+    const inner = join(project, 'inner');
+    await mkdir(join(inner, 'inner'), { recursive: true });
+    await commitFile(project, 'inner/a.txt', 'a');
+    await commitFile(project, 'inner/inner/a.txt', 'b');
+    await write('inner/a.txt', 'changed');
+    await write('inner/inner/a.txt', 'changed');
+    expect(await shell.call(revertFile, inner, 'inner/a.txt')).toMatchObject({ success: true });
+    expect(await git('status', '--porcelain')).toBe('M inner/inner/a.txt');
     await writeFile(join(project, '.git/index.lock'), '');
     expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({
       success: false,

@@ -1,4 +1,8 @@
-import { GIT_LIST_MAX_OUTPUT_BYTES, runGitCommand } from '../../../../../../base/node/git';
+import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  runGitCommand,
+  topLevelOf,
+} from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs';
 import { sparseOption } from '../../publishing/commit';
@@ -14,11 +18,15 @@ async function runOnFile(
 ): Promise<GitFileActionResult> {
   if (!root) return { success: false, error: 'Project path is required' };
   if (!isFolder(root)) return { success: false, error: `Directory does not exist: ${root}` };
-  const result = await runGitCommand(['--literal-pathspecs', ...command, '--', path], root, {
-    timeoutMs: GIT_ACTION_TIMEOUT_MS,
-    maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
-    includeErrorMessage: true,
-  });
+  const result = await runGitCommand(
+    ['--literal-pathspecs', ...command, '--', path],
+    topLevelOf(root),
+    {
+      timeoutMs: GIT_ACTION_TIMEOUT_MS,
+      maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
+      includeErrorMessage: true,
+    },
+  );
   return result.code === 0
     ? { success: true, stdout: result.stdout }
     : { success: false, error: result.stderr || (result.errorMessage ?? '') };
@@ -30,7 +38,10 @@ export const stageProjectFile = async (root: string, filePath: string) =>
 /** What has been staged of a file is kept, also where it is the only place that has it. */
 async function hasStagedContent(root: string, path: string): Promise<boolean> {
   const staged = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=AMT'];
-  const result = await runGitCommand(['--literal-pathspecs', ...staged, '--', path], root);
+  const result = await runGitCommand(
+    ['--literal-pathspecs', ...staged, '--', path],
+    topLevelOf(root),
+  );
   return result.code !== 0 || result.stdout !== '';
 }
 

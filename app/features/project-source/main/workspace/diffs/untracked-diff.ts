@@ -42,10 +42,10 @@ export const unreadDiff = (path: string) => withLineEnds(header(path, '100644'))
 
 /** The diff that git would show if the file were added; empty for one that can't be read. */
 export async function synthesiseUntrackedDiff(
-  { root, trustedRoots }: AllowedProject,
+  { topLevel, trustedRoots }: AllowedProject,
   path: string,
 ): Promise<string> {
-  const filePath = join(root, path);
+  const filePath = join(topLevel, path);
   const link = await readAllowedProjectSymlink(filePath, trustedRoots).catch(() => null);
   if (link) {
     return isUtf8(link.target)

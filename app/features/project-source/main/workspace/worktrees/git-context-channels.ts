@@ -1,10 +1,9 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { ensureProjectGitRepository, withProjectGitLock } from '../../../../../../base/node/git';
+import { withProjectGitLock } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
-import type { GitContext } from '../../../contract/git-context';
 import { buildLocalContext, validateRegisteredProject } from '../git-context';
 import {
   listGitBranchesForProject,
@@ -19,23 +18,6 @@ import {
 import { prepareExecutionWorkspace } from './prepare-workspace';
 
 const failed = (error: unknown) => ({ success: false as const, error: messageOf(error) });
-
-/** Makes the folder a repository where it lies in none. */
-function initGit(
-  projectPath: string,
-  { isProjectRootRegistered }: MoveServices,
-): Promise<IpcResult<{ context: GitContext }>> {
-  const admit = () => validateRegisteredProject(projectPath, isProjectRootRegistered, true);
-  const project = admit();
-  if (!project.success) return Promise.resolve(project);
-  return withProjectGitLock(project.resolved, async () => {
-    // Access may have ended while others held the lock.
-    const current = admit();
-    if (!current.success) return current;
-    await ensureProjectGitRepository(current.resolved);
-    return { success: true, context: await buildLocalContext(current.resolved) };
-  });
-}
 
 /** Branches, worktrees, and the moves of conversations between them. */
 export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServices): Unsubscribe {
@@ -59,7 +41,6 @@ export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServ
     channels.handle(ipc.prepareWorkspace, (_sender, request) =>
       prepareExecutionWorkspace(request, services).catch(failed),
     ),
-    channels.handle(ipc.gitInit, (_sender, path) => initGit(path, services).catch(failed)),
     channels.handle(ipc.gitContext, (_sender, path) =>
       inProject(
         path,

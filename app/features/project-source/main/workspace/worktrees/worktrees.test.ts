@@ -4,7 +4,6 @@ import {
   readdir,
   readFile,
   readlink,
-  rename,
   rm,
   symlink,
   writeFile,
@@ -316,9 +315,6 @@ describe('a conversation', () => {
     expect(await prepare({ projectPath: plain, worktree: { baseBranch: 'main' } })).toMatchObject({
       code: 'NOT_A_REPO',
     });
-    expect(await shell.call(ipc.gitInit, plain)).toMatchObject({ context: { branch: 'main' } });
-    await rename(plain, `${plain}-moved`);
-    expect(await shell.call(ipc.gitInit, plain)).toMatchObject({ code: 'WORKTREE_MISSING' });
   });
 
   it('switches branches where nothing is under way', async () => {

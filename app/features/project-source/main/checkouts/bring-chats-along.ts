@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs';
+import { basename, join, relative } from 'node:path';
+import { hasGitEntry, runGit } from '../../../../../base/node/git';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import type { ConversationGitMetadata } from '../../contract/git-context';
+import type { ProjectConversationCalls } from '../host-actions/may-write-in-place';
+import type { ConversationFolders } from '../workspace/conversation-folders';
+import { worktreeContainer } from '../workspace/worktrees/worktree-names';
+
+export interface ProjectChats {
+  conversations: ProjectConversationCalls;
+  folders: Pick<ConversationFolders, 'forget'>;
+}
+
+interface MovedProject {
+  projectId: string;
+  deviceId: string;
+  from: string;
+  to: string;
+}
+
+/** Worktrees may have come along with the project, been left behind, or be gone. */
+function findPlace(path: string, { from, to }: MovedProject): string {
+  if (path === from) return to;
+  const places = [
+    path,
+    join(to, relative(from, path)),
+    join(worktreeContainer(to), basename(path)),
+  ];
+  return places.find((place) => existsSync(place)) ?? path;
+}
+
+function movedBinding(git: ConversationGitMetadata, moved: MovedProject): ConversationGitMetadata {
+  const { worktree_path, repo_root, resolved_project_path } = git;
+  return {
+    ...git,
+    repo_root: findPlace(repo_root, moved),
+    resolved_project_path: findPlace(resolved_project_path, moved),
+    worktree_path: worktree_path && findPlace(worktree_path, moved),
+    updated_at: new Date().toISOString(),
+  };
+}
+
+/** Lets the chats of a project whose folder was renamed or moved go on where it is now. */
+export async function bringChatsAlong(
+  moved: MovedProject,
+  { conversations, folders }: ProjectChats,
+): Promise<void> {
+  const all = await conversations.fetchConversationsOfProject(moved.projectId);
+  const here = all.filter(({ host_runtime }) => host_runtime?.device_id === moved.deviceId);
+  for (const { id } of here) if (id) folders.forget(id);
+  const bound = here.flatMap(({ id, metadata }: ConversationRecord) => {
+    const git = metadata?.git;
+    return id && git?.repo_root === moved.from ? [{ id, git: movedBinding(git, moved) }] : [];
+  });
+  const worktrees = bound.flatMap(({ git: { worktree_path } }) =>
+    worktree_path && existsSync(worktree_path) ? worktree_path : [],
+  );
+  if (hasGitEntry(moved.to)) {
+    await runGit(['worktree', 'repair', ...worktrees], moved.to).catch((error) =>
+      console.warn('Not all worktrees could be joined to the moved project again:', error),
+    );
+  }
+  for (const { id, git } of bound) {
+    await conversations.updateConversationGitMetadata(id, { metadata: { git } });
+  }
+}

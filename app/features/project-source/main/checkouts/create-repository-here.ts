@@ -1,0 +1,38 @@
+import { createFence } from '../../../../../base/common/fence';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { initializeGitRepository, runGitCommand, topLevelOf } from '../../../../../base/node/git';
+import type { IpcResult } from '../../../../shared/ipc-result';
+import type { GitContext } from '../../contract/git-context';
+import { buildLocalContext } from '../workspace/git-context';
+import type { CheckoutServices } from './checkout-services';
+import { ACCESS_CHANGED } from './project-git';
+import type { ProjectOrigins } from './project-origins';
+
+/** Fails for a folder whose files belong to a larger repository. */
+async function refusePartOfRepository(folder: string): Promise<void> {
+  const topLevel = topLevelOf(folder);
+  if (topLevel === folder) return;
+  const { stdout } = await runGitCommand(['ls-files', '--', '.'], folder);
+  if (!stdout) return;
+  throw new Error(`This folder belongs to the Git repository in ${topLevel}. Choose that folder.`);
+}
+
+/** Gives the folder that the user has just chosen a repository, and so makes it fit for a project. */
+export async function createRepositoryHere(
+  path: unknown,
+  { getCheckoutLinkAuth, roots }: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<IpcResult<{ context: GitContext }>> {
+  const generation = roots.registry.generation();
+  const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
+  const root = hasText(path) ? origins.chosenRoot(path) : null;
+  if (!root) return { success: false, error: 'Choose the folder again.' };
+  await refusePartOfRepository(root.path);
+  const isTrusted =
+    (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
+  if (!isTrusted) throw new Error(ACCESS_CHANGED);
+  const made = await initializeGitRepository(root.path);
+  if (made.code !== 0) throw new Error(made.stderr.trim() || 'Git could not create a repository.');
+  origins.noteOurGit(root.path);
+  return { success: true, context: await buildLocalContext(root.path) };
+}

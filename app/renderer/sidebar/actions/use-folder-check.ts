@@ -1,0 +1,24 @@
+import { useEffect, useState } from 'react';
+import type { Project } from '../../services/cloud/projects/project';
+import { platformService } from '../../services/platform/platform-service';
+
+/** Whether the folder of the project whose menu opens was renamed or moved away. */
+export function useFolderCheck(project: Project | null): boolean {
+  const path = project?.path;
+  const [missing, setMissing] = useState<string | null>(null);
+  useEffect(() => {
+    if (!path) return;
+    let isOver = false;
+    platformService.listGitBranches(path, '').then(
+      (answer) => {
+        const isGone = !answer.success && 'code' in answer && answer.code === 'WORKTREE_MISSING';
+        if (!isOver) setMissing(isGone ? path : null);
+      },
+      () => {},
+    );
+    return () => {
+      isOver = true;
+    };
+  }, [path]);
+  return Boolean(path) && missing === path;
+}
