@@ -24,6 +24,7 @@ const KEPT = 0.2;
 const MOST_TOKENS = 250_000;
 /** Of source code; of other texts it is more. */
 const CHARACTERS_PER_TOKEN = 3;
+const MOST_CHARACTERS_PER_TOKEN = 4;
 
 const INSTRUCTIONS = `You keep the memory of a coding agent whose conversation has grown too long. Sum up the conversation that follows, so that the agent can go on from your text alone. Tell
 - what the user asked for, word for word where the wording matters, and what they decided;
@@ -87,7 +88,10 @@ export class ContextRoom {
 
   /** After the provider refused a request for its length. */
   async makeAfterRefusal(): Promise<void> {
-    this.#refusedTokens = this.#tokens(charactersOf(this.#options.memory.entries));
+    const { tokens, characters } = this.#counted;
+    const growth = charactersOf(this.#options.memory.entries) - characters;
+    // At least so many were too many: an estimate on the safe side would allow too much here.
+    this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
     await this.#make();
   }
 
