@@ -206,6 +206,14 @@ it('runs the prompt of a collaborator, which comes from the service alone', asyn
   const commands = `/agents/conversation-actors/${id}/commands`;
   const command = { command_id: 'g1', kind: 'send', content: 'write guest.txt: hello' };
   await request('POST', commands, { command }, guest.access_token);
+  // Whatever the chat is set to, the host is asked before anybody else changes his files.
+  const { requestId } = await runtime.event('sidecar.permission_request');
+  await runtime.call('respondPermission', {
+    requestId: String(requestId),
+    allowed: true,
+    reason: '',
+    choiceId: 'allow_once',
+  });
   await ended(id);
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 });
