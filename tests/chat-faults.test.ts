@@ -87,3 +87,17 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
   expect(await held()).toEqual(['Hello']);
 });
+
+it('a prompt that can only be refused again says why, and goes back into the field', async () => {
+  const body = { detail: { code: 'unsupported_model', message: 'No.' } };
+  await fault({ kind: 'status', status: 422, body, ...COMMANDS });
+  await say('Hello');
+  await page.getByText('The selected model cannot accept this prompt.').waitFor(WAIT);
+  expect(await retry().count()).toBe(0);
+  await page.getByRole('button', { name: 'Edit', exact: true }).click(WAIT);
+  await eventually(async () => expect(await field().innerText()).toBe('Hello'));
+  expect(await prompts()).toEqual([]);
+  await page.reload();
+  await eventually(async () => expect(await field().innerText()).toBe('Hello'));
+  expect(await prompts()).toEqual([]);
+});
