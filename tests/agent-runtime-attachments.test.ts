@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { appendFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, describe, expect, it } from 'vitest';
@@ -86,4 +86,22 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(answerOf(await agent.ask('Go on', provider))).toBe('I go on.');
     expect(agent.providers.requests).toHaveLength(4);
   });
+});
+
+it('recovers a chat that an earlier version has spoilt', async () => {
+  agent = await AgentAtWork.start(() => ({ text: 'Good day.' }));
+  await agent.ask('Hello');
+  const folder = join(agent.stateFolder, 'agent-runtime/conversations');
+  const [log = ''] = await readdir(folder);
+  const image = { type: 'image', image: drawing.toString('base64'), mediaType: 'image/svg+xml' };
+  const message = { role: 'user', content: [image] };
+  const thoughts = [{ role: 'assistant', content: [{ type: 'reasoning', text: 'Hm.' }] }];
+  for (const entry of [
+    { type: 'heard', command_id: 'old', message },
+    { type: 'said', messages: thoughts },
+  ]) {
+    await appendFile(join(folder, log), `\n${JSON.stringify(entry)}`);
+  }
+  expect(answerOf(await agent.ask('Go on'))).toMatch(/^Good day\.\n\nLeft out/);
+  expect(answerOf(await agent.ask('Thanks'))).toBe('Good day.');
 });

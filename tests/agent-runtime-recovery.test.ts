@@ -150,20 +150,22 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
       { fault: 'web-page' },
       { text: '' },
       { text: '' },
+      { text: 'I had', fault: 'refusal' },
     ]);
     const ends = [];
-    for (const id of ['m1', 'm2', 'm3']) {
+    for (const id of ['m1', 'm2', 'm3', 'm4']) {
       await ask(id, 'Hello', provider);
       ends.push(await service.ending(id));
     }
-    expect(ends.map(({ status }) => status)).toEqual(['failed', 'failed', 'failed']);
+    expect(new Set(ends.map(({ status }) => status))).toEqual(new Set(['failed']));
     expect(ends.map(({ error }) => error?.message)).toEqual([
       expect.stringContaining('reached the length limit'),
       expect.stringContaining('Something else answered in place of'),
       expect.stringContaining('gave an empty answer'),
+      expect.stringContaining('stopped it by its own rules'),
     ]);
     expect(JSON.stringify(ends[0]?.units)).toContain('The half of it');
-    expect(providers.requests).toHaveLength(4);
+    expect(providers.requests).toHaveLength(5);
   });
 
   it('reads more than its model holds', async () => {

@@ -20,6 +20,8 @@ export type StepFault =
   | 'silence'
   /** The model reaches its limit of tokens. */
   | 'length'
+  /** The provider's rules end the answer. */
+  | 'refusal'
   /** Somebody else answers, with status 200. */
   | 'web-page'
   /** The provider is overloaded in the middle of the answer. */
@@ -54,7 +56,8 @@ interface SpokenStep {
   text: string[];
   calls: { name: string; json: string }[];
   thoughts: string;
-  full: boolean;
+  /** What ended it before its time. */
+  cut: 'length' | 'refusal' | null;
   usage: Usage;
 }
 
@@ -66,7 +69,7 @@ function inPieces(text: string, count = 3): string[] {
   return text.match(new RegExp(`[^]{1,${length}}`, 'g')) ?? [];
 }
 
-function anthropicStream({ n, text, thoughts, calls, full, usage }: SpokenStep): StreamedEvents {
+function anthropicStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): StreamedEvents {
   const block = (index: number, content_block: unknown, deltas: unknown[]) => [
     { type: 'content_block_start', index, content_block },
     ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
@@ -113,7 +116,11 @@ function anthropicStream({ n, text, thoughts, calls, full, usage }: SpokenStep):
     {
       type: 'message_delta',
       delta: {
-        stop_reason: full ? 'max_tokens' : calls.length > 0 ? 'tool_use' : 'end_turn',
+        stop_reason: cut
+          ? { length: 'max_tokens', refusal: 'refusal' }[cut]
+          : calls.length > 0
+            ? 'tool_use'
+            : 'end_turn',
         stop_sequence: null,
       },
       usage: { output_tokens: 5 },
@@ -123,7 +130,7 @@ function anthropicStream({ n, text, thoughts, calls, full, usage }: SpokenStep):
   return events.map((data) => ({ event: String(data.type), data }));
 }
 
-function openaiStream({ n, text, thoughts, calls, full, usage }: SpokenStep): StreamedEvents {
+function openaiStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): StreamedEvents {
   const message = { type: 'message', id: `msg_${n}`, role: 'assistant', content: [] };
   const reasoning = { type: 'reasoning', id: `rs_${n}`, encrypted_content: `sealed-${n}` };
   const part = { item_id: reasoning.id, output_index: 0, summary_index: 0 };
@@ -179,10 +186,12 @@ function openaiStream({ n, text, thoughts, calls, full, usage }: SpokenStep): St
       ];
     }),
     {
-      type: full ? 'response.incomplete' : 'response.completed',
+      type: cut ? 'response.incomplete' : 'response.completed',
       response: {
         id: `resp_${n}`,
-        incomplete_details: full ? { reason: 'max_output_tokens' } : null,
+        incomplete_details: cut
+          ? { reason: { length: 'max_output_tokens', refusal: 'content_filter' }[cut] }
+          : null,
         usage: {
           input_tokens: usage.tokens,
           input_tokens_details: { cached_tokens: usage.cached },
@@ -194,7 +203,7 @@ function openaiStream({ n, text, thoughts, calls, full, usage }: SpokenStep): St
   return events.map((data) => ({ event: String(data.type), data }));
 }
 
-function openrouterStream({ n, text, thoughts, calls, full, usage }: SpokenStep): StreamedEvents {
+function openrouterStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): StreamedEvents {
   const chunk = (delta: unknown, finish_reason: string | null = null) => ({
     data: {
       id: `gen_${n}`,
@@ -221,7 +230,14 @@ function openrouterStream({ n, text, thoughts, calls, full, usage }: SpokenStep)
         }),
       ),
     ),
-    chunk({}, full ? 'length' : calls.length > 0 ? 'tool_calls' : 'stop'),
+    chunk(
+      {},
+      cut
+        ? { length: 'length', refusal: 'content_filter' }[cut]
+        : calls.length > 0
+          ? 'tool_calls'
+          : 'stop',
+    ),
     {
       data: {
         id: `gen_${n}`,
@@ -389,16 +405,16 @@ export class LoopbackProviders {
       response.end('<!doctype html><title>Sign in to the network</title>');
       return;
     }
-    const full = fault === 'length';
+    const cut = fault === 'length' || fault === 'refusal' ? fault : null;
     const written = calls.map(({ name, arguments: input }) => ({
       name,
       json: JSON.stringify(input),
     }));
     const last = written.at(-1);
-    if (full && last) last.json = last.json.slice(0, -3);
+    if (cut && last) last.json = last.json.slice(0, -3);
     const usage = { tokens, cached: Math.min(tokens, this.#cache.read(body, this.#now())) };
     this.usage.push(usage);
-    const told = { n, text: inPieces(text), thoughts, calls: written, full, usage };
+    const told = { n, text: inPieces(text), thoughts, calls: written, cut, usage };
     const events = provider.stream(told).map(eventText);
     const unknown = provider.unknown.map((data) => eventText({ event: data.type, data }));
     const end = provider === PROVIDERS.openrouter ? 'data: [DONE]\n\n' : '';
@@ -407,7 +423,7 @@ export class LoopbackProviders {
       response.end([...events.flatMap((event) => [...unknown, event]), ...unknown, end].join(''));
       return;
     }
-    if (!fault || full) {
+    if (!fault || cut) {
       response.end(events.join('') + end);
       return;
     }

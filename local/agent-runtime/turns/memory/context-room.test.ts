@@ -33,10 +33,10 @@ const model: AgentModel = {
   },
 };
 
-function roomFor(turnId: string): ContextRoom {
+function roomFor(turnId: string, window = WINDOW): ContextRoom {
   return new ContextRoom({
     memory,
-    model,
+    model: { ...model, window },
     turnId,
     overhead: 'instructions',
     signal: new AbortController().signal,
@@ -71,6 +71,17 @@ it('goes by what the provider counted in the turn before', async () => {
   await memory.hear('b', { role: 'user', content: 'Thanks' });
   await roomFor('b').keep();
   expect(compacted).toEqual([]);
+});
+
+it('uses up no window of a million, which every step would pay for', async () => {
+  for (const id of ['a', 'b', 'c']) await addTurn(id, 100, 300_000);
+  const messages = [{ role: 'assistant' as const, content: 'Done.' }];
+  await memory.add({ type: 'said', messages, tokens: 249_000 });
+  await roomFor('c', 1_000_000).keep();
+  expect(compacted).toEqual([]);
+  await memory.add({ type: 'said', messages, tokens: 251_000 });
+  await roomFor('c', 1_000_000).keep();
+  expect(compacted[0]).toBeLessThan(200_000);
 });
 
 it('leaves out old results first, and none that the model has yet to read', async () => {
