@@ -16,8 +16,10 @@ export interface PermissionQuestion {
   /** The command line, for a command. */
   command: string;
   reach: Reach;
-  /** What a lasting answer covers: this very command, or a kind of change. */
+  /** What a lasting answer covers: this very command, or a kind of change. Empty where none is taken. */
   subject: string;
+  /** What the user should know about it. */
+  reason: string;
   /** Null for the user's own prompts. */
   guest: TurnGuest | null;
   /** The change of a file that is to be allowed, looked up only when there is a question. */
@@ -41,6 +43,9 @@ const SCOPES = [
 ] as const;
 
 type GrantScope = (typeof SCOPES)[number]['grantScope'];
+
+const scopesOf = ({ subject }: PermissionQuestion) =>
+  SCOPES.filter(({ grantScope }) => subject !== '' || grantScope === 'once');
 
 /** What was allowed to one person is not allowed to another. */
 function grantKey(scope: GrantScope, question: PermissionQuestion) {
@@ -132,9 +137,9 @@ export class PermissionRequests {
       projectPath: question.projectPath,
       conversationId: question.conversationId,
       risk,
-      reason: '',
       ...more,
-      choices: SCOPES.map(({ grantScope, label }, index) => ({
+      reason: [question.reason, more.reason].filter(Boolean).join(' '),
+      choices: scopesOf(question).map(({ grantScope, label }, index) => ({
         choiceId: `allow_${grantScope}`,
         label,
         behavior: 'allow',
@@ -167,7 +172,9 @@ export class PermissionRequests {
   respond(requestId: string, allowed: boolean, reason: string, choiceId: string): void {
     const open = this.#open.get(requestId);
     if (!open) return;
-    const scope = SCOPES.find(({ grantScope }) => choiceId === `allow_${grantScope}`)?.grantScope;
+    const scope = scopesOf(open.question).find(
+      ({ grantScope }) => choiceId === `allow_${grantScope}`,
+    )?.grantScope;
     if (!allowed || !scope) {
       this.#settle(requestId, { allowed: false, reason });
       return;

@@ -1,12 +1,12 @@
 import { openInside } from '../tools/contained-path';
 import { textReader, withPlainLineEnds } from '../tools/text-form';
 
-const PATH = 'AGENTS.md';
+export const RULES_FILE = 'AGENTS.md';
 const LONGEST = 32 * 1024;
 
 /** What the user tells every agent that works in a folder; empty where there is nothing that can be read. */
 export async function readProjectRules(folder: string): Promise<string> {
-  const file = await openInside(folder, PATH).catch(() => null);
+  const file = await openInside(folder, RULES_FILE).catch(() => null);
   if (!file) return '';
   try {
     const { bytesRead, buffer } = await file.read(Buffer.alloc(LONGEST + 1), 0, LONGEST + 1, 0);

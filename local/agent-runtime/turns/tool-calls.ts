@@ -10,7 +10,7 @@ import {
 } from '../tools/agent-tool';
 import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
 import { hidingFiles, ToolRefusal } from '../tools/contained-path';
-import { isHookFile } from '../tools/hook-files';
+import { powerOfFile } from '../tools/files-with-power';
 import type { PermissionRequests } from './permission-requests';
 import type { TurnGuest } from './turn-guest';
 import type { ShownCall, TurnTimeline } from './turn-timeline';
@@ -91,11 +91,14 @@ export async function forGuest<Result>(
   return await withoutGitHooks(() => hidingFiles(hides, operation));
 }
 
-/** A file that git runs is as good as a command. */
-async function viewOfChange(view: ToolCallView, place: WorkingPlace | null): Promise<ToolCallView> {
-  const { file, verb, target } = view;
-  if (!file || !place || !(await isHookFile(place.folder, file))) return view;
-  return { ...view, reach: 'anywhere', subject: `${verb} ${target}` };
+/** A file that does more than lie there is asked about each time, as a command is. */
+async function weigh(
+  view: ToolCallView,
+  place: WorkingPlace | null,
+  isForGuest: boolean,
+): Promise<ToolCallView & { reason: string }> {
+  const reason = view.file && place ? await powerOfFile(place.folder, view.file, isForGuest) : '';
+  return reason ? { ...view, reason, reach: 'anywhere', subject: '' } : { ...view, reason };
 }
 
 async function runWithPermission(
@@ -126,7 +129,7 @@ async function runWithPermission(
     return diffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
   };
 
-  const view = await viewOfChange(seen, place);
+  const view = await weigh(seen, place, guest !== null);
   const waiting = setTimeout(
     () => progress(guest ? 'The host is asked' : 'Waiting for permission'),
     50,
@@ -142,6 +145,7 @@ async function runWithPermission(
         command: view.command ?? '',
         reach: view.reach,
         subject: view.subject,
+        reason: view.reason,
         guest,
         ...(tool.plan && { findChange }),
       },

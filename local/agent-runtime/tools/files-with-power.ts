@@ -1,0 +1,43 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
+import { SETTING } from '../../../base/common/setting-names';
+import { runGit } from '../../../base/node/git';
+import { RULES_FILE } from '../turns/project-rules';
+import { isInside, resolveInside } from './contained-path';
+
+/** Some tools let git call a folder "_" of their own, whose files only call those beside it. */
+const CALLERS = '_';
+
+/** Whether git would run the file as one of the repository's own hooks. */
+async function isHookFile(folder: string, path: string): Promise<boolean> {
+  const gitPath = process.env[SETTING.gitPath] || 'git';
+  const ask = ['config', '--type=path', '--get', 'core.hooksPath'];
+  const configured = await runGit(ask, folder, { gitPath }).catch(() => '');
+  if (!configured) return false;
+  const place = resolve(folder, configured);
+  const hooks = await realpath(place).catch(() => place);
+  const file = await resolveInside(folder, path);
+  return isInside(basename(hooks) === CALLERS ? dirname(hooks) : hooks, file);
+}
+
+/** Whether the file is, or could become, the one that agents take for the user's own words. */
+async function isRulesFile(folder: string, path: string): Promise<boolean> {
+  const file = await resolveInside(folder, path);
+  // A link that leads nowhere yet may lead to this very file.
+  const rules = await resolveInside(folder, RULES_FILE).catch(() => file);
+  // Some file systems take small letters for capital ones.
+  return file.toUpperCase() === rules.toUpperCase();
+}
+
+/** What a change of the file does beyond the file, in a sentence for the user; empty for most. */
+export async function powerOfFile(
+  folder: string,
+  path: string,
+  isForGuest: boolean,
+): Promise<string> {
+  if (await isHookFile(folder, path)) return 'Git runs this file by itself.';
+  if (isForGuest && (await isRulesFile(folder, path))) {
+    return 'Agents follow what this file says, in your own prompts, too.';
+  }
+  return '';
+}
