@@ -48,25 +48,21 @@ export function PermissionPromptCard({
     actions: [...allowed, deny],
     ...(askedBy && { askedBy: visibleText(askedBy) }),
   };
-  if (patch) {
-    const [, path = ''] = CHANGED_FILE.exec(patch) ?? [];
+  if (patch || !command) {
+    const [, path = ''] = CHANGED_FILE.exec(patch ?? '') ?? [];
     return (
       <PermissionRequestCard
         {...card}
         label={visibleText(description)}
         reason={visibleText(reason)}
       >
-        <DiffBody diff={{ path, patch: visibleText(patch) }} />
+        {patch && <DiffBody diff={{ path, patch: visibleText(patch) }} />}
       </PermissionRequestCard>
     );
   }
   // A description that only repeats the command says nothing.
-  const why = reason || (command && description.endsWith(command) ? '' : description);
+  const why = reason || (description.endsWith(command) ? '' : description);
   return (
-    <PermissionRequestCard
-      {...card}
-      command={visibleText(command || description)}
-      reason={visibleText(why)}
-    />
+    <PermissionRequestCard {...card} command={visibleText(command)} reason={visibleText(why)} />
   );
 }

@@ -77,18 +77,20 @@ export function PermissionRequestCard({
         </p>
       )}
       <div className="permission-request-card__label">{label}</div>
-      <div className="permission-request-card__command">
-        {children ??
-          lines.map((line, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
-            <div key={index} className="permission-request-card__line">
-              <span aria-hidden="true">{index + 1}</span>
-              <code>
-                <HighlightedCode code={line || ' '} language="bash" />
-              </code>
-            </div>
-          ))}
-      </div>
+      {(children || command) && (
+        <div className="permission-request-card__command">
+          {children ||
+            lines.map((line, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
+              <div key={index} className="permission-request-card__line">
+                <span aria-hidden="true">{index + 1}</span>
+                <code>
+                  <HighlightedCode code={line || ' '} language="bash" />
+                </code>
+              </div>
+            ))}
+        </div>
+      )}
       {reason && <p className="permission-request-card__reason">{reason}</p>}
       <PermissionActions stackVertical={stackVertical}>
         {actions.map(({ id, label, note, tone = 'secondary', icon, ...button }) => (

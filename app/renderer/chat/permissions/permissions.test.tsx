@@ -89,12 +89,12 @@ describe('the card', () => {
 
   it('stacks the buttons when one of them says much, and describes what has no command', () => {
     const label = 'Allow all commands in this project';
-    const { container } = draw({ command: '', choices: [choice({ label })] });
+    const reason = 'This change cannot be shown as text.';
+    const description = 'Edit logo.png';
+    const { container } = draw({ command: '', description, reason, choices: [choice({ label })] });
     expect(container.querySelector('.permission-request-card__actions--vertical')).not.toBeNull();
-    const command = container.querySelector('.permission-request-card__command');
-    expect(command?.textContent).toBe('1Run a command');
-    const reason = container.querySelector('.permission-request-card__reason');
-    expect(reason?.textContent).toBe('Run a command');
+    expect(container.textContent).toContain(`Edit logo.png${reason}`);
+    expect(container.textContent).not.toContain('Run:');
   });
 });
 

@@ -11,6 +11,8 @@ const shown = (...patch: string[]) =>
 it('numbers the lines of each hunk, and takes everything inside one as content', () => {
   expect(
     shown(
+      'Index: x.sql',
+      '='.repeat(67),
       'diff --git a/x.sql b/x.sql',
       'index 1..2',
       '--- a/x.sql',

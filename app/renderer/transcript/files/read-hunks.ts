@@ -19,7 +19,8 @@ export interface DiffHunk {
 /** Where a hunk begins and how many lines it has, before and after the change, and what is said of it. */
 export const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
-const FILE_HEADER = /^(?:diff |index |---|\+\+\+)/;
+/** Some programs write "Index:" and a line of "=" above the names. */
+const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
 
 /** In characters: of so much text the lines are read at a stretch. */
 const PIECE_LENGTH = 100_000;

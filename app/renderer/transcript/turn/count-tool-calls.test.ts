@@ -48,6 +48,25 @@ describe('the line for several calls', () => {
       ],
       'Asked Codex and Claude',
     ],
+    [
+      'counts only edits that were made, and each file once',
+      [
+        toolCall('Edit a.ts', given({ file_path: 'a.ts' })),
+        toolCall('Edit a.ts', { ...given({ file_path: 'a.ts' }), status: 'failed' }),
+        toolCall('Edit b.ts', { ...given({ file_path: 'b.ts' }), status: 'canceled' }),
+      ],
+      'Edited 1 file',
+    ],
+    [
+      'says so when no edit was made',
+      [toolCall('Edit a.ts', { status: 'canceled' }), toolCall('Write b.ts', { status: 'failed' })],
+      'Edited no file',
+    ],
+    [
+      'says that an edit is not done yet',
+      [toolCall('Read a.ts'), toolCall('Edit a.ts', { status: 'running' })],
+      'Read 1 file, editing 1 file',
+    ],
     ['is empty without calls', [], ''],
   ])('%s', (_, calls, line) => {
     expect(toolCallSummaryLine(calls)).toBe(line);

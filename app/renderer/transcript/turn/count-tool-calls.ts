@@ -2,6 +2,7 @@ import { Wrench } from 'lucide-react';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import type { IconGlyph } from '../../kit';
 import { editedFileOf, readFileOf } from './tool-call-arguments';
+import { isRunningToolCall } from './tool-call-kind';
 import { toolFileKey } from './tool-file-key';
 import {
   type AgentName,
@@ -19,11 +20,15 @@ export interface ToolCategoryCount {
   /** Of the first call. */
   verb: string;
   count: number;
+  /** One of its calls still works. */
+  isOngoing: boolean;
   agents: Set<AgentName>;
 }
 
 interface CountedLabel {
   verb: string;
+  /** Until the last call is done, where the difference matters. */
+  ongoingVerb?: string;
   one: string;
   many: string;
   /** Verbs whose calls tell in their summary how many they were. */
@@ -42,7 +47,7 @@ const LABELS: Readonly<Record<ToolVerbCategory, CountedLabel | string>> = {
   read: counted('Read', 'file', 'files', 'read'),
   search: counted('Searched', 'time', 'times'),
   list: counted('Listed', 'time', 'times'),
-  edit: counted('Edited', 'file', 'files', 'edit', 'write'),
+  edit: { ...counted('Edited', 'file', 'files', 'edit', 'write'), ongoingVerb: 'Editing' },
   run: counted('Ran', 'command', 'commands', 'run'),
   web: 'Searched the web',
   review: 'Reviewed code',
@@ -90,13 +95,19 @@ function countCall(call: ToolCall): CountedCall {
   return made;
 }
 
+/** A file counts as edited, or as being edited, only where nothing kept the edit from being made. */
+const isCounted = (kind: ToolVerbCategory, { status = 'completed' }: ToolCall): boolean =>
+  kind !== 'edit' || !['failed', 'canceled', 'interrupted'].includes(status);
+
 export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategoryCount[] {
   const counts = new Map<ToolVerbCategory, ToolCategoryCount>();
   const files = new Set<string>();
   for (const call of calls) {
     const { kind, verb, file, count, agent } = countCall(call);
-    const entry = counts.get(kind) ?? { kind, verb, count: 0, agents: new Set() };
+    const entry = counts.get(kind) ?? { kind, verb, count: 0, isOngoing: false, agents: new Set() };
     counts.set(kind, entry);
+    if (!isCounted(kind, call)) continue;
+    entry.isOngoing ||= isRunningToolCall(call);
     const key = file && `${kind}:${file}`;
     if (!key) entry.count += count;
     else if (!files.has(key)) entry.count++;
@@ -106,11 +117,12 @@ export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategor
   return ORDER.flatMap((kind) => counts.get(kind) ?? []);
 }
 
-function labelOf({ kind, count, agents }: ToolCategoryCount): string {
+function labelOf({ kind, count, isOngoing, agents }: ToolCategoryCount): string {
   if (kind === 'delegate' && agents.size > 0) return `Asked ${[...agents].join(' and ')}`;
   const label = LABELS[kind];
   if (typeof label === 'string') return label;
-  return `${label.verb} ${count} ${count === 1 ? label.one : label.many}`;
+  const verb = (isOngoing && label.ongoingVerb) || label.verb;
+  return `${verb} ${count || 'no'} ${count > 1 ? label.many : label.one}`;
 }
 
 const MOST_IN_LINE = 3;

@@ -1,4 +1,5 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
+import { ongoingVerb } from './tool-verb';
 
 export const toolNameInWords = (name: string): string => name.replaceAll('_', ' ');
 
@@ -11,6 +12,6 @@ export const joinedWords = (...words: (string | undefined)[]): string =>
 /** What the call is doing, in a few words. */
 export const toolCallLiveLabel = (call: ToolCall): string =>
   call.status_text?.trim() ||
-  joinedWords(call.display_verb, call.display_target) ||
+  joinedWords(ongoingVerb(call.display_verb ?? ''), call.display_target) ||
   call.description?.trim() ||
   toolNameInWords(call.tool_name);

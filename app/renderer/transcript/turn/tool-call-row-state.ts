@@ -13,6 +13,16 @@ export const callsOfRows = (rows: readonly ToolCallRowNode[]): ToolCall[] =>
 export const failuresIn = (calls: readonly ToolCall[]): number =>
   calls.filter(({ status }) => status === 'failed').length;
 
+/** "1 not allowed": what the calls that were not made say of themselves. */
+export function canceledIn(calls: readonly ToolCall[]): string {
+  const counts = new Map<string, number>();
+  for (const { status, summary } of calls) {
+    const reason = summary?.trim() || 'canceled';
+    if (status === 'canceled') counts.set(reason, (counts.get(reason) ?? 0) + 1);
+  }
+  return [...counts].map(([reason, count]) => `${count} ${reason}`).join(', ');
+}
+
 export interface ToolCallRowState {
   statusText: string;
   summary: string;

@@ -16,6 +16,8 @@ it.each<[string, Partial<Given>, object]>([
   ['irregular verbs', { verb: 'Write', target: 'x' }, { verb: 'Wrote' }],
   ['words that are no verb as they are', { verb: 'Codex', target: 'x' }, { verb: 'Codex' }],
   ['what runs in the present', { verb: 'Search', status: 'running' }, { verb: 'Search' }],
+  ['an edit as not done yet', { verb: 'Write', status: 'running' }, { verb: 'Writing' }],
+  ['a refused edit as not made', { verb: 'Edit', status: 'canceled' }, { verb: 'Edit' }],
   ['what failed inside too', { verb: 'Run', hasNestedFailure: true }, { verb: 'Run' }],
   [
     'what a failed call was given when it says nothing',

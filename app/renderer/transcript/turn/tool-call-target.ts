@@ -1,7 +1,7 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { targetFromArguments } from './tool-call-arguments';
 import { joinedWords, toolNameInWords } from './tool-call-live-label';
-import { pastTenseVerb } from './tool-verb';
+import { ongoingVerb, pastTenseVerb } from './tool-verb';
 
 export interface ToolCallLabel {
   verb: string;
@@ -47,7 +47,8 @@ export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
     (verb ? '' : toolNameInWords(call.name) || 'tool');
   const isPath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
   const isDone = call.status === 'completed' && !call.hasNestedFailure;
-  const shownVerb = isDone ? pastTenseVerb(verb) : verb;
+  const isOngoing = call.status === 'running' || call.status === 'progress';
+  const shownVerb = isDone ? pastTenseVerb(verb) : isOngoing ? ongoingVerb(verb) : verb;
   const targetLabel = isPath ? lastSegmentOf(target) : target;
   return {
     verb: shownVerb,

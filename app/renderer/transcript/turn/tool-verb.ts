@@ -76,6 +76,15 @@ const IRREGULAR = new Map([
   ['submit', 'Submitted'],
 ]);
 
+/** "Edit" becomes "Editing" while it is not known whether a file will change. */
+export function ongoingVerb(phrase: string): string {
+  const verb = firstWordOf(phrase);
+  if (toolVerbCategory(verb) !== 'edit' || verb === 'wrote' || verb.endsWith('ed')) return phrase;
+  const [, ...rest] = phrase.trim().split(/\s+/);
+  const ongoing = `${verb.replace(/e$/, '')}ing`;
+  return [ongoing.charAt(0).toUpperCase() + ongoing.slice(1), ...rest].join(' ');
+}
+
 /** "Search" becomes "Searched" once it is done. */
 export function pastTenseVerb(phrase: string): string {
   const verb = firstWordOf(phrase);

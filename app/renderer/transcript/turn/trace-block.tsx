@@ -22,7 +22,7 @@ import {
 import { toolCallDetails } from './tool-call-details';
 import { isInnerToolCall } from './tool-call-kind';
 import { ToolCallRow, TraceChevron, TraceNode } from './tool-call-row';
-import { callsOfRows, failuresIn, toolCallRowState } from './tool-call-row-state';
+import { callsOfRows, canceledIn, failuresIn, toolCallRowState } from './tool-call-row-state';
 import { ToolRawDetails } from './tool-raw-details';
 import { useKeptParts } from './use-kept-parts';
 import './trace.css';
@@ -112,6 +112,7 @@ const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: Tool
   if (rows.length < 2) return <RowShells rows={rows} />;
   const calls = callsOfRows(rows);
   const failures = failuresIn(calls);
+  const canceled = canceledIn(calls);
   return (
     <div className="trace-row">
       <button
@@ -129,6 +130,7 @@ const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: Tool
             {failures} failed<span className="visually-hidden">, contains a failed tool call</span>
           </span>
         )}
+        {canceled && <span className="trace-row__meta">{canceled}</span>}
         <TraceChevron open={isOpen} />
       </button>
       <CollapseRegion open={isOpen}>
