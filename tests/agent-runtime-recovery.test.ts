@@ -39,7 +39,7 @@ async function startRuntime(): Promise<void> {
   runtime = await StartedRuntime.start({
     ...addresses,
     VOSTREL_USER_DATA_PATH: state,
-    VOSTREL_PROVIDER_SILENCE_MS: '500',
+    VOSTREL_PROVIDER_SILENCE_MS: '2000',
   });
   const providerSecrets = { anthropic: KEY, openai: KEY, openrouter: KEY };
   await runtime.configure(service, { paths: [project], providerSecrets });

@@ -28,24 +28,21 @@ function spokenMessages(
   messages: { role: string }[],
   calls: Map<string, RequestedToolCall>,
 ): AssistantModelMessage[] {
-  const spoken = (messages as ModelMessage[]).flatMap((message): AssistantModelMessage[] => {
+  const spoken = (messages as ModelMessage[]).flatMap((message) => {
     if (message.role !== 'assistant') return [];
-    if (typeof message.content === 'string') return [message];
+    const { content } = message;
+    const parts =
+      typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
     // Providers refuse to hear a blank text again, though it was their model that wrote it.
-    const content = message.content.filter(
+    return parts.filter(
       (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
     );
-    return [{ ...message, content }];
   });
-  const parts = spoken.flatMap(({ content }) => (typeof content === 'string' ? [] : content));
-  const told = new Set(parts.map((part) => part.type === 'tool-call' && part.toolCallId));
-  const missing = [...calls.values()].filter(({ id }) => !told.has(id));
-  const last = spoken.pop() ?? { role: 'assistant', content: [] };
-  if (typeof last.content === 'string') return [...spoken, last];
-  const cut = missing.map(({ id: toolCallId, name: toolName, input }) => {
-    return { type: 'tool-call' as const, toolCallId, toolName, input };
-  });
-  return [...spoken, ...withoutLastThoughts({ ...last, content: [...last.content, ...cut] })];
+  const told = new Set(spoken.map((part) => part.type === 'tool-call' && part.toolCallId));
+  const missing = [...calls.values()].flatMap(({ id: toolCallId, name: toolName, input }) =>
+    told.has(toolCallId) ? [] : { type: 'tool-call' as const, toolCallId, toolName, input },
+  );
+  return withoutLastThoughts({ role: 'assistant', content: [...spoken, ...missing] });
 }
 
 /** A model of a provider, asked on the user's own account. */
@@ -60,26 +57,24 @@ export function createProviderModel(
   const window = new ContextWindow(provider, named.name);
   if ('apiKey' in payer) void window.ask(payer.apiKey);
   let forgetsThoughts = false;
+  let asksForSummaries = false;
 
   const optionsFor = (conversationId: string | undefined): ProviderRequest['options'] => {
     if (provider !== 'openai') return options;
+    // Without them the stream is silent for as long as the model thinks.
+    asksForSummaries = !withoutSummaries.has(account);
     return {
       openai: {
         ...options.openai,
         ...(conversationId ? { promptCacheKey: conversationId } : {}),
-        // Without them the stream is silent for as long as the model thinks.
-        ...(withoutSummaries.has(account) ? {} : { reasoningSummary: 'auto' }),
+        ...(asksForSummaries ? { reasoningSummary: 'auto' } : {}),
       },
     };
   };
 
   /** Asks for less from now on; false where that is no answer to the refusal. */
   function adaptTo(sentence: string): boolean {
-    if (
-      provider === 'openai' &&
-      !withoutSummaries.has(account) &&
-      REFUSES_SUMMARIES.test(sentence)
-    ) {
+    if (asksForSummaries && REFUSES_SUMMARIES.test(sentence)) {
       withoutSummaries.add(account);
       return true;
     }
