@@ -7,9 +7,12 @@ const REFUSED_ON_WINDOWS = /[<>:"|?*]|[. ]$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9
 
 const trimmed = (name: string): string => name.normalize('NFC').replace(OUTER_SPACES, '');
 
+/** A colon ends an entry of PATH: in such a folder `npm run` finds no program. */
+const withoutColons = (name: string): string => name.replaceAll(':', '_');
+
 /** The folder that a project of this name gets: "My App" lies in "my_app". */
 export const normalizeProjectFolderName = (name: string): string =>
-  trimmed(name)
+  withoutColons(trimmed(name))
     .toLowerCase()
     .replace(/['’]/g, '')
     .replace(/\p{Zs}+/gu, '_')
@@ -24,7 +27,7 @@ const isInvalid = (name: string, platform: string): boolean =>
 
 /** What is wrong with a project's name, as a sentence; null when nothing is. */
 export function projectFolderNameError(value: unknown, platform: string): string | null {
-  const name = typeof value === 'string' ? trimmed(value) : '';
+  const name = typeof value === 'string' ? withoutColons(trimmed(value)) : '';
   if (!name) return 'Project name is required.';
   return [name, normalizeProjectFolderName(name)].some((form) => isInvalid(form, platform))
     ? 'Choose a shorter name without path separators, control characters, or characters reserved by this operating system.'
