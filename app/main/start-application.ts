@@ -85,7 +85,7 @@ export async function startApplication(
     quiesce: async () => {
       application.makeWay();
       await sayFarewell(shell.channels, mainWindow.current());
-      mainWindow.destroy();
+      await mainWindow.destroy();
     },
     cleanUp: () => cleanUp(),
   });

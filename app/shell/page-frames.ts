@@ -12,6 +12,8 @@ export interface PageSizes {
   /** How much wider and higher the window is than its page. */
   frameWidth: number;
   frameHeight: number;
+  /** What can be used of the screen that shows the window, or of the one next to it. */
+  screen: { x: number; y: number; width: number; height: number };
 }
 
 /** What the page's surroundings tell the shell; no script of the document can say it. */

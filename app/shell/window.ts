@@ -20,6 +20,8 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
+  /** Where it was before; on the nearest screen if that one is gone. */
+  place?: { x: number; y: number } | null;
   minimumWidth?: number;
   minimumHeight?: number;
   icon?: string;

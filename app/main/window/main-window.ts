@@ -18,6 +18,7 @@ import { setupCloseTabShortcut } from './close-tab-shortcut';
 import { setupMainWindowNavigationGuards } from './navigation-guards';
 import { setupRendererRecovery } from './renderer-recovery';
 import { setupWindowControlIpc } from './window-controls';
+import { keepWindowPlace } from './window-place';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
 export interface MainWindow {
@@ -28,8 +29,8 @@ export interface MainWindow {
   load(): void;
   /** Brings the window forward; does nothing without one. */
   focus(): void;
-  /** Takes the window away without asking it. */
-  destroy(): void;
+  /** Takes the window away without asking it, and notes where it was. */
+  destroy(): Promise<void>;
 }
 
 /** The application's one window, and the policies around its page. */
@@ -42,6 +43,7 @@ export function createMainWindow(
   const isMacOS = process.platform === 'darwin';
   let current: ShellWindow | null = null;
   let removeControls = () => {};
+  const place = keepWindowPlace(() => join(application.userDataFolder, 'window-place.json'));
 
   const focus = () => {
     if (!current || current.isDestroyed()) return;
@@ -66,10 +68,12 @@ export function createMainWindow(
 
   const open = () => {
     const review = reviewWindow(env);
+    const last = review ? null : place.last();
     const window = windows.create({
       title: 'Vostrel',
-      width: review?.width ?? APP_MIN_WIDTH,
-      height: review?.height ?? APP_DEFAULT_HEIGHT,
+      width: review?.width ?? Math.max(last?.width ?? 0, APP_MIN_WIDTH),
+      height: review?.height ?? Math.max(last?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
+      place: last,
       minimumWidth: APP_MIN_WIDTH,
       minimumHeight: APP_MIN_HEIGHT,
       icon: icon(),
@@ -81,6 +85,7 @@ export function createMainWindow(
       }),
     });
     current = window;
+    if (!review) place.follow(window);
     const removeBackdrop = isMacOS && !review ? installWindowBackdrop(shell, window) : () => {};
 
     // A window made anew takes the channels over from the one before.
@@ -124,6 +129,7 @@ export function createMainWindow(
       const window = current;
       current = null;
       if (window && !window.isDestroyed()) window.destroy();
+      return place.saved();
     },
   };
 }

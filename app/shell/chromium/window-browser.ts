@@ -22,6 +22,7 @@ export interface WindowRequest {
   title: string;
   width: number;
   height: number;
+  place?: { x: number; y: number } | null | undefined;
   background?: string;
 }
 
@@ -110,7 +111,7 @@ export class WindowBrowser {
   private async start(
     executable: string,
     startPage: string,
-    { width, height }: WindowRequest,
+    { width, height, place }: WindowRequest,
   ): Promise<BrowserProcess> {
     const { isHeadless, debuggingPort } = this.options;
     const [running] = this.browsers;
@@ -125,6 +126,7 @@ export class WindowBrowser {
         ...(isHeadless ? ['--headless', startPage] : [`--app=${startPage}`]),
         `--class=${this.options.applicationName()}`,
         `--window-size=${width},${height}`,
+        ...(place ? [`--window-position=${place.x},${place.y}`] : []),
         ...WINDOW_SWITCHES,
         ...(this.isForcedDark ? ['--force-dark-mode'] : []),
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),

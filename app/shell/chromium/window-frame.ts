@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { PageSizes } from '../page-frames';
 import type { Rectangle, WindowOptions } from '../window';
+import { fitToScreen } from './fit-to-screen';
 import type { ProtocolConnection } from './protocol';
 
 type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
@@ -18,7 +19,7 @@ const isSameSize = (one: Size, other: Size) =>
  * put right when it rests.
  */
 export class WindowFrame {
-  private area: PageSizes & Rectangle;
+  private area: Omit<PageSizes, 'screen'> & Rectangle;
   private minimum: Size;
   /** The size that a window which has just opened should get. */
   private wanted: Size | null = null;
@@ -26,14 +27,18 @@ export class WindowFrame {
   private canFillScreen = true;
   private state: WindowState = 'normal';
   private window: { connection: ProtocolConnection; id: number } | null = null;
-  private isPlaced = false;
+  private isPlaced: boolean;
+  /** The screen on which it was may be gone. */
+  private isUnsure: boolean;
   private settling: NodeJS.Timeout | undefined;
 
   constructor(
-    { width, height, minimumWidth = 0, minimumHeight = 0 }: WindowOptions,
+    { width, height, place, minimumWidth = 0, minimumHeight = 0 }: WindowOptions,
     private readonly onChange: (change: 'move' | 'resize') => void,
   ) {
-    this.area = { x: 0, y: 0, width, height, frameWidth: 0, frameHeight: 0 };
+    this.area = { x: 0, y: 0, ...place, width, height, frameWidth: 0, frameHeight: 0 };
+    this.isPlaced = Boolean(place);
+    this.isUnsure = this.isPlaced;
     this.minimum = { width: minimumWidth, height: minimumHeight };
   }
 
@@ -113,22 +118,46 @@ export class WindowFrame {
   }
 
   /** The page has found a new size, or the pointer came back to it after a move. */
-  async follow(sizes: PageSizes): Promise<void> {
+  async follow({ screen, ...sizes }: Partial<PageSizes> = {}): Promise<void> {
     const place = await this.readPlace();
     if (!place || this.isMinimized()) return;
-    const { area: before, wanted } = this;
-    const next = { ...sizes, x: place.left ?? before.x, y: place.top ?? before.y };
+    const { area: before } = this;
+    const next = { ...before, ...sizes, x: place.left ?? before.x, y: place.top ?? before.y };
+    const { wanted } = this;
     this.wanted = null;
-    if (wanted && !isSameSize(wanted, next)) {
+    const goal = { x: next.x, y: next.y, ...(wanted ?? next) };
+    const aim = wanted && screen ? this.fitted(goal, next, screen) : goal;
+    const isMoved = aim.x !== next.x || aim.y !== next.y;
+    if (isMoved || !isSameSize(aim, next)) {
       // Only now is it known how much the desktop has drawn around the page.
-      this.area = { ...next, ...wanted };
-      this.orderSize(wanted);
+      this.area = { ...next, x: aim.x, y: aim.y, width: aim.width, height: aim.height };
+      this.orderSize(aim, isMoved ? { left: aim.x, top: aim.y } : {});
       return;
     }
     this.area = next;
     if (before.x !== next.x || before.y !== next.y) this.onChange('move');
     if (!isSameSize(before, next)) this.onChange('resize');
     this.settle();
+  }
+
+  /** The screen may be another than the last time. */
+  private fitted(
+    { x, y, width, height }: Rectangle,
+    { frameWidth, frameHeight }: typeof this.area,
+    screen: Rectangle,
+  ): Rectangle {
+    if (!this.isUnsure) return { x, y, width, height };
+    this.isUnsure = false;
+    const withFrame = (size: Size) => ({
+      width: size.width + frameWidth,
+      height: size.height + frameHeight,
+    });
+    const fit = fitToScreen(
+      { x, y, ...withFrame({ width, height }) },
+      screen,
+      withFrame(this.minimum),
+    );
+    return { ...fit, width: fit.width - frameWidth, height: fit.height - frameHeight };
   }
 
   private async readPlace(): Promise<Protocol.Browser.Bounds | null> {
@@ -169,9 +198,9 @@ export class WindowFrame {
     this.order({ windowState: state });
   }
 
-  private orderSize({ width, height }: Size): void {
+  private orderSize({ width, height }: Size, place: Protocol.Browser.Bounds = {}): void {
     const { frameWidth, frameHeight } = this.area;
-    this.order({ width: width + frameWidth, height: height + frameHeight });
+    this.order({ ...place, width: width + frameWidth, height: height + frameHeight });
   }
 
   private order(bounds: Protocol.Browser.Bounds): void {

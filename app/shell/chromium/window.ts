@@ -112,6 +112,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   close(): void {
+    // It may have been moved since the pointer was in the page.
+    void this.frame.follow();
     if (!this.destroyed && !this.isHeldBack('close-requested')) this.destroy();
   }
 
@@ -153,10 +155,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   private async open(): Promise<ProtocolSession> {
-    const { title, background, parent } = this.options;
+    const { title, background, parent, place } = this.options;
     const { width, height } = this.bounds();
     const [opened, script] = await Promise.all([
-      this.parts.browser.open({ title, background, width, height }).catch((error) => {
+      this.parts.browser.open({ title, background, width, height, place }).catch((error) => {
         if (!this.destroyed) this.parts.onUnopened(error);
         this.destroy();
         throw error;

@@ -1,6 +1,13 @@
 import type { PageSizes } from '../page-frames';
 import type { PageConnection } from './connection';
 
+declare global {
+  interface Screen {
+    availLeft: number;
+    availTop: number;
+  }
+}
+
 /** Tells the main process when the window may have changed its size, place or focus. */
 export function reportWindow(connection: PageConnection): void {
   const reportSizes = () => {
@@ -14,6 +21,12 @@ export function reportWindow(connection: PageConnection): void {
       height: window.innerHeight,
       frameWidth: window.outerWidth - window.innerWidth,
       frameHeight: window.outerHeight - window.innerHeight,
+      screen: {
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      },
     };
     connection.notify({ name: 'sizes', sizes, scaleFactor: window.devicePixelRatio });
   };

@@ -1,0 +1,62 @@
+import { readFileSync } from 'node:fs';
+import { z } from 'zod';
+import { writePrivateFileAtomically } from '../../../base/node/private-file';
+import type { Rectangle, ShellWindow } from '../../shell';
+
+const RESTING_MS = 500;
+
+const rectangle = z.object({
+  x: z.number().int(),
+  y: z.number().int(),
+  width: z.number().int().positive(),
+  height: z.number().int().positive(),
+});
+
+export interface WindowPlace {
+  /** Null at the first start, and when nobody can read it. */
+  last(): Rectangle | null;
+  follow(window: ShellWindow): void;
+  /** What was learnt last is on the disk. */
+  saved(): Promise<void>;
+}
+
+/** Where the window is and how large, so that the next start opens it there. */
+export function keepWindowPlace(file: () => string): WindowPlace {
+  let known: Rectangle | null = null;
+  let timer: NodeJS.Timeout | undefined;
+  let writing = Promise.resolve();
+
+  const save = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    const text = JSON.stringify(known);
+    writing = writing
+      .then(() => writePrivateFileAtomically(file(), text))
+      .catch((error) => console.warn('[window] Its place will not be remembered:', error));
+  };
+
+  return {
+    last() {
+      if (known) return known;
+      try {
+        return rectangle.parse(JSON.parse(readFileSync(file(), 'utf8')));
+      } catch {
+        return null;
+      }
+    },
+    follow(window) {
+      const learn = () => {
+        if (window.isFullScreen() || window.isMinimized()) return;
+        known = window.bounds();
+        clearTimeout(timer);
+        timer = setTimeout(save, RESTING_MS).unref();
+      };
+      window.on('resize', learn);
+      window.on('move', learn);
+    },
+    saved() {
+      if (timer) save();
+      return writing;
+    },
+  };
+}

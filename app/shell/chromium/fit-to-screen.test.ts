@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { fitToScreen } from './fit-to-screen';
+
+const laptop = { x: 0, y: 24, width: 1440, height: 876 };
+
+it.each([
+  ['inside stays', [100, 50, 1200, 700], [100, 50, 1200, 700]],
+  ['partly out of sight stays where one can take hold of it', [1300, 300, 1200, 700], null],
+  ['on a screen that is gone comes back', [2600, 100, 1300, 700], [140, 100, 1300, 700]],
+  ['above the screen comes down', [100, -900, 1200, 700], [100, 24, 1200, 700]],
+  ['larger than the screen shrinks', [0, 24, 2560, 1400], [0, 24, 1440, 876]],
+])('a window %s', (_case, before, after) => {
+  const [x = 0, y = 0, width = 0, height = 0] = before;
+  const fit = fitToScreen({ x, y, width, height }, laptop, { width: 1200, height: 640 });
+  expect(Object.values(fit)).toEqual(after ?? before);
+});
