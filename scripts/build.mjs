@@ -275,10 +275,11 @@ const targets = {
       head: programHead(),
     });
   },
-  async window() {
+  async window(tell) {
     const digest = await digestOfWindowSources();
     const stamp = join(windowFolder, '.made-from');
     if (String(await readOrNull(stamp)) === digest) return;
+    tell('Building the window. This can take a minute.');
     // Made aside: a build that fails or runs beside another leaves the last good one in place.
     const aside = `${windowFolder}.${process.pid}`;
     try {
@@ -297,13 +298,14 @@ const targets = {
   },
 };
 
-export async function build(names = Object.keys(targets)) {
+/** `tell` hears of what takes long. */
+export async function build(names = Object.keys(targets), tell = () => {}) {
   for (const name of names) {
     const target = targets[name];
     if (!target) {
       throw new Error(`No build target "${name}". Targets: ${Object.keys(targets).join(', ')}.`);
     }
-    await target();
+    await target(tell);
   }
 }
 

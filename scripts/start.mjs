@@ -109,9 +109,13 @@ async function start() {
   if (await handLinkOver()) return 0;
 
   setUp();
-  await build(['proto', 'local']);
+  const tell = (line) => console.log(line);
+  tell('Building Vostrel.');
+  await build(['proto', 'local'], tell);
   // The service starts while the rest is built.
-  await Promise.all([connectCloudService(), build(isDevelopment ? ['main'] : ['main', 'window'])]);
+  const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
+  await Promise.all([connectCloudService(), rest]);
+  tell('Starting Vostrel.');
 
   env.VOSTREL_SIDECAR_PATH ||= join(outputFolder, 'local', 'agent-runtime.js');
 
