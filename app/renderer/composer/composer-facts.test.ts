@@ -77,7 +77,7 @@ it('takes a queued message back only into an empty prompt, and before it browses
 it.each([
   [{}, 'How can I help you today?'],
   [ready, 'Add a message (optional)'],
-  [running, 'Enter to queue • Cmd/Ctrl+Enter to steer'],
+  [running, 'Enter to queue • Ctrl+Enter to steer'],
   [{ ...running, isSteerReady: false }, 'Enter to queue'],
   [{ ...running, ...ready }, 'Enter to queue • attachments cannot be steered yet'],
   [{ ...running, takesSteers: false }, 'How can I help you today?'],

@@ -1,3 +1,4 @@
+import { systemWords } from '../services/platform/system-words';
 import { type ComposerFacts, MAX_ATTACHMENTS } from './composer-facts';
 
 /** What the composer says: its placeholder, and of each control its name and why it can't be used. */
@@ -16,7 +17,9 @@ export function composerPlaceholder(
   if (placeholderText) return placeholderText;
   if (facts.isTurnRunning && facts.takesSteers) {
     if (facts.steerAttachmentHint) return 'Enter to queue • attachments cannot be steered yet';
-    return facts.canSteer ? 'Enter to queue • Cmd/Ctrl+Enter to steer' : 'Enter to queue';
+    return facts.canSteer
+      ? `Enter to queue • ${systemWords().shortcut('Enter')} to steer`
+      : 'Enter to queue';
   }
   return facts.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';
 }

@@ -35,6 +35,8 @@ export type AppChromeControlsProps = {
   /** Whether the sidebar is folded away. */
   collapsed: boolean;
   collapseDisabled?: boolean;
+  /** As this system names the keys. */
+  collapseShortcut?: string;
   onToggleCollapsed: () => void;
   onNavigateBack: () => void;
   onNavigateForward: () => void;
@@ -45,6 +47,7 @@ export type AppChromeControlsProps = {
 export function AppChromeControls({
   collapsed,
   collapseDisabled = false,
+  collapseShortcut,
   onToggleCollapsed,
   onNavigateBack,
   onNavigateForward,
@@ -58,7 +61,7 @@ export function AppChromeControls({
         icon={collapsed ? PanelLeftOpen : PanelLeft}
         name={collapsed ? 'Show sidebar' : 'Collapse sidebar'}
         hint={collapseDisabled ? 'Sidebar stays open in Settings' : undefined}
-        shortcut={collapseDisabled ? undefined : '⌘B'}
+        shortcut={collapseDisabled ? undefined : collapseShortcut}
         disabled={collapseDisabled}
         onClick={onToggleCollapsed}
       />

@@ -5,6 +5,7 @@ import { chatStatusIcon } from '../identity/chat-status-icon';
 import { parseServiceTimestamp } from '../identity/short-age';
 import { Icon, Skeleton } from '../kit';
 import type { Project } from '../services/cloud/projects/project';
+import { systemWords } from '../services/platform/system-words';
 import type { FoundChat } from './found-items';
 import { highlightQueryMatches, highlightRanges, MarkedText } from './marked-text';
 
@@ -40,7 +41,7 @@ function Result({ isActive, icon, shortcut, children, ...attributes }: ResultPro
     >
       {icon}
       {children}
-      <kbd>{shortcut && `⌘${shortcut}`}</kbd>
+      <kbd>{shortcut && systemWords().shortcut(String(shortcut))}</kbd>
     </button>
   );
 }

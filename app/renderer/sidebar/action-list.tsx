@@ -1,6 +1,7 @@
 import { FolderInput, FolderPlus, Search } from 'lucide-react';
 import { useState } from 'react';
 import { Icon, PickerItem, PickerPanel } from '../kit';
+import { systemWords } from '../services/platform/system-words';
 
 export interface ProjectBeginnings {
   onStartNewProject(): void;
@@ -48,7 +49,7 @@ export function SidebarActionList({
       <button type="button" title="Search chats" className="u-nav-row" onClick={onOpenSearch}>
         <Icon icon={Search} />
         <span className="u-nav-row__text">Search</span>
-        <kbd>⌘G</kbd>
+        <kbd>{systemWords().shortcut('G')}</kbd>
       </button>
       <button
         ref={setRow}

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { AppChromeControls, WindowControls } from '../../kit';
 import type { HistoryControls } from '../../services/navigation/route-history';
 import { framelessWindow } from '../../services/platform/main-process';
+import { systemWords } from '../../services/platform/system-words';
 import type { ShellContext } from './app-shell-layout';
 
 const back = () => window.history.back();
@@ -22,6 +23,7 @@ export function ChromeCluster({
       <WindowControls controlled={framelessWindow()} />
       <AppChromeControls
         {...shell}
+        collapseShortcut={systemWords().shortcut('B')}
         onToggleCollapsed={shell.toggleCollapsed}
         {...historyControls}
         onNavigateBack={back}

@@ -1,4 +1,4 @@
-import { Archive, Ellipsis, PenLine, Search, SquarePen, Trash2 } from 'lucide-react';
+import { Archive, Ellipsis, FolderOpen, PenLine, Search, SquarePen, Trash2 } from 'lucide-react';
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import {
   Button,
@@ -18,6 +18,8 @@ import {
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
+import { systemWords } from '../../services/platform/system-words';
+import { chatFolder, openFolder } from '../../sidebar/actions/open-folder';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
 import { ShareControl, sharedWith } from './share-control';
 import { useCompactHeader } from './use-compact-header';
@@ -75,12 +77,13 @@ export function AppTopBar({
         title={conversationTitle}
         isTemporary={isConversationTitleTemporary}
         conversation={conversation}
+        folder={conversation && chatFolder(conversation, shareProps.project)}
         {...actions}
       />
       <div className="chat-header__actions">
         <CollaboratorAvatarStack conversation={conversation} />
         {onOpenSearch && (
-          <ShortcutTooltip label="Find in chat" shortcut="⌘F">
+          <ShortcutTooltip label="Find in chat" shortcut={systemWords().shortcut('F')}>
             <Button
               variant="ghost"
               size="icon-sm"
@@ -118,6 +121,8 @@ interface BreadcrumbProps
   element: RefObject<HTMLElement | null>;
   title: string;
   isTemporary: boolean;
+  /** Where the chat works, if that is on this computer. */
+  folder: string | null;
 }
 
 function Breadcrumb({
@@ -125,6 +130,7 @@ function Breadcrumb({
   title,
   isTemporary,
   conversation,
+  folder,
   onNewConversation,
   onRenameSubmit,
   onArchiveConversation,
@@ -141,9 +147,13 @@ function Breadcrumb({
     { label: 'New chat', icon: SquarePen, run: onNewConversation },
   ];
   const isManageable = canManageChat(conversation);
+  if (isManageable) chatActions.push({ label: 'Rename chat', icon: PenLine, run: rename });
+  if (folder) {
+    const run = () => void openFolder(folder);
+    chatActions.push({ label: systemWords().openFolder, icon: FolderOpen, run });
+  }
   if (isManageable) {
     chatActions.push(
-      { label: 'Rename chat', icon: PenLine, run: rename },
       { label: 'Archive chat', icon: Archive, run: onArchiveConversation },
       { label: 'Remove chat', icon: Trash2, run: onDeleteConversation, isFinal: true },
     );

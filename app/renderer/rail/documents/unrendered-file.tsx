@@ -1,6 +1,7 @@
 import { File } from 'lucide-react';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
+import { systemWords } from '../../services/platform/system-words';
 
 interface UnrenderedFileProps {
   name: string;
@@ -33,7 +34,7 @@ export function UnrenderedFile({
           </Button>
         )}
         <Button variant="outline" size="sm" onClick={onOpenElsewhere}>
-          Open in Finder
+          {systemWords().openFolder}
         </Button>
       </div>
     </div>

@@ -1,5 +1,6 @@
 import { Moon, Sun, SunMoon } from 'lucide-react';
 import { Icon, type IconGlyph, type ThemeMode, useTheme } from '../../kit';
+import { systemWords } from '../../services/platform/system-words';
 import { SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './appearance-settings.css';
@@ -15,7 +16,7 @@ interface ThemeModeOption {
   surfaces: readonly Surface[];
 }
 
-const themeModeOptions: readonly ThemeModeOption[] = [
+const themeModeOptions = (): readonly ThemeModeOption[] => [
   {
     mode: 'light',
     label: 'Light',
@@ -33,7 +34,7 @@ const themeModeOptions: readonly ThemeModeOption[] = [
   {
     mode: 'system',
     label: 'System',
-    description: 'Match your macOS appearance',
+    description: `Match ${systemWords().appearance}`,
     icon: SunMoon,
     surfaces: ['light', 'dark'],
   },
@@ -66,7 +67,7 @@ export function AppearanceSettings(_section: SettingsSectionProps) {
         leading={<Icon icon={resolvedTheme === 'dark' ? Moon : Sun} size={20} />}
       />
       <div className="theme-cards">
-        {themeModeOptions.map(({ mode, label, description, icon, surfaces }) => (
+        {themeModeOptions().map(({ mode, label, description, icon, surfaces }) => (
           <button
             key={mode}
             type="button"

@@ -1,5 +1,6 @@
 import { Fragment } from 'react';
-import { capName, type KeyCap } from './shortcut-rows';
+import type { KeyCap } from '../../services/platform/system-words';
+import { capName } from './shortcut-rows';
 
 /** Keys as they are printed; read out as one name. */
 export function ShortcutKeys({ caps }: { caps: readonly KeyCap[] }) {

@@ -4,6 +4,7 @@ import {
   type KeyboardShortcuts,
   type ShortcutModifier,
 } from '../../composer/shortcuts/keyboard-shortcuts';
+import { type KeyCap, systemWords } from '../../services/platform/system-words';
 
 export interface ShortcutRow {
   id: string;
@@ -14,12 +15,6 @@ export interface ShortcutRow {
 
 export interface CustomShortcutRow extends ShortcutRow {
   id: keyof KeyboardShortcuts;
-}
-
-export interface KeyCap {
-  label: string;
-  /** Where it is read out by another name. */
-  name?: string;
 }
 
 const keys = (key: string, ...modifiers: ShortcutModifier[]) => ({ modifiers, key });
@@ -92,24 +87,8 @@ export const applicationShortcutRows: readonly ShortcutRow[] = [
   },
 ];
 
-const MAC_CAPS: Record<ShortcutModifier, KeyCap> = {
-  primary: { label: '⌘', name: 'Command' },
-  control: { label: '⌃', name: 'Control' },
-  alt: { label: '⌥', name: 'Option' },
-  shift: { label: '⇧', name: 'Shift' },
-};
-
-const OTHER_CAPS: Record<ShortcutModifier, KeyCap> = {
-  primary: { label: 'Ctrl', name: 'Control' },
-  control: { label: 'Ctrl', name: 'Control' },
-  alt: { label: 'Alt' },
-  shift: { label: 'Shift' },
-};
-
-export const keyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: boolean): KeyCap[] => [
-  ...modifiers.map((modifier) => (isMac ? MAC_CAPS : OTHER_CAPS)[modifier]),
-  key === 'Esc' ? { label: key, name: 'Escape' } : { label: key },
-];
+export const keyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: boolean): KeyCap[] =>
+  systemWords(isMac).keyCaps(key, modifiers);
 
 export const capName = ({ label, name = label }: KeyCap) => name;
 

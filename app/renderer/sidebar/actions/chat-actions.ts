@@ -1,12 +1,16 @@
-import { Archive, PenLine, Pin, PinOff, Trash2 } from 'lucide-react';
+import { Archive, FolderOpen, PenLine, Pin, PinOff, Trash2 } from 'lucide-react';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { systemWords } from '../../services/platform/system-words';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarAction } from '../sidebar-action';
+import { openFolder } from './open-folder';
 
 interface ChatActionInputs {
   isPinned: boolean;
   togglePinned(conversationId: string): void;
   startRename(conversation: Conversation): void;
+  /** Null when the chat works on another computer. */
+  folderOf(conversation: Conversation): string | null;
   archiveChat(conversation: Conversation): Promise<void>;
   removeChat(conversation: Conversation): Promise<void>;
 }
@@ -16,6 +20,7 @@ export const chatActions = ({
   isPinned,
   togglePinned,
   startRename,
+  folderOf,
   archiveChat,
   removeChat,
 }: ChatActionInputs): SidebarAction<Conversation>[] => [
@@ -26,6 +31,13 @@ export const chatActions = ({
     run: ({ id }) => togglePinned(id),
   },
   { id: 'rename', label: 'Rename chat', icon: PenLine, isOffered: canManageChat, run: startRename },
+  {
+    id: 'folder',
+    label: systemWords().openFolder,
+    icon: FolderOpen,
+    isOffered: (chat) => folderOf(chat) !== null,
+    run: (chat) => openFolder(folderOf(chat)),
+  },
   {
     id: 'archive',
     label: 'Archive chat',

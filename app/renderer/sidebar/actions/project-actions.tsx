@@ -10,6 +10,7 @@ import {
 } from 'lucide-react';
 import { SharingUnavailableHint } from '../../projects/sharing/sharing-unavailable-hint';
 import type { Project } from '../../services/cloud/projects/project';
+import { systemWords } from '../../services/platform/system-words';
 import type { SidebarAction } from '../sidebar-action';
 import { type SharingState, shareActionDisabledReason, shareHint } from './share-offer';
 
@@ -82,7 +83,7 @@ export function projectActions(
     },
     {
       id: 'folder',
-      label: 'Open in Finder',
+      label: systemWords().openFolder,
       icon: FolderOpen,
       isDisabled: ({ path }) => !path,
       run: inputs.openFolder,

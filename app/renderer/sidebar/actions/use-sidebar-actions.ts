@@ -12,7 +12,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import type { SidebarMenus } from '../open-menu';
 import type { SidebarState } from '../sidebar-state';
 import { chatActions } from './chat-actions';
-import { openProjectFolder } from './open-project-folder';
+import { chatFolder, openFolder } from './open-folder';
 import { projectActions } from './project-actions';
 import { createSidebarOperations } from './sidebar-operations';
 import { useFolderCheck } from './use-folder-check';
@@ -64,7 +64,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
     retrySharingCheck: sharing.retry,
     download: ({ id }: Project) => void setupProjectCheckout(id, checkoutInputs),
     linkFolder: (project: Project) => void linkExistingFolder(project, checkoutInputs),
-    openFolder: openProjectFolder,
+    openFolder: ({ path }: Project) => openFolder(path),
   };
   return {
     menuChat,
@@ -74,6 +74,11 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
       isPinned: state.pinnedConversations.some(({ id }) => id === subjectId),
       togglePinned: state.togglePinnedConversation,
       startRename,
+      folderOf: (chat) =>
+        chatFolder(
+          chat,
+          state.projects.find(({ id }) => id === chat.project_id),
+        ),
     }),
     headerActions: projectActions(offers, 'header'),
     selectorActions: projectActions(offers, 'selector'),

@@ -1,0 +1,10 @@
+import { expect, it } from 'vitest';
+import { systemWords } from './system-words';
+
+it.each([
+  [true, '⌘G', 'Open in Finder'],
+  [false, 'Ctrl+G', 'Open in file manager'],
+])('speaks as the computer does (a Mac: %s)', (isMac, keys, folder) => {
+  const words = systemWords(isMac);
+  expect([words.shortcut('G'), words.openFolder]).toEqual([keys, folder]);
+});

@@ -1,0 +1,41 @@
+import { platformService } from './platform-service';
+
+type Modifier = 'primary' | 'control' | 'alt' | 'shift';
+
+export interface KeyCap {
+  label: string;
+  /** Where it is read out by another name. */
+  name?: string;
+}
+
+const MAC_CAPS: Record<Modifier, KeyCap> = {
+  primary: { label: '⌘', name: 'Command' },
+  control: { label: '⌃', name: 'Control' },
+  alt: { label: '⌥', name: 'Option' },
+  shift: { label: '⇧', name: 'Shift' },
+};
+
+const OTHER_CAPS: Record<Modifier, KeyCap> = {
+  primary: { label: 'Ctrl', name: 'Control' },
+  control: { label: 'Ctrl', name: 'Control' },
+  alt: { label: 'Alt' },
+  shift: { label: 'Shift' },
+};
+
+/** How people of this system call its keys and places. */
+export function systemWords(isMac: boolean = platformService.isMac()) {
+  const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [
+    ...modifiers.map((modifier) => (isMac ? MAC_CAPS : OTHER_CAPS)[modifier]),
+    key === 'Esc' ? { label: key, name: 'Escape' } : { label: key },
+  ];
+  return {
+    keyCaps,
+    /** With the key that begins most shortcuts: "Ctrl+G". */
+    shortcut: (key: string) =>
+      keyCaps(key, ['primary'])
+        .map(({ label }) => label)
+        .join(isMac ? '' : '+'),
+    openFolder: isMac ? 'Open in Finder' : 'Open in file manager',
+    appearance: isMac ? 'your macOS appearance' : 'your system’s appearance',
+  };
+}

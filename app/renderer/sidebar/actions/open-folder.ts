@@ -1,0 +1,33 @@
+import { messageOf } from '../../../../base/common/message-of';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+import {
+  conversationWorkspacePath,
+  remoteHostConversationId,
+} from '../../services/placement/conversation-placement';
+import { platformService } from '../../services/platform/platform-service';
+import { showAlert } from '../../services/show-alert';
+
+/** Shows it in the system's file manager. */
+export async function openFolder(path: string | null | undefined): Promise<void> {
+  if (!path) return;
+  try {
+    const answer = await platformService.openFinderAtPath(path);
+    if (!answer.success) showAlert(answer.error);
+  } catch (error) {
+    console.error('Failed to open a folder:', error);
+    showAlert(messageOf(error));
+  }
+}
+
+/** Where a chat's agents work; null when that is on another computer. */
+export const chatFolder = (
+  conversation: Conversation,
+  project: Project | null | undefined,
+): string | null =>
+  remoteHostConversationId(conversation) === null
+    ? conversationWorkspacePath(
+        conversation,
+        project?.id === conversation.project_id ? project : null,
+      )
+    : null;
