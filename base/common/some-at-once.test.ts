@@ -1,26 +1,46 @@
-import { setTimeout as delay } from 'node:timers/promises';
+import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { someAtOnce } from './some-at-once';
 
-it('answers in order with only so many under way, and begins no more after a failure', async () => {
-  let underWay = 0;
-  let most = 0;
-  const results = await someAtOnce(3, [30, 10, 20, 0, 5], async (milliseconds) => {
-    most = Math.max(most, ++underWay);
-    await delay(milliseconds);
-    underWay -= 1;
-    return milliseconds;
-  });
-  expect(results).toEqual([30, 10, 20, 0, 5]);
-  expect(most).toBe(3);
+interface Work {
+  resolve(result: number): void;
+  reject(error: Error): void;
+}
 
-  const begun: number[] = [];
-  const failing = someAtOnce(2, [1, 2, 3, 4, 5], async (item) => {
-    begun.push(item);
-    await delay(item === 2 ? 0 : 20);
-    if (item === 2) throw new Error('Full disk');
-  });
-  await expect(failing).rejects.toThrow('Full disk');
-  await delay(60);
-  expect(begun).toEqual([1, 2]);
+/** Work that ends when the test says so. */
+function createWork() {
+  const begun = new Map<number, Work>();
+  const end = async (item: number, how: (work: Work) => void) => {
+    const work = begun.get(item);
+    if (!work) throw new Error(`${item} has not begun.`);
+    how(work);
+    await turnOfTheLoop();
+  };
+  return {
+    begun: () => [...begun.keys()],
+    run: (item: number) =>
+      new Promise<number>((resolve, reject) => begun.set(item, { resolve, reject })),
+    finish: (item: number) => end(item, ({ resolve }) => resolve(item * 10)),
+    fail: (item: number) => end(item, ({ reject }) => reject(new Error('Full disk'))),
+  };
+}
+
+it('answers in order with only so many under way', async () => {
+  const work = createWork();
+  const results = someAtOnce(3, [1, 2, 3, 4, 5], work.run);
+  expect(work.begun()).toEqual([1, 2, 3]);
+  await work.finish(2);
+  expect(work.begun()).toEqual([1, 2, 3, 4]);
+  for (const item of [4, 5, 3, 1]) await work.finish(item);
+  expect(await results).toEqual([10, 20, 30, 40, 50]);
+});
+
+it('begins no more after a failure', async () => {
+  const work = createWork();
+  const results = someAtOnce(2, [1, 2, 3, 4, 5], work.run);
+  const refusal = expect(results).rejects.toThrow('Full disk');
+  await work.fail(2);
+  await refusal;
+  await work.finish(1);
+  expect(work.begun()).toEqual([1, 2]);
 });
