@@ -1,18 +1,14 @@
-import type { ComponentType, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import type { AttachmentRecord } from './services/cloud/attachments/attachment-records';
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { ProviderAvailability } from './services/cloud/credentials/model-selection';
 import type { CredentialReadiness } from './services/cloud/credentials/provider-configuration';
-import type { ProjectInvitation } from './services/cloud/projects/membership-requests';
 import type { Project } from './services/cloud/projects/project';
 import type { AppRoute } from './services/navigation/app-route';
 import type { ProjectSurface } from './services/placement/project-surface';
 import type { SnapshotStore } from './services/snapshot-store';
 
-/**
- * What the window's frame gives to each screen that it holds. `frame/region-components.ts` names
- * the screens; a region without one is not drawn.
- */
+/** What the window's frame gives to each screen that it holds. */
 
 export type SettingsSectionId =
   | 'account'
@@ -88,18 +84,6 @@ export interface OptimisticChat {
   title: string;
 }
 
-/** Projects of others that the user has been asked to join. */
-export interface ProjectInvitations {
-  invitations: readonly ProjectInvitation[];
-  error: string | null;
-  /** Those that are being answered. */
-  busy: ReadonlySet<string>;
-  /** Nothing is known yet, or the user has asked. */
-  loading: boolean;
-  refresh(): Promise<void>;
-  act(invitationId: string, answer: 'accept' | 'decline'): Promise<void>;
-}
-
 export interface CreateProjectOptions {
   /** Begins a chat that gets a preview running. */
   setupDevEnvironment: boolean;
@@ -133,7 +117,6 @@ export interface AppSidebarProps {
   /** What the home page asks for. */
   projectRequest: 'new' | 'import' | null;
   onProjectRequestHandled(): void;
-  projectInvitations: ProjectInvitations;
   confirm(message: string, confirmLabel: string): Promise<boolean>;
   /** Hears null while nobody knows. */
   onEmptyWorkspaceChange(isEmpty: boolean | null): void;
@@ -267,12 +250,3 @@ export type PrefetchConversation = (
   conversationId: string,
   getProtectedConversationId: () => string | null,
 ) => void;
-
-export interface Regions {
-  AppSidebar: ComponentType<AppSidebarProps> | null;
-  ChatPage: ComponentType<ChatPageProps> | null;
-  FindInChatBar: ComponentType<FindBarProps> | null;
-  PermissionPromptOverlay: ComponentType<PermissionOverlayProps> | null;
-  SettingsPage: ComponentType<SettingsPageProps> | null;
-  usePrefetchConversation: (() => PrefetchConversation) | null;
-}

@@ -1,32 +1,93 @@
-import { expect, it } from 'vitest';
-import type { LatestUserTurn } from '../regions';
-import type { Conversation } from '../services/cloud/conversations/conversation';
-import { chatTitle } from './app';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../bridge/fake-bridge';
+import { authChannels } from '../../shared/channels/auth';
+import { backendChannels } from '../../shared/channels/backend';
+import { sessionChannels } from '../../shared/channels/session';
+import { UserPreferencesScope } from '../account/preferences/user-preferences';
+import { ThemeRoot } from '../kit';
+import type { AppSidebarProps } from '../regions';
+import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
+import { reply, stubService } from '../services/cloud/service-fixture';
+import { PlatformProvider } from '../services/platform/platform-provider';
+import { AuthProvider } from '../services/session/auth-provider';
+import { snapshotOf } from '../services/session/session-fixture';
+import { App } from './app';
 
-const chat = (title: string | null): Conversation => ({
-  id: 'c1',
-  title,
-  project_id: null,
-  status: 'active',
+const PROJECT = { id: 'p1', name: 'Shop', access_role: 'owner' } as never;
+const drawn = vi.hoisted(() => ({ sidebar: 0, chat: 0 }));
+
+vi.mock('../sidebar/app-sidebar', () => ({
+  AppSidebar({ onOpenSearch, onShareProject }: AppSidebarProps) {
+    drawn.sidebar++;
+    return (
+      <>
+        <button type="button" onClick={onOpenSearch}>
+          Search
+        </button>
+        <button type="button" onClick={() => onShareProject(PROJECT)}>
+          Share Shop
+        </button>
+      </>
+    );
+  },
+}));
+vi.mock('../chat/chat-page', () => ({
+  ChatPage() {
+    drawn.chat++;
+    return <p>The chat</p>;
+  },
+}));
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
 });
-const turn: LatestUserTurn = {
-  conversationId: null,
-  chatSessionKey: 'draft:p:1',
-  projectId: 'p',
-  title: 'Mend the totals',
-  text: 'Mend the totals, please',
-};
 
-it.each<[string, string | null, string, Conversation | null, string, boolean]>([
-  ['its own title', 'c1', 'draft:p:1', chat('Totals'), 'Totals', false],
-  ['its first prompt', null, 'draft:p:1', null, 'Mend the totals', true],
-  ['the same, once it is made', 'c1', 'draft:p:1', chat(null), 'Mend the totals', true],
-  ['nothing of another page', null, 'draft:p:2', null, 'New chat', false],
-  ['nothing until it is loaded', 'c1', 'conversation:c1', null, '', false],
-])('calls a chat after %s', (_, conversationId, sessionKey, conversation, title, isTemporary) => {
-  const selection = { conversationId, sessionKey, page: 'home', inviteToken: null, project: null };
-  expect(chatTitle({ ...selection, page: 'home' }, conversation, turn)).toEqual({
-    conversationTitle: title,
-    isConversationTitleTemporary: isTemporary,
+/** How often sidebar and chat are drawn for a click. */
+async function drawnFor(name: string | RegExp) {
+  // What has come meanwhile is drawn first.
+  await act(async () => {});
+  const before = { ...drawn };
+  fireEvent.click(screen.getByRole('button', { name }));
+  return { sidebar: drawn.sidebar - before.sidebar, chat: drawn.chat - before.chat };
+}
+
+it('draws neither sidebar nor chat anew for what opens over them', async () => {
+  window.history.replaceState(null, '', '/chat/c1');
+  vi.stubGlobal('CSS', { escape: (text: string) => text });
+  Element.prototype.scrollTo = () => {};
+  const { bridge } = stubService(({ path }) => {
+    if (path === '/auth/me/preferences') return { preferences: {}, is_persisted: false };
+    if (path.startsWith('/chat/conversations/c1')) {
+      return { id: 'c1', title: 'Totals', project_id: null, status: 'active' };
+    }
+    return reply({}, 404);
   });
+  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(sessionChannels.getId, () => ({ success: true as const, sessionId: 'runtime' }));
+  bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
+  render(
+    <ThemeRoot>
+      <AuthProvider>
+        <AccountQueryClientProvider accountId="ada">
+          <UserPreferencesScope>
+            <PlatformProvider>
+              <App />
+            </PlatformProvider>
+          </UserPreferencesScope>
+        </AccountQueryClientProvider>
+      </AuthProvider>
+    </ThemeRoot>,
+  );
+  await screen.findByText('The chat');
+
+  const nothing = { sidebar: 0, chat: 0 };
+  expect(await drawnFor('Search')).toEqual(nothing);
+  screen.getByRole('textbox', { name: 'Search projects and chats' });
+  expect(await drawnFor('Close search')).toEqual(nothing);
+  expect(await drawnFor(/^Project invitations/)).toEqual(nothing);
+  screen.getByRole('heading', { name: 'Notifications' });
+  expect(await drawnFor('Share Shop')).toEqual(nothing);
+  await screen.findByRole('dialog');
 });

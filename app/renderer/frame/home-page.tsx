@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
+import { ChatPage } from '../chat/chat-page';
+import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import { ErrorBanner } from '../kit';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import type { ChatPageProps, FindBarProps } from '../regions';
 import { LatePage } from './late-page';
 import { OpenCheckout } from './open-checkout';
-import { regions } from './region-components';
 
 interface HomePageProps {
   header: ReactNode;
@@ -23,10 +24,9 @@ export function HomePage({
   panelProps,
   retryProjects,
 }: HomePageProps) {
-  const { ChatPage, FindInChatBar } = regions;
   return (
     <main className="sheet">
-      {ChatPage && chatProps ? (
+      {chatProps ? (
         <LatePage session={chatProps.chatSessionKey}>
           <OpenCheckout
             conversationId={chatProps.conversationId}
@@ -38,7 +38,7 @@ export function HomePage({
                 key={chatProps.chatSessionKey}
                 {...chatProps}
                 headerSlot={header}
-                chatOverlay={FindInChatBar && <FindInChatBar {...findBarProps} />}
+                chatOverlay={<FindInChatBar {...findBarProps} />}
               />
             </ChatPageLayout>
           </OpenCheckout>

@@ -1,17 +1,13 @@
 import { useAccountNudges } from '../account/nudges/use-account-nudges';
-import type { ProjectInvitations, SettingsSectionLink } from '../regions';
+import type { SettingsSectionLink } from '../regions';
 import { SidebarAccountFooter } from './account-footer';
 import { AccountNotices } from './notices/account-notices';
 
 /** The account with its plan; what is read of them draws nothing else anew. */
-export function AccountArea({
-  invitations,
-  ...account
-}: {
+export function AccountArea(account: {
   userId: string;
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
-  invitations: ProjectInvitations;
   openSettings(target?: SettingsSectionLink): void;
 }) {
   const nudges = useAccountNudges(account);
@@ -20,7 +16,7 @@ export function AccountArea({
       isFreePlan={nudges.isFreePlan}
       remainingUsagePercent={nudges.remainingUsagePercent}
       onOpenSettings={account.openSettings}
-      notices={<AccountNotices userId={account.userId} nudges={nudges} invitations={invitations} />}
+      notices={<AccountNotices userId={account.userId} nudges={nudges} />}
     />
   );
 }

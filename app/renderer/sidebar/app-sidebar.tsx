@@ -195,7 +195,6 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
         userId={userId}
         isWorkspaceEmpty={isWorkspaceEmpty}
         isConversationBusy={frame.activeConversationBusy}
-        invitations={frame.projectInvitations}
         openSettings={frame.onOpenSettings}
       />
     </div>

@@ -1,23 +1,27 @@
 import { type ReactNode, useState } from 'react';
+import { PermissionPromptOverlay } from '../../chat/permissions/permission-prompt-overlay';
 import { Toaster } from '../../kit';
 import { useFocusAfter } from '../../kit/use-focus-after';
 import { AgentsPage } from '../../personas/agents-page';
 import { FirstProjectLanding } from '../../projects/first-project-landing';
-import {
-  ShareProjectModal,
-  type ShareProjectModalProps,
-} from '../../projects/sharing/share-project-modal';
 import type { AppSidebarProps, SettingsPageProps } from '../../regions';
-import { ChatSearchModal, type ChatSearchModalProps } from '../../search/chat-search-modal';
 import type { AppRoute } from '../../services/navigation/app-route';
 import type { HistoryControls } from '../../services/navigation/route-history';
 import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
+import { AppSidebar } from '../../sidebar/app-sidebar';
 import { InviteJoinPage, type InviteJoinPageProps } from '../../sign-in/invite-page';
+import { LoadedSettingsPage } from '../loaded-settings-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
 import { ConfirmRequestDialog } from '../messages/confirm-request-dialog';
 import type { Confirmation } from '../messages/confirmation';
 import { WindowAlerts } from '../messages/window-alerts';
-import { regions } from '../region-components';
+import {
+  type createOverlays,
+  Notifications,
+  SearchOverlay,
+  type SearchOverlayProps,
+  SharingOverlay,
+} from '../overlays';
 import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
 import { AppShellLayout, type ShellContext } from './app-shell-layout';
@@ -29,9 +33,10 @@ export interface AppLayoutProps {
   collaboratorRefreshKey: number;
   confirmation: Confirmation;
   historyControls: HistoryControls;
-  notifications: ReactNode;
-  searchProps: ChatSearchModalProps;
-  shareProps: ShareProjectModalProps;
+  overlays: ReturnType<typeof createOverlays>;
+  searchProps: Omit<SearchOverlayProps, 'isOpen'>;
+  /** Others see more, or less, than before. */
+  onAccessChanged(): void;
   /** Given to a user without a project: the home page then offers the first one. */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
   /** The panel beside the chat covers it, with the bar above it. */
@@ -62,9 +67,9 @@ export function AppLayout({
   collaboratorRefreshKey,
   confirmation,
   historyControls,
-  notifications,
+  overlays,
   searchProps,
-  shareProps,
+  onAccessChanged,
   onBeginFirstProject,
   isPanelFullscreen,
   sidebarProps,
@@ -74,7 +79,6 @@ export function AppLayout({
   settingsProps,
   home,
 }: AppLayoutProps) {
-  const { AppSidebar, PermissionPromptOverlay, SettingsPage } = regions;
   const { isSettings, isHome, kept } = useKeptBehindSettings(activePage);
   useFocusAfter(isSettings);
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
@@ -82,7 +86,11 @@ export function AppLayout({
   const isBeginning = kept.home && onBeginFirstProject !== null;
   const isChatCovered = isHome && isPanelFullscreen;
   const cluster = (shell: ShellContext) => (
-    <ChromeCluster shell={shell} historyControls={historyControls} notifications={notifications} />
+    <ChromeCluster
+      shell={shell}
+      historyControls={historyControls}
+      notifications={<Notifications isOpen={overlays.notifications} />}
+    />
   );
 
   return (
@@ -92,7 +100,7 @@ export function AppLayout({
         sidebarHeader={(shell) => !shell.collapsed && cluster(shell)}
         sidebar={
           <>
-            {AppSidebar && kept.sidebar && (
+            {kept.sidebar && (
               <KeptPage isShown={!isSettings}>
                 <Pausable isPaused={isSettings}>
                   <AppSidebar {...sidebarProps} />
@@ -133,17 +141,15 @@ export function AppLayout({
             )}
             {activePage === 'agents' && <AgentsPage />}
             {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
-            {isSettings && SettingsPage && (
-              <SettingsPage {...settingsProps} navigationPlace={navigationPlace} />
+            {isSettings && (
+              <LoadedSettingsPage {...settingsProps} navigationPlace={navigationPlace} />
             )}
           </>
         )}
       </AppShellLayout>
-      {!isHome && PermissionPromptOverlay && (
-        <PermissionPromptOverlay activeConversationId={null} />
-      )}
-      <ChatSearchModal {...searchProps} />
-      <ShareProjectModal {...shareProps} />
+      {!isHome && <PermissionPromptOverlay activeConversationId={null} />}
+      <SearchOverlay {...searchProps} isOpen={overlays.search} />
+      <SharingOverlay project={overlays.sharedProject} onMutated={onAccessChanged} />
       <ConfirmRequestDialog confirmation={confirmation} />
       <WindowAlerts />
       <Toaster position="bottom-right" />

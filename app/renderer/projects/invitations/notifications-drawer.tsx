@@ -12,13 +12,12 @@ import {
   useAnimatedIconHover,
   useMotionPresence,
 } from '../../kit';
-import type { ProjectInvitations } from '../../regions';
 import { ProjectInvitationCard } from './project-invitation-card';
+import { useSharedInvitations } from './project-invitations-provider';
 import { isPending } from './use-project-invitations';
 import './notifications-drawer.css';
 
 interface NotificationsDrawerProps {
-  invitations: ProjectInvitations;
   accountEmail: string | null;
   open: boolean;
   onOpenChange(open: boolean): void;
@@ -29,8 +28,9 @@ interface DrawerProps extends Omit<NotificationsDrawerProps, 'onOpenChange'> {
   onClose(): void;
 }
 
-function Drawer({ invitations: state, accountEmail, open, onClose, panel }: DrawerProps) {
+function Drawer({ accountEmail, open, onClose, panel }: DrawerProps) {
   const titleId = useId();
+  const state = useSharedInvitations();
   const refresh = useEffectEvent(() => void state.refresh());
   useEffect(() => {
     if (!open) return;
@@ -93,10 +93,11 @@ function Drawer({ invitations: state, accountEmail, open, onClose, panel }: Draw
 
 /** A bell, and beside the page all that others have invited the user to. */
 export function NotificationsDrawer({ onOpenChange, ...drawer }: NotificationsDrawerProps) {
-  const { invitations, open } = drawer;
+  const { open } = drawer;
+  const { invitations } = useSharedInvitations();
   const bell = useRef<HTMLButtonElement>(null);
   const { ref, hoverProps } = useAnimatedIconHover();
-  const pending = invitations.invitations.filter(isPending).length;
+  const pending = invitations.filter(isPending).length;
   const label = `Project invitations (${pending} pending)`;
   const { ref: panel, present } = useMotionPresence<HTMLElement>(open);
   const close = () => {

@@ -4,8 +4,8 @@ import { PersonAvatar } from '../../identity/person-avatar';
 import { formatRelativeTime } from '../../identity/relative-time';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import { Button, classNames, Icon } from '../../kit';
-import type { ProjectInvitations } from '../../regions';
 import type { ProjectInvitation } from '../../services/cloud/projects/membership-requests';
+import type { ProjectInvitations } from './use-project-invitations';
 import { isPending } from './use-project-invitations';
 import './project-invitation-card.css';
 

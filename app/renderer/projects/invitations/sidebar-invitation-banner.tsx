@@ -1,22 +1,19 @@
 import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, classNames, ErrorBanner, Icon, prefersReducedMotion } from '../../kit';
-import type { ProjectInvitations } from '../../regions';
 import { ProjectInvitationCard } from './project-invitation-card';
+import { useSharedInvitations } from './project-invitations-provider';
 import { isPending } from './use-project-invitations';
 
 const EXIT_MS = 180;
 
-interface SidebarInvitationBannerProps {
-  state: ProjectInvitations;
-  onVisibilityChange(hasPending: boolean): void;
-}
-
 /** Shows what waits for an answer, one at a time. What is put away stays among the notifications. */
 export function SidebarInvitationBanner({
-  state,
   onVisibilityChange,
-}: SidebarInvitationBannerProps) {
+}: {
+  onVisibilityChange(hasPending: boolean): void;
+}) {
+  const state = useSharedInvitations();
   const [dismissed, setDismissed] = useState<readonly string[]>([]);
   const [leaving, setLeaving] = useState<string | null>(null);
   const [position, setPosition] = useState(0);

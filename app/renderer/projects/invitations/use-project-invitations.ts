@@ -1,7 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
-import type { ProjectInvitations } from '../../regions';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { ProjectInvitation } from '../../services/cloud/projects/membership-requests';
@@ -9,6 +8,18 @@ import { userRealtimeChannel } from '../../services/realtime/user-realtime-chann
 
 const QUERY_KEY = ['project-invitations'];
 const REFRESH_MS = 30_000;
+
+/** Projects of others that the user has been asked to join. */
+export interface ProjectInvitations {
+  invitations: readonly ProjectInvitation[];
+  error: string | null;
+  /** Those that are being answered. */
+  busy: ReadonlySet<string>;
+  /** Nothing is known yet, or the user has asked. */
+  loading: boolean;
+  refresh(): Promise<void>;
+  act(invitationId: string, answer: 'accept' | 'decline'): Promise<void>;
+}
 
 export const isPending = ({ status }: ProjectInvitation): boolean =>
   (status ?? 'pending') === 'pending';

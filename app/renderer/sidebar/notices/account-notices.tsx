@@ -1,21 +1,12 @@
 import { useState } from 'react';
 import type { AccountNudges } from '../../account/nudges/use-account-nudges';
 import { SidebarInvitationBanner } from '../../projects/invitations/sidebar-invitation-banner';
-import type { ProjectInvitations } from '../../regions';
 import { AiProviderNudge, FreePlanWelcomeNudge, LowCreditsNudge } from './nudges';
 import { SidebarNoticeStack } from './sidebar-notice-stack';
 import { useLowUsageNotice } from './use-low-usage-notice';
 
 /** What the account has to tell its user. */
-export function AccountNotices({
-  userId,
-  nudges,
-  invitations,
-}: {
-  userId: string;
-  nudges: AccountNudges;
-  invitations: ProjectInvitations;
-}) {
+export function AccountNotices({ userId, nudges }: { userId: string; nudges: AccountNudges }) {
   const [hasInvitation, setHasInvitation] = useState(false);
   const { lowUsageNotice, dismissLowUsage } = useLowUsageNotice(userId, nudges.lowUsageNotice);
   const { freePlanWelcome, lowUsageActions } = nudges;
@@ -31,9 +22,7 @@ export function AccountNotices({
           />
         )
       }
-      invitation={
-        <SidebarInvitationBanner state={invitations} onVisibilityChange={setHasInvitation} />
-      }
+      invitation={<SidebarInvitationBanner onVisibilityChange={setHasInvitation} />}
       hasInvitation={hasInvitation}
       aiTool={
         nudges.showAiCreditsNudge &&

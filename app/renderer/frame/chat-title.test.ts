@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import type { LatestUserTurn } from '../regions';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import { chatTitle } from './chat-title';
+
+const chat = (title: string | null): Conversation => ({
+  id: 'c1',
+  title,
+  project_id: null,
+  status: 'active',
+});
+const turn: LatestUserTurn = {
+  conversationId: null,
+  chatSessionKey: 'draft:p:1',
+  projectId: 'p',
+  title: 'Mend the totals',
+  text: 'Mend the totals, please',
+};
+
+it.each<[string, string | null, string, Conversation | null, string, boolean]>([
+  ['its own title', 'c1', 'draft:p:1', chat('Totals'), 'Totals', false],
+  ['its first prompt', null, 'draft:p:1', null, 'Mend the totals', true],
+  ['the same, once it is made', 'c1', 'draft:p:1', chat(null), 'Mend the totals', true],
+  ['nothing of another page', null, 'draft:p:2', null, 'New chat', false],
+  ['nothing until it is loaded', 'c1', 'conversation:c1', null, '', false],
+])('calls a chat after %s', (_, conversationId, sessionKey, conversation, title, isTemporary) => {
+  const selection = { conversationId, sessionKey, page: 'home', inviteToken: null, project: null };
+  expect(chatTitle({ ...selection, page: 'home' }, conversation, turn)).toEqual({
+    conversationTitle: title,
+    isConversationTitleTemporary: isTemporary,
+  });
+});

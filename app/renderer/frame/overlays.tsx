@@ -1,0 +1,56 @@
+import { useSyncExternalStore } from 'react';
+import { NotificationsDrawer } from '../projects/invitations/notifications-drawer';
+import {
+  ShareProjectModal,
+  type ShareProjectModalProps,
+} from '../projects/sharing/share-project-modal';
+import { ChatSearchModal, type ChatSearchModalProps } from '../search/chat-search-modal';
+import type { Project } from '../services/cloud/projects/project';
+import { useAuth } from '../services/session/auth-provider';
+import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
+
+/** What may be open over the window. Only what is opened follows it: nothing else is drawn anew. */
+export const createOverlays = () => ({
+  search: createSnapshotStore(false),
+  sharedProject: createSnapshotStore<Project | null>(null),
+  notifications: createSnapshotStore(
+    new URLSearchParams(window.location.search).has('projectInvitations'),
+  ),
+});
+
+const useValue = <Value,>({ subscribe, getSnapshot }: SnapshotStore<Value>) =>
+  useSyncExternalStore(subscribe, getSnapshot);
+
+export interface SearchOverlayProps extends Omit<ChatSearchModalProps, 'open' | 'onClose'> {
+  isOpen: SnapshotStore<boolean>;
+}
+
+export function SearchOverlay({ isOpen, ...search }: SearchOverlayProps) {
+  return (
+    <ChatSearchModal {...search} open={useValue(isOpen)} onClose={() => isOpen.publish(false)} />
+  );
+}
+
+export function SharingOverlay({
+  project,
+  onMutated,
+}: Pick<ShareProjectModalProps, 'onMutated'> & { project: SnapshotStore<Project | null> }) {
+  return (
+    <ShareProjectModal
+      project={useValue(project)}
+      onClose={() => project.publish(null)}
+      onMutated={onMutated}
+    />
+  );
+}
+
+export function Notifications({ isOpen }: { isOpen: SnapshotStore<boolean> }) {
+  const { user } = useAuth();
+  return (
+    <NotificationsDrawer
+      accountEmail={user?.primary_email ?? null}
+      open={useValue(isOpen)}
+      onOpenChange={isOpen.publish}
+    />
+  );
+}

@@ -1,0 +1,67 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';
+import type { Project } from '../../services/cloud/projects/project';
+import { writeProjectQuery } from '../../services/placement/project-query';
+import { useAuth } from '../../services/session/auth-provider';
+import { showAlert } from '../../services/show-alert';
+import type { Confirmation } from '../messages/confirmation';
+import { useKnownProjects } from '../use-known-projects';
+import type { useRefreshKeys } from '../use-refresh-keys';
+import { followProject } from './selection';
+import { useAccessReconciliation } from './use-access-reconciliation';
+import { useActiveProjectSurface } from './use-active-project-surface';
+import { useAppRouting } from './use-app-routing';
+import { useConversationActions } from './use-conversation-actions';
+import { useWorkspaceTabs } from './use-workspace-tabs';
+
+export type Workspace = ReturnType<typeof useWorkspace>;
+
+/** The chat, project and tabs in which the user is, and the ways to others. */
+export function useWorkspace(
+  { confirm }: Confirmation,
+  refresh: Omit<ReturnType<typeof useRefreshKeys>, 'sidebarKey' | 'collaboratorKey'>,
+) {
+  const client = useQueryClient();
+  const userId = useAuth().user?.id ?? null;
+  const routing = useAppRouting(userId);
+  const { owner, selection } = routing;
+  const { conversationId } = selection;
+  const actions = useConversationActions(owner, {
+    confirm,
+    alert: showAlert,
+    invalidateSidebar: refresh.invalidateSidebar,
+  });
+  const metadata = useConversationMetadata(conversationId);
+  const surface = useActiveProjectSurface(selection, metadata.conversation);
+  const { activeProject, loadedActiveConversation: conversation } = surface;
+  const tabs = useWorkspaceTabs(routing, actions, conversation);
+  const known = useKnownProjects();
+  useAccessReconciliation(owner, refresh, {
+    ...{ userId, conversationId, metadata },
+    availableProjects: known.projects,
+  });
+
+  useEffect(() => {
+    if (activeProject && activeProject.id === conversation?.project_id) {
+      owner.take((current) => followProject(current, activeProject));
+    }
+  }, [owner, activeProject, conversation?.project_id]);
+
+  return {
+    ...routing,
+    ...surface,
+    conversation,
+    actions,
+    tabs,
+    known,
+    hasNowhereToChat: !conversationId && !activeProject,
+    projectUpdated(project: Project) {
+      tabs.tabsOwner.updateProject(project);
+      void writeProjectQuery(client, project);
+      if (owner.current.project?.id === project.id) {
+        owner.take((current) => followProject(current, project));
+      }
+    },
+  };
+}

@@ -1,0 +1,52 @@
+import type { useProviderConfig } from '../account/use-provider-config';
+import type { ChatPageProps } from '../regions';
+import type { Workspace } from './selection/use-workspace';
+import type { useChatNews } from './use-chat-news';
+import { useHeldKickoff } from './use-held-kickoff';
+import type { useSidePanel } from './use-side-panel';
+
+type GivenByFrame = 'headerSlot' | 'chatOverlay';
+
+interface ChatInputs extends Pick<ChatPageProps, 'findViewportChannel' | 'onNavigateToSettings'> {
+  workspace: Workspace;
+  chat: ReturnType<typeof useChatNews>;
+  panel: ReturnType<typeof useSidePanel>;
+  providers: ReturnType<typeof useProviderConfig>;
+  invalidateSidebar(): void;
+}
+
+/** What the open chat gets; null until it is known in which project a new one begins. */
+export function useChatProps({
+  workspace,
+  chat,
+  panel,
+  providers,
+  invalidateSidebar,
+  ...given
+}: ChatInputs): Omit<ChatPageProps, GivenByFrame> | null {
+  const { actions, activeProject, selection } = workspace;
+  const { conversationId, sessionKey } = selection;
+  const kickoff = useHeldKickoff(conversationId);
+  if (workspace.hasNowhereToChat) return null;
+  return {
+    ...given,
+    ...chat.told,
+    ...kickoff,
+    chatSessionKey: sessionKey,
+    conversationId,
+    isOnScreen: selection.page !== 'settings',
+    activeProject,
+    checkoutBindingId: activeProject?.checkout_binding_id ?? null,
+    projectSurface: workspace.projectSurface,
+    isProjectFetching: workspace.isProjectFetching,
+    retryProjectLoad: workspace.retryProjectLoad,
+    availableProviders: providers.availableProviders,
+    providersLoaded: providers.providersLoaded,
+    chatReachChannel: panel.chatReachChannel,
+    fileViewer: panel.files,
+    onConversationCreated: (created) => actions.conversationCreated(created, sessionKey),
+    onConversationUpdated: invalidateSidebar,
+    onProjectUpdated: workspace.projectUpdated,
+    onNewConversation: panel.startConversation,
+  };
+}

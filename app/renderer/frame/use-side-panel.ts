@@ -1,0 +1,53 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { Project } from '../services/cloud/projects/project';
+import type { Workspace } from './selection/use-workspace';
+
+/** The panel beside the chat, and the ways to chats that it must not cover. */
+export function useSidePanel(workspace: Workspace) {
+  const { actions, conversation, projectSurface, selection } = workspace;
+  const { conversationId } = selection;
+  const surfaces = useWorkspaceSurfaces({
+    projectSurface,
+    selectedProjectId: selection.project?.id ?? null,
+    conversationId,
+    chatSessionKey: selection.sessionKey,
+    conversation,
+    isShown: selection.page === 'home',
+  });
+  const { rail } = surfaces;
+  const isFullscreen = useSyncExternalStore(rail.subscribe, () => {
+    const view = rail.getView();
+    return view.isFullscreen && !view.rail.allCollapsed;
+  });
+
+  const [changesOf, setChangesOf] = useState<string | null>(null);
+  const { openTab } = rail;
+  useEffect(() => {
+    if (!changesOf || changesOf !== conversationId) return;
+    openTab('changes');
+    setChangesOf(null);
+  }, [changesOf, conversationId, openTab]);
+
+  // Whoever asks for a chat wants to see it.
+  const selectConversation = (chat: Conversation) => {
+    rail.setFullscreen(false);
+    actions.selectConversation(chat);
+  };
+  const startConversationIn = (project: Project | null) => {
+    rail.setFullscreen(false);
+    actions.startConversation(project);
+  };
+  return {
+    ...surfaces,
+    isFullscreen,
+    selectConversation,
+    startConversationIn,
+    startConversation: () => startConversationIn(workspace.activeProject),
+    openChangesOf(chat: Conversation) {
+      setChangesOf(chat.id);
+      selectConversation(chat);
+    },
+  };
+}

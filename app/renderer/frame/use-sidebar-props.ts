@@ -1,0 +1,56 @@
+import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
+import type { AppSidebarProps } from '../regions';
+import type { Workspace } from './selection/use-workspace';
+import type { useChatNews } from './use-chat-news';
+import { useProjectCreation } from './use-project-creation';
+import type { useSidePanel } from './use-side-panel';
+
+interface SidebarInputs
+  extends Pick<
+    AppSidebarProps,
+    | 'sidebarRefreshKey'
+    | 'projectRequest'
+    | 'onProjectRequestHandled'
+    | 'onOpenSearch'
+    | 'onOpenSettings'
+    | 'onShareProject'
+    | 'confirm'
+  > {
+  workspace: Workspace;
+  chat: ReturnType<typeof useChatNews>;
+  panel: ReturnType<typeof useSidePanel>;
+  invalidateSidebar(): void;
+}
+
+/** What the sidebar shows of the window, and how it leads to other places in it. */
+export function useSidebarProps({
+  workspace,
+  chat,
+  panel,
+  invalidateSidebar,
+  ...given
+}: SidebarInputs): AppSidebarProps {
+  const { owner, selection, actions, tabs, known } = workspace;
+  const { tabsOwner } = tabs;
+  const prefetchConversation = usePrefetchConversation();
+  const createProject = useProjectCreation(owner, tabsOwner, actions, invalidateSidebar);
+  return {
+    ...given,
+    ...known.reports,
+    activePage: selection.page === 'agents' ? 'agents' : 'home',
+    activeConversationId: selection.conversationId,
+    activeConversationBusy: chat.isBusy,
+    activeProject: selection.project,
+    optimisticChat: chat.optimisticChat,
+    onSelectConversation: panel.selectConversation,
+    onPrefetchConversation: (id) => prefetchConversation(id, () => owner.current.conversationId),
+    onOpenConversationChanges: panel.openChangesOf,
+    onNewConversation: panel.startConversationIn,
+    onDeleteConversation: actions.dropConversation,
+    onSelectProject: (project) =>
+      project ? tabsOwner.selectProjectInActiveTab(project) : actions.selectProject(null),
+    onOpenProjectTab: tabsOwner.openProjectTab,
+    onProjectUpdated: workspace.projectUpdated,
+    onCreateProject: createProject,
+  };
+}

@@ -1,0 +1,23 @@
+import { createContext, type ReactNode, useContext } from 'react';
+import { type ProjectInvitations, useProjectInvitations } from './use-project-invitations';
+
+const InvitationsContext = createContext<ProjectInvitations | null>(null);
+
+/** Reads the user's invitations once for all who show them; nothing else is drawn anew for it. */
+export function ProjectInvitationsProvider({
+  onAccepted,
+  children,
+}: {
+  onAccepted(): void;
+  children: ReactNode;
+}) {
+  return (
+    <InvitationsContext value={useProjectInvitations(onAccepted)}>{children}</InvitationsContext>
+  );
+}
+
+export function useSharedInvitations(): ProjectInvitations {
+  const invitations = useContext(InvitationsContext);
+  if (!invitations) throw new Error('Nobody reads the invitations here.');
+  return invitations;
+}
