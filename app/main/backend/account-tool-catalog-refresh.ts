@@ -13,8 +13,6 @@ export interface ToolCatalogRefreshOptions {
 
 const MAX_RETRY_MS = 30_000;
 
-export type ToolCatalogRefresh = ReturnType<typeof createAccountToolCatalogRefreshController>;
-
 /**
  * Brings each change of the sign-in to the agent runtime, whenever it comes: what cannot be told at
  * once is noted, and outlives the `Backend` of the moment.

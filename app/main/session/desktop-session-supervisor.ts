@@ -108,7 +108,6 @@ export class DesktopSessionSupervisor {
   }
 
   getAccessToken = (): string | null => this.accessToken;
-  getGeneration = (): number => this.generation;
 
   getSnapshot = (): DesktopSessionSnapshot => ({
     status: this.status,

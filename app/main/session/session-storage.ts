@@ -42,7 +42,6 @@ export class SessionStorage {
   getMachineId = (): string => this.values.machineId;
   getSessionId = (): string | null => this.values.sessionId;
   getUserId = (): string | null => this.values.userId;
-  getMetadata = (): Record<string, unknown> => this.values.metadata;
 
   setSessionId(sessionId: string | null): void {
     this.write({ sessionId });

@@ -5,6 +5,3 @@ export function decodeBase64Bytes(text: string): Uint8Array<ArrayBuffer> {
   for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);
   return bytes;
 }
-
-export const bytesToBlob = (bytes: Uint8Array, mediaType: string): Blob =>
-  new Blob([new Uint8Array(bytes)], { type: mediaType });

@@ -10,7 +10,6 @@ export interface ConversationAttention {
 }
 
 export type AttentionItem = Omit<ConversationAttention, 'unread'>;
-export type AttentionSlot = 'result' | 'permission';
 
 export const permissionAttention = (requestId: string): AttentionItem => ({
   tone: 'yellow',

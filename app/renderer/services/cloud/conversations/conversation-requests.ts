@@ -172,13 +172,4 @@ export const conversationRequests = {
       withMessage('Failed to update conversation'),
       jsonRequest('PATCH', patch),
     ),
-
-  getMessages: (id: string, limit = 50, beforeMessageId?: string | null) =>
-    read<Answer>(
-      withQuery(`${pathOf(id)}/messages`, [
-        ['limit', limit],
-        ['before_message_id', beforeMessageId],
-      ]),
-      withStatus('Failed to get messages'),
-    ),
 };

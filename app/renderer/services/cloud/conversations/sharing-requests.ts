@@ -74,13 +74,6 @@ export const sharingRequests = {
       { method: 'POST' },
     ),
 
-  addAllowedEmails: (id: string, emails: readonly string[]) =>
-    read<Answer>(
-      `${pathOf(id)}/invite-allowlist`,
-      withMessage('Failed to add allowed emails'),
-      jsonRequest('POST', { emails }),
-    ),
-
   sendInvitationNotifications(id: string, emails: readonly string[], message = '') {
     const text = message.trim();
     const request = jsonRequest('POST', { emails, ...(text && { message: text }) });

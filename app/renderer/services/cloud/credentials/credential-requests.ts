@@ -2,11 +2,7 @@ import { machineCredentials } from '../../platform/main-process';
 import { read, withStatus } from '../request';
 import { getManagedInferenceCredits } from './credits';
 import type { ProviderAvailability } from './model-selection';
-import {
-  type CredentialReadiness,
-  type ProviderConfiguration,
-  providerAvailabilityFromConfig,
-} from './provider-configuration';
+import { type CredentialReadiness, providerAvailabilityFromConfig } from './provider-configuration';
 
 /** Lets the main process look for sign-ins on this computer; what it finds goes along by itself. */
 async function refreshMachineDetection(): Promise<void> {
@@ -34,7 +30,4 @@ export const credentialRequests = {
   getProviders,
   getReadiness: () =>
     readConfiguration<CredentialReadiness>('readiness', 'Failed to get readiness'),
-
-  getProviderStates: () =>
-    readConfiguration<ProviderConfiguration>('providers', 'Failed to get provider states'),
 };

@@ -76,11 +76,4 @@ export const projectRequests = {
     const refusal = withMessage('Failed to leave project');
     await send(apiPath`/projects/${id}/membership`, { method: 'DELETE' }, refusal);
   },
-
-  openProjectInFinder: (id: string) =>
-    read<Answer>(
-      apiPath`/projects/${id}/open-in-finder`,
-      withMessage('Failed to open project in Finder'),
-      { method: 'POST' },
-    ),
 };
