@@ -27,7 +27,10 @@ export function HomePage({
   return (
     <main className="sheet">
       {chatProps ? (
-        <LatePage session={chatProps.chatSessionKey}>
+        <LatePage
+          session={chatProps.chatSessionKey}
+          beginsWithText={chatProps.conversationId === null}
+        >
           <OpenCheckout
             conversationId={chatProps.conversationId}
             projectSurface={chatProps.projectSurface}

@@ -1,11 +1,55 @@
-import { type ReactNode, useDeferredValue } from 'react';
+import { type ReactNode, useDeferredValue, useLayoutEffect, useRef } from 'react';
+import './late-page.css';
+
+interface LatePageProps {
+  session: string;
+  /** Whether the next page begins with a text field that takes the keyboard. */
+  beginsWithText: boolean;
+  children: ReactNode;
+}
 
 /**
- * A page for each session. The one that was left stays until the next one is drawn, piece by piece:
- * whatever else has changed with it shows at once, and nothing stands still.
+ * A page for each session. The one that was left stays in sight until the next one is drawn, piece by
+ * piece: whatever else has changed with it shows at once, and nothing stands still. But it is under
+ * glass: what is typed meanwhile is meant for the next one, which gets it.
  */
-export function LatePage({ session, children }: { session: string; children: ReactNode }) {
+export function LatePage({ session, beginsWithText, children }: LatePageProps) {
   const drawnSession = useDeferredValue(session, null);
   const drawn = useDeferredValue(children, null);
-  return drawnSession === session ? children : drawn;
+  const isDrawn = drawnSession === session;
+  const page = useRef<HTMLDivElement>(null);
+  const glass = useRef<HTMLInputElement>(null);
+  const typed = useRef('');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
+  useLayoutEffect(() => {
+    const hasKeyboard = () => page.current?.contains(document.activeElement) ?? false;
+    if (!isDrawn) {
+      typed.current = '';
+      if (beginsWithText || hasKeyboard()) glass.current?.focus();
+    } else if (typed.current && hasKeyboard()) {
+      // As if it were typed now, whichever editor is there.
+      document.execCommand('insertText', false, typed.current);
+    }
+  }, [isDrawn, session]);
+
+  return (
+    <>
+      <div ref={page} className="late-page" inert={!isDrawn} aria-hidden={!isDrawn}>
+        {isDrawn ? children : drawn}
+      </div>
+      {!isDrawn && (
+        <input
+          key={session}
+          ref={glass}
+          className="late-page__glass"
+          aria-label="Next chat"
+          autoComplete="off"
+          onChange={({ target }) => {
+            typed.current = target.value;
+          }}
+        />
+      )}
+    </>
+  );
 }
