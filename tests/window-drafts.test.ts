@@ -43,13 +43,21 @@ it('keeps a draft whose last word was typed as the page closed, or the chat chan
   await shows(`${DRAFT} more`);
 });
 
-it('keeps what is typed after the click on “New chat” for the new chat, however late that is drawn', async () => {
-  const { page } = window;
-  await window.open(`/chat/${chats[1]}`);
-  await field().click();
-  await page.keyboard.type('Former');
-  // What the window draws later, it begins with a message to itself: these wait here.
-  await page.evaluate(`
+it.each([
+  ['a new chat', '', 'For the new chat'],
+  ['another chat', 'Begun. ', 'Begun. For the new chat'],
+])(
+  'keeps what is typed after a click on %s for it, however late it is drawn',
+  async (name, draft, kept) => {
+    const { page } = window;
+    const [other = '', former = ''] = chats;
+    await window.call('PATCH', `/chat/conversations/${other}`, { title: 'another chat' });
+    await window.open(`/chat/${other}`);
+    await field().fill(draft);
+    await window.open(`/chat/${former}`);
+    await field().fill('Former');
+    // What the window draws later, it begins with a message to itself: these wait here.
+    await page.evaluate(`
     const { postMessage } = MessagePort.prototype;
     const held = [];
     MessagePort.prototype.postMessage = function (...message) { held.push([this, message]); };
@@ -58,20 +66,23 @@ it('keeps what is typed after the click on “New chat” for the new chat, howe
       for (const [port, message] of held) port.postMessage(...message);
     };
   `);
-  await page.getByRole('button', { name: 'New chat inside this project' }).click();
-  await page.waitForURL((url) => !url.pathname.includes(chats[1] ?? ''));
-  const former = page.locator('.prompt-markdown-editor');
-  expect(await former.textContent()).toBe('Former');
-  await former.click({ force: true });
-  await page.keyboard.type('For the new chat');
-  await page.keyboard.press('Enter');
-  expect(await former.textContent()).toBe('Former');
+    const sidebar = page.getByRole('complementary').first();
+    if (draft) await sidebar.getByText(name).click();
+    else await page.getByRole('button', { name: 'New chat inside this project' }).click();
+    await page.waitForURL((url) => !url.pathname.includes(former));
+    const left = page.locator('.prompt-markdown-editor');
+    expect(await left.textContent()).toBe('Former');
+    await left.click({ force: true });
+    await page.keyboard.type('For the new');
+    await page.keyboard.press('Enter');
+    expect(await left.textContent()).toBe('Former');
 
-  await page.evaluate('drawOn()');
-  await shows('For the new chat');
-  await page.keyboard.type(', too');
-  await shows('For the new chat, too');
-  await page.goBack();
-  await shows('Former');
-  expect(await window.heldPrompts(chats[1] ?? '')).toEqual([]);
-});
+    await page.evaluate('drawOn()');
+    await shows(kept.replace(' chat', ''));
+    await page.keyboard.type(' chat');
+    await shows(kept);
+    await page.goBack();
+    await shows('Former');
+    expect(await window.heldPrompts(former)).toEqual([]);
+  },
+);

@@ -1,6 +1,7 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
+import { AwaitedField } from '../kit/awaited-field';
 import { isFocusReturning } from '../kit/focus-place';
 import { useLatest } from '../kit/use-latest';
 import type { ChatInputProps } from './chat-input-props';
@@ -143,11 +144,13 @@ export function useComposer(props: ChatInputProps) {
   }, [recorder.isRecording, focusSoon]);
 
   const wantsFocus = useRef(props.autoFocus ?? false);
+  const isAwaited = useContext(AwaitedField);
   useLayoutEffect(() => {
+    wantsFocus.current ||= isAwaited();
     // At once, so that no letter is lost that is typed while the chat opens.
     const mayFocus = document.hasFocus() && !document.querySelector(OPEN_SURFACE);
     if (wantsFocus.current && mayFocus) field.current?.focus();
-  }, [field]);
+  }, [field, isAwaited]);
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {

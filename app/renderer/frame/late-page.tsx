@@ -1,9 +1,10 @@
-import { type ReactNode, useDeferredValue, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useCallback, useDeferredValue, useLayoutEffect, useRef } from 'react';
+import { AwaitedField } from '../kit/awaited-field';
 import './late-page.css';
 
 interface LatePageProps {
   session: string;
-  /** Whether the next page begins with a text field that takes the keyboard. */
+  /** Whether the next page's text field takes the keyboard by itself. */
   beginsWithText: boolean;
   children: ReactNode;
 }
@@ -19,22 +20,22 @@ export function LatePage({ session, beginsWithText, children }: LatePageProps) {
   const isDrawn = drawnSession === session;
   const page = useRef<HTMLDivElement>(null);
   const glass = useRef<HTMLInputElement>(null);
-  const typed = useRef('');
+  /** Null until the user has clicked on the glass or typed. */
+  const typed = useRef<string | null>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
     const hasKeyboard = () => page.current?.contains(document.activeElement) ?? false;
-    if (!isDrawn) {
-      typed.current = '';
-      if (beginsWithText || hasKeyboard()) glass.current?.focus();
-    } else if (typed.current && hasKeyboard()) {
-      // As if it were typed now, whichever editor is there.
+    if (!isDrawn && (beginsWithText || hasKeyboard())) glass.current?.focus();
+    // As if it were typed now, whichever editor is there.
+    if (isDrawn && typed.current && hasKeyboard()) {
       document.execCommand('insertText', false, typed.current);
     }
+    typed.current = null;
   }, [isDrawn, session]);
 
   return (
-    <>
+    <AwaitedField value={useCallback(() => typed.current !== null, [])}>
       <div ref={page} className="late-page" inert={!isDrawn} aria-hidden={!isDrawn}>
         {isDrawn ? children : drawn}
       </div>
@@ -45,11 +46,14 @@ export function LatePage({ session, beginsWithText, children }: LatePageProps) {
           className="late-page__glass"
           aria-label="Next chat"
           autoComplete="off"
+          onPointerDown={() => {
+            typed.current ??= '';
+          }}
           onChange={({ target }) => {
             typed.current = target.value;
           }}
         />
       )}
-    </>
+    </AwaitedField>
   );
 }
