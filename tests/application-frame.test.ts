@@ -69,7 +69,6 @@ it('opens again with the chat and the tabs that its user left', async () => {
   await shows(page, 'An old idea');
   await click(page, 'button', 'Chat actions');
   await click(page, 'menuitem', 'Archive chat');
-  await click(page, 'button', 'Archive');
   await page.getByRole('button', { name: /^An old idea/ }).waitFor({ state: 'detached', ...WAIT });
   await shows(page, 'New chat');
   await click(page, 'button', /^Mend the taxes/);

@@ -114,7 +114,6 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   };
   const archive = async () => {
     await act('Archive chat');
-    await press(page, 'button', 'Archive');
     await page.getByText(/^Archiving chat/).waitFor(WAIT);
   };
   await act('Pin chat');

@@ -65,10 +65,8 @@ it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not a
   await eventually(async () => expect(await rows('Recents')).toContain('Prices'));
 
   await chooseFor('Taxes', 'Archive chat');
-  await page.getByRole('button', { name: 'Archive', exact: true }).press('Enter');
   await page.getByRole('button', { name: 'Undo' }).press('Enter');
   await chooseFor('Prices', 'Archive chat');
-  await page.getByRole('button', { name: 'Archive', exact: true }).press('Enter');
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes']));
   await isFocusAt('Recents', 'Taxes');
   await page.reload();

@@ -107,7 +107,7 @@ export function App() {
           conversation: workspace.conversation,
           onNewConversation: panel.startConversation,
           onRenameSubmit: (title) => void actions.renameActiveConversation(title),
-          onArchiveConversation: () => void actions.archiveActiveConversation(),
+          onArchiveConversation: actions.archiveActiveConversation,
           onDeleteConversation: () => void actions.deleteActiveConversation(),
           onOpenSearch: find.openFindBar,
           shareProps: { project: activeProject, onMutated: accessChanged },

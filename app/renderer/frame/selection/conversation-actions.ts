@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { archiveChat } from '../../conversation/records/archive-chat';
 import {
   conversationMetadataKey,
   ensureConversationCached,
@@ -117,17 +118,9 @@ export function createConversationActions({
       }
     },
 
-    async archiveActiveConversation() {
-      const { conversationId } = owner.current;
-      const question =
-        'Archive 1 chat?\nThis will archive this chat. You can find it later in your archived chats.';
-      if (!conversationId || !(await confirm(question, 'Archive'))) return;
-      try {
-        await cloudApi.updateConversation(conversationId, { status: 'archived' });
-        dropConversation(conversationId);
-      } catch (error) {
-        console.error('Failed to archive conversation:', error);
-      }
+    archiveActiveConversation() {
+      const conversation = activeConversation();
+      if (conversation) archiveChat(conversation, () => dropConversation(conversation.id));
     },
 
     async deleteActiveConversation() {

@@ -4,12 +4,14 @@ import {
   readCachedConversation,
   storeConversationMetadata,
 } from '../../conversation/records/conversation-metadata';
+import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
+import { waitingAlerts } from '../../services/show-alert';
 import { createAccessReconciliation } from './access-reconciliation';
 import { createConversationActions } from './conversation-actions';
 import { ProjectConversationMemory } from './project-conversation-memory';
@@ -122,30 +124,45 @@ describe('moving between projects and chats', () => {
 });
 
 describe('the open chat', () => {
-  it.each([
-    ['archived', 'archiveActiveConversation', 'Archive 1 chat?'],
-    ['removed', 'deleteActiveConversation', 'Remove chat?'],
-  ] as const)(
-    'is %s only when the user agrees and the service does it',
-    async (_, act, question) => {
-      let refuses = true;
-      stubService(({ path }: SentRequest) => {
-        if (path.endsWith('/status')) return reply({}, 404);
-        return refuses ? reply({ detail: 'Not now' }, 500) : inA;
-      });
-      const actions = start();
-      actions.selectConversation(inA);
-      confirm.mockResolvedValueOnce(false);
-      await actions[act]();
-      expect(confirm.mock.lastCall?.[0].split('\n')[0]).toBe(question);
-      await actions[act]();
-      expect(place()).toBe('– in-a /chat/in-a');
-      refuses = false;
-      await actions[act]();
-      expect(place()).toBe('– – /');
-      expect(readCachedConversation(client, 'in-a')).toBeNull();
-    },
-  );
+  it('is removed only when the user agrees and the service does it', async () => {
+    let refuses = true;
+    stubService(({ path }: SentRequest) => {
+      if (path.endsWith('/status')) return reply({}, 404);
+      return refuses ? reply({ detail: 'Not now' }, 500) : inA;
+    });
+    const actions = start();
+    actions.selectConversation(inA);
+    confirm.mockResolvedValueOnce(false);
+    await actions.deleteActiveConversation();
+    expect(confirm.mock.lastCall?.[0].split('\n')[0]).toBe('Remove chat?');
+    await actions.deleteActiveConversation();
+    expect(place()).toBe('– in-a /chat/in-a');
+    refuses = false;
+    await actions.deleteActiveConversation();
+    expect(place()).toBe('– – /');
+    expect(readCachedConversation(client, 'in-a')).toBeNull();
+  });
+
+  it('is archived without a question, but can be taken back, and says why it stays', async () => {
+    let answer: unknown = reply({ detail: 'Not now' }, 409);
+    stubService(() => answer);
+    const messages: ActionSnackbarDetail[] = [];
+    const note = ({ detail }: { detail: ActionSnackbarDetail }) => void messages.push(detail);
+    window.addEventListener(ACTION_SNACKBAR_EVENT, note);
+    const actions = start();
+    actions.selectConversation(inA);
+    actions.archiveActiveConversation();
+    messages[0]?.onAutoClose?.();
+    await vi.waitFor(() => expect(waitingAlerts.getSnapshot()).toEqual(['Not now']));
+    expect(place()).toBe('– in-a /chat/in-a');
+
+    answer = inA;
+    actions.archiveActiveConversation();
+    messages[1]?.onAutoClose?.();
+    await vi.waitFor(() => expect(place()).toBe('– – /'));
+    expect(confirm).not.toHaveBeenCalled();
+    window.removeEventListener(ACTION_SNACKBAR_EVENT, note);
+  });
 
   it('gets its old title back when the service refuses the new one, and says why', async () => {
     stubService(() => reply({ detail: 'Too long' }, 400));

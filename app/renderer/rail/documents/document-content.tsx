@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useRef } from 'react';
+import { headingSelector } from '../../transcript/markdown/heading-id';
 import { MarkdownContent } from '../../transcript/markdown/markdown-content';
 import { useFileTabs } from '../files/file-tabs-context';
+import { DocumentPicture } from './document-picture';
 
 interface DocumentContentProps {
   text: string;
@@ -19,7 +21,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
     if (!hash || !isThere) return;
     const frame = requestAnimationFrame(() =>
       page.current
-        ?.querySelector(`#${CSS.escape(hash)}`)
+        ?.querySelector(headingSelector(hash))
         ?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
     );
     return () => cancelAnimationFrame(frame);
@@ -33,6 +35,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
         allowHashLinks
         documentBasePath={path}
         projectPath={place?.projectPath ?? undefined}
+        Picture={DocumentPicture}
         onOpenDocument={owner.openDocument}
         onOpenFile={owner.openFile}
       />

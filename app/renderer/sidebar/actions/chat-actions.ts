@@ -11,7 +11,7 @@ interface ChatActionInputs {
   startRename(conversation: Conversation): void;
   /** Null when the chat works on another computer. */
   folderOf(conversation: Conversation): string | null;
-  archiveChat(conversation: Conversation): Promise<void>;
+  archiveChat(conversation: Conversation): void;
   removeChat(conversation: Conversation): Promise<void>;
 }
 

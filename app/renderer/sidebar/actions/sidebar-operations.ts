@@ -1,3 +1,4 @@
+import { archiveChat } from '../../conversation/records/archive-chat';
 import {
   hasActiveRuntimeHandoff,
   removeChatConfirmText,
@@ -65,8 +66,8 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
 }
 
 /**
- * What takes a chat or a project away: first a question, then a moment in which the user can take
- * it back, then the work.
+ * What takes a chat or a project away: a question where nothing brings it back later, then a moment
+ * in which the user can take it back, then the work.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
@@ -93,17 +94,6 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     await sidebar.refreshConversationGroup(groupOf(conversation));
   };
 
-  async function archiveChat(conversation: Conversation): Promise<void> {
-    const question =
-      'Archive 1 chat?\nThis will archive this chat. You can find it later in your archived chats.';
-    if (!(await confirm(question, 'Archive'))) return;
-    const archive = attempt('Failed to archive this chat. Please try again.', async () => {
-      await cloudApi.updateConversation(conversation.id, { status: 'archived' });
-      await takeOut(conversation, false);
-    });
-    scheduleUndoableAction(`Archiving chat “${titleOf(conversation)}”…`, archive);
-  }
-
   async function askToRemoveChat(conversation: Conversation): Promise<void> {
     if (!(await confirm(await removeChatConfirmText(conversation.id), 'Remove'))) return;
     const remove = attempt(CHAT_NOT_REMOVED, async () => {
@@ -113,14 +103,11 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     scheduleUndoableAction(`Removing chat “${titleOf(conversation)}”…`, remove);
   }
 
-  async function askToArchiveChats(project: Project): Promise<void> {
+  async function archiveChats(project: Project): Promise<void> {
     const chats = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
     const count = chats.length;
     if (count === 0) return;
-    const [noun, them] = count === 1 ? ['chat', 'it'] : ['chats', 'them'];
-    const question = `Archive ${counted(count)}?\nThis will archive the ${noun} in ${project.name}. You can find ${them} later in your archived chats.`;
-    if (!(await confirm(question, count === 1 ? 'Archive' : 'Archive all'))) return;
-    scheduleUndoableAction(`Archiving ${counted(count)}…`, async () => {
+    scheduleUndoableAction(`Archiving ${counted(count)} of ${project.name}…`, async () => {
       const outcomes = await Promise.allSettled(
         chats.map(({ id }) => cloudApi.updateConversation(id, { status: 'archived' })),
       );
@@ -189,10 +176,10 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   return {
-    archiveChat,
+    archiveChat: (chat: Conversation) => archiveChat(chat, () => takeOut(chat, false)),
     removeChat: (chat: Conversation) => attempt(CHAT_NOT_REMOVED, () => askToRemoveChat(chat))(),
     archiveProjectChats: (project: Project) =>
-      attempt(CHATS_NOT_ARCHIVED, () => askToArchiveChats(project))(),
+      attempt(CHATS_NOT_ARCHIVED, () => archiveChats(project))(),
     removeProject: (project: Project) =>
       attempt(PROJECT_NOT_REMOVED, () => askToRemoveProject(project))(),
     leaveProject,

@@ -37,6 +37,8 @@ const content = (props: ComponentProps<typeof MarkdownContent>) => (
 const draw = (text: string, props: Partial<ComponentProps<typeof MarkdownContent>> = {}) =>
   render(content({ content: text, ...props })).container;
 
+const NamedPicture = ({ path, alt }: { path: string; alt: string }) => <i>{`${alt} ${path}`}</i>;
+
 describe('a text', () => {
   it.each([
     ['keeps its lines in a chat', 'a\nb', 'br', 1],
@@ -57,12 +59,29 @@ describe('a text', () => {
   });
 
   it('is a document, with headings to link to', () => {
-    const container = draw('## Getting *Started*!\n\na\nb', {
+    const scrolled = vi.fn();
+    Element.prototype.scrollIntoView = scrolled;
+    const text = '## Getting *Started*!\n\na\nb\n\n# Über uns\n\n[us](#über-uns)';
+    const container = draw(text, {
       variant: 'document',
       enableHeadingIds: true,
+      allowHashLinks: true,
     });
     expect(container.querySelector('h2')?.id).toBe('getting-started');
     expect(container.querySelector('br')).toBeNull();
+    fireEvent.click(screen.getByRole('link'));
+    expect(scrolled.mock.contexts).toEqual([screen.getByText('Über uns')]);
+  });
+
+  it("shows a document the project's own pictures, and no others", () => {
+    const text = '![a](img/a%20b.png) [![c][c]](d.md) ![e](https://x.y/e.png) ![f](//x.y/f.png)';
+    const container = draw(`${text}\n\n[c]: /c.svg`, {
+      variant: 'document',
+      documentBasePath: 'docs/read.md',
+      Picture: NamedPicture,
+    });
+    const shown = [...container.querySelectorAll('i')].map((picture) => picture.textContent);
+    expect(shown).toEqual(['a docs/img/a b.png', 'c c.svg']);
   });
 
   it('holds code in a fence as long as more can follow', () => {

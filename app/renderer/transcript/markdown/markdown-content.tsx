@@ -72,6 +72,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
   links,
 }: MarkdownPieceProps) {
   const { variant, projectPath } = options;
+  const showsPictures = options.Picture !== undefined;
   const tree = useMemo(
     () => parseMarkdown(normalizeMarkdown(text, isStructured)),
     [text, isStructured],
@@ -90,7 +91,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
       <Markdown
         remarkPlugins={[
           parsedPlugin(tree),
-          pictureLinksPlugin,
+          pictureLinksPlugin(showsPictures),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
         remarkRehypeOptions={rehypeOptions}
@@ -98,7 +99,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
         urlTransform={urlTransform}
       />
     );
-  }, [tree, variant, projectPath, existingPaths, namesakes]);
+  }, [tree, variant, projectPath, showsPictures, existingPaths, namesakes]);
 });
 
 /** Text as agents and people write it, with its code, diagrams, tables and links. */
@@ -114,6 +115,7 @@ export const MarkdownContent = memo(function MarkdownContent({
   onOpenFile,
   documentBasePath,
   projectPath,
+  Picture,
 }: MarkdownContentProps) {
   // The end of a long text changes much of it: that is done bit by bit.
   const isGrowing = useDeferredValue(isGrowingNow);
@@ -128,6 +130,7 @@ export const MarkdownContent = memo(function MarkdownContent({
       onOpenFile,
       documentBasePath,
       projectPath,
+      Picture,
     }),
     [
       variant,
@@ -138,6 +141,7 @@ export const MarkdownContent = memo(function MarkdownContent({
       onOpenFile,
       documentBasePath,
       projectPath,
+      Picture,
     ],
   );
   const { pieces, isStructured } = useMemo(() => {

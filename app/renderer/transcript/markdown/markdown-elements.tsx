@@ -7,6 +7,8 @@ import { workflowDiagramToMermaid } from '../diagrams/workflow-diagram';
 import { CloudPreviewLink } from './cloud-preview-link';
 import { CodeBlock } from './code-block';
 import { looksLikeShell } from './fence-language';
+import { headingId } from './heading-id';
+import { linkedProjectFile } from './linked-project-file';
 import { MarkdownLink } from './markdown-link';
 import { GrowingPieceContext, useMarkdownOptions } from './markdown-options';
 import { looksLikeDiagram } from './normalize-markdown';
@@ -17,13 +19,6 @@ const textOf = (node: Element | ElementContent): string => {
   if (node.type === 'text') return node.value;
   return node.type === 'element' ? node.children.map(textOf).join('') : '';
 };
-
-/** "Getting Started!" can be linked to as "#getting-started". */
-const headingId = (text: string) =>
-  text
-    .toLowerCase()
-    .replace(/\s+/g, '-')
-    .replace(/[^\w-]/g, '');
 
 const heading = (Level: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') =>
   function Heading({ children, className, node }: ComponentProps<'h1'> & ExtraProps) {
@@ -75,6 +70,13 @@ function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
   );
 }
 
+/** Only those of the project reach this: any other picture is a link. */
+function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
+  const { Picture, documentBasePath = '', projectPath } = useMarkdownOptions();
+  if (!Picture || !src) return alt;
+  return <Picture path={linkedProjectFile(src, documentBasePath, projectPath).path} alt={alt} />;
+}
+
 const Table = ({ children }: ComponentProps<'table'>) => (
   <div className="markdown-table-wrap">
     <table className="markdown-table">{children}</table>
@@ -98,6 +100,7 @@ export const markdownElements: Components = {
   code: InlineCode,
   pre: Fence,
   table: Table,
+  img: ProjectPicture,
   input: TaskMark,
   h1: heading('h1'),
   h2: heading('h2'),

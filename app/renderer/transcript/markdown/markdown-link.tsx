@@ -2,16 +2,13 @@ import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import type { ExtraProps } from 'react-markdown';
 import { classNames } from '../../kit';
 import { usePullRequestLinks } from '../../pull-requests/pull-request-links';
-import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
-import { resolveRelativeProjectPath } from '../../services/links/project-path';
-import {
-  classifySmartLink,
-  linkTextMatchesTarget,
-  safeDecodeURIComponent,
-} from '../../services/links/smart-link';
+import { linkTargetKind } from '../../services/links/link-target';
+import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { followLink } from '../follow-link';
+import { headingSelector } from './heading-id';
+import { linkedProjectFile } from './linked-project-file';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
 import { SmartLinkIcon } from './smart-link-icon';
 import { SMART_LABEL } from './smart-link-labels';
@@ -23,11 +20,8 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   const { documentBasePath = '', projectPath, onOpenDocument, onOpenFile } = options;
   const kind = linkTargetKind(link);
   if (!kind) return false;
-  const target = parseLinkTarget(link);
-  // A link writes "[id].ts" as "%5Bid%5D.ts".
-  const linkPath = safeDecodeURIComponent(target.path);
-  const path = resolveRelativeProjectPath(documentBasePath, linkPath, projectPath);
-  if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, target.hash);
+  const { path, hash } = linkedProjectFile(link, documentBasePath, projectPath);
+  if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash);
   else if (kind === 'file' && onOpenFile) onOpenFile(path);
   else return false;
   return true;
@@ -65,14 +59,17 @@ export function MarkdownLink({
     (isExternal ? address : typeof label === 'string' ? label : (smart?.label ?? children));
   const url = preview?.url ?? link;
 
-  function follow(): void {
+  function follow(text: Element | null): void {
     if (pullRequest) pullRequests?.open(pullRequest);
     else if (previews.open(link)) return;
     else if (options.allowHashLinks && link.startsWith('#')) {
-      document.getElementById(link.slice(1))?.scrollIntoView({ behavior: 'smooth' });
+      text?.querySelector(headingSelector(link.slice(1)))?.scrollIntoView({ behavior: 'smooth' });
     } else if (!openProjectFile(link, options)) openExternal(link);
   }
-  const onClick = (event: MouseEvent) => followLink(event, follow);
+  const onClick = (event: MouseEvent) => {
+    const around = event.currentTarget.closest('.markdown-content');
+    followLink(event, () => follow(around));
+  };
   return (
     <a
       href={url}

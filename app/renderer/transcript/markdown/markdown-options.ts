@@ -1,4 +1,4 @@
-import { createContext, useContext } from 'react';
+import { type ComponentType, createContext, useContext } from 'react';
 
 /** What the pieces of a text have to know of the place that it is shown in. */
 export interface MarkdownOptions {
@@ -15,6 +15,8 @@ export interface MarkdownOptions {
   /** The shown document: its links start from its folder. */
   documentBasePath?: string;
   projectPath?: string;
+  /** Draws a picture of the project; without it, pictures are links. */
+  Picture?: ComponentType<{ path: string; alt: string }>;
   /** Diagrams wait for the end of the text. */
   isGrowing: boolean;
 }

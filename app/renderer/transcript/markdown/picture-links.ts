@@ -1,14 +1,16 @@
 import type { Link, Parents, Root, Text } from 'mdast';
 import { visit } from 'unist-util-visit';
+import { isRelativeLink } from '../../services/links/link-target';
 
 const isPicture = ['image', 'imageReference'];
 const isLink = ['link', 'linkReference'];
 
 /**
- * Pictures show as links. Their addresses may carry what an answer knows to another host as soon as
- * they are loaded; a click is the reader's own choice.
+ * Pictures show as links, apart from the project's own where these can be shown. The address of any
+ * other may carry what an answer knows to another host as soon as it is loaded; a click is the
+ * reader's own choice.
  */
-export const pictureLinksPlugin = () => (tree: Root) => {
+export const pictureLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
   const addresses = new Map<string, string>();
   visit(tree, 'definition', ({ identifier, url }) => void addresses.set(identifier, url));
 
@@ -16,6 +18,7 @@ export const pictureLinksPlugin = () => (tree: Root) => {
     visit(within, isPicture, (node, index, parent) => {
       if (node.type !== 'image' && node.type !== 'imageReference') return;
       const url = node.type === 'image' ? node.url : (addresses.get(node.identifier) ?? '');
+      if (showsProjectPictures && isRelativeLink(url)) return;
       const text: Text = { type: 'text', value: node.alt || url };
       const link: Link = { type: 'link', url, children: [text] };
       parent?.children.splice(index ?? 0, 1, isInLink ? text : link);

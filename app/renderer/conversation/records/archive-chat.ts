@@ -1,0 +1,23 @@
+import { scheduleUndoableAction } from '../../services/action-snackbar';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { showAlert } from '../../services/show-alert';
+
+const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
+
+/** Asks nothing: for a moment it can be taken back, and later the chat is among the archived ones. */
+export function archiveChat(
+  { id, title }: Pick<Conversation, 'id' | 'title'>,
+  onArchived: () => void | Promise<void>,
+): void {
+  scheduleUndoableAction(`Archiving chat “${title || 'New chat'}”…`, async () => {
+    try {
+      await cloudApi.updateConversation(id, { status: 'archived' });
+      await onArchived();
+    } catch (error) {
+      console.error(NOT_ARCHIVED, error);
+      showAlert(failureText(error, NOT_ARCHIVED));
+    }
+  });
+}

@@ -1,0 +1,31 @@
+import { useMemo, useState } from 'react';
+import { pathBaseName } from '../../services/links/project-path';
+import { usePlatform } from '../../services/platform/platform-provider';
+import type { FilePlace } from '../files/file-tabs';
+import { useFileTabs } from '../files/file-tabs-context';
+import { imageMimeType } from './image-mime-type';
+import { projectFile } from './opened-file';
+import { useFileBytes } from './use-file-bytes';
+import { useObjectUrl } from './use-object-url';
+
+interface DocumentPictureProps {
+  /** From the project's folder on. */
+  path: string;
+  alt: string;
+}
+
+/** A picture of the project that one of its documents shows. */
+export function DocumentPicture(props: DocumentPictureProps) {
+  const { place } = useFileTabs();
+  return place && <PictureAt key={props.path} {...props} place={place} />;
+}
+
+function PictureAt({ path, alt, place }: DocumentPictureProps & { place: FilePlace }) {
+  const platform = usePlatform();
+  const file = useMemo(() => projectFile(platform, place, path), [platform, place, path]);
+  const { bytes, failure } = useFileBytes(file, 0);
+  const [isBroken, setIsBroken] = useState(false);
+  const url = useObjectUrl(bytes, imageMimeType(pathBaseName(path), undefined, false));
+  if (failure || isBroken) return <span title={`${path} could not be shown`}>{alt || path}</span>;
+  return url && <img src={url} alt={alt} onError={() => setIsBroken(true)} />;
+}
