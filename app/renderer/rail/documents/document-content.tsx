@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { headingSelector } from '../../transcript/markdown/heading-id';
+import { scrollToHeading } from '../../transcript/markdown/heading-id';
 import { MarkdownContent } from '../../transcript/markdown/markdown-content';
 import { useFileTabs } from '../files/file-tabs-context';
 import { DocumentPicture } from './document-picture';
@@ -19,11 +19,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
   const isThere = text !== '';
   useEffect(() => {
     if (!hash || !isThere) return;
-    const frame = requestAnimationFrame(() =>
-      page.current
-        ?.querySelector(headingSelector(hash))
-        ?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
-    );
+    const frame = requestAnimationFrame(() => scrollToHeading(page.current, hash));
     return () => cancelAnimationFrame(frame);
   }, [hash, isThere]);
   return (

@@ -7,6 +7,9 @@ export const headingId = (text: string): string =>
     .replace(/\s+/g, '-')
     .replace(/[^\p{L}\p{M}\p{N}_-]/gu, '');
 
-/** Finds the heading that a link means, whose letters may be written as bytes. */
-export const headingSelector = (fragment: string): string =>
-  `[id="${CSS.escape(safeDecodeURIComponent(fragment))}"]`;
+/** Brings the heading into sight that a link means, whose letters may be written as bytes. */
+export function scrollToHeading(text: Element | null, fragment: string): void {
+  const id = safeDecodeURIComponent(fragment);
+  const headings = [...(text?.querySelectorAll('[id]') ?? [])];
+  headings.find((heading) => heading.id === id)?.scrollIntoView({ behavior: 'smooth' });
+}

@@ -7,7 +7,7 @@ import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/s
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { followLink } from '../follow-link';
-import { headingSelector } from './heading-id';
+import { scrollToHeading } from './heading-id';
 import { linkedProjectFile } from './linked-project-file';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
 import { SmartLinkIcon } from './smart-link-icon';
@@ -63,7 +63,7 @@ export function MarkdownLink({
     if (pullRequest) pullRequests?.open(pullRequest);
     else if (previews.open(link)) return;
     else if (options.allowHashLinks && link.startsWith('#')) {
-      text?.querySelector(headingSelector(link.slice(1)))?.scrollIntoView({ behavior: 'smooth' });
+      scrollToHeading(text, link.slice(1));
     } else if (!openProjectFile(link, options)) openExternal(link);
   }
   const onClick = (event: MouseEvent) => {
