@@ -1,8 +1,8 @@
 import { beforeEach, expect, it } from 'vitest';
+import { listSentTexts, moveSentText } from '../conversation/sending/sent-texts';
 import { forgetAllTexts } from '../services/kept-texts/kept-texts-fixture';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { createInputHistory } from './input-history';
-import { listSentTexts, moveSentTexts } from './sent-texts';
 
 beforeEach(() => forgetAllTexts());
 
@@ -29,7 +29,7 @@ it('keeps the last hundred for the next window', () => {
 it('follows all chats; a deleted one takes its texts along', () => {
   const history = createInputHistory();
   history.sent('p:new-conversation', 'Begin');
-  moveSentTexts('p:new-conversation', 'p:c8');
+  moveSentText('p:new-conversation', 'p:c8', (text) => text === 'Begin');
   history.sent('p:c9', 'Go on');
   expect(listSentTexts()).toEqual(['Begin', 'Go on']);
   keptTexts().forgetChat('c8');

@@ -1,4 +1,4 @@
-import { keepSentText, listSentTexts } from './sent-texts';
+import { keepSentText, listSentTexts } from '../conversation/sending/sent-texts';
 
 const NOT_BROWSING = -1;
 

@@ -8,7 +8,6 @@ import {
 } from 'react';
 import { useAccountDraft } from '../../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
-import { moveSentTexts } from '../sent-texts';
 import { OpenDrafts } from './open-drafts';
 
 interface ComposerDraftInputs {
@@ -44,10 +43,7 @@ export function useComposerDraft({
     // A new chat that has received its conversation takes along what was written meanwhile.
     const isSameChat =
       conversationId !== null && [null, conversationId].includes(shown.conversationId);
-    if (isSameChat) {
-      openDrafts.move(shown.scopeKey, scopeKey);
-      moveSentTexts(shown.scopeKey, scopeKey);
-    }
+    if (isSameChat) openDrafts.move(shown.scopeKey, scopeKey);
   }
 
   const currentComposerDraft = useSyncExternalStore(openDrafts.subscribe, () =>

@@ -1,7 +1,9 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import type { PendingSubmission } from '../thread/pending-submissions';
+import { withoutLiteralStarts } from './literal-lines';
 import type { PromptDraft } from './prompt-draft';
+import { moveSentText } from './sent-texts';
 
 /** A prompt between the key that sends it and the moment in which its command leaves the window. */
 interface LeavingRecord {
@@ -64,6 +66,9 @@ export function keepLeavingPrompt(
     joinChat(conversationId) {
       end();
       command.conversation_id = conversationId;
+      const place = record.scopeKey.replace(/[^:]*$/, conversationId);
+      moveSentText(record.scopeKey, place, (text) => withoutLiteralStarts(text) === draft.content);
+      record.scopeKey = place;
       write();
       const patience = new Promise((resolve) => setTimeout(resolve, SAVED_WITHIN_MS));
       return Promise.race([kept.save(), patience]);

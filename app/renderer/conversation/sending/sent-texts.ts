@@ -1,4 +1,4 @@
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 
 /** The texts that the user has sent, by their chats: a deleted chat takes its own along. */
 
@@ -45,10 +45,14 @@ export function keepSentText(place: string, text: string): void {
   store(place, [...parse(keptTexts().read('sent', place)), { text, at: Date.now() }]);
 }
 
-/** The chat has got another name. */
-export function moveSentTexts(from: string, to: string): void {
-  const moved = parse(keptTexts().read('sent', from));
-  if (moved.length === 0) return;
-  store(to, [...parse(keptTexts().read('sent', to)), ...moved]);
-  store(from, []);
+/** The prompt has got a chat of its own. */
+export function moveSentText(from: string, to: string, isMeant: (text: string) => boolean): void {
+  const entries = parse(keptTexts().read('sent', from));
+  const moved = entries.findLast(({ text }) => isMeant(text));
+  if (!moved) return;
+  store(
+    from,
+    entries.filter((entry) => entry !== moved),
+  );
+  store(to, [...parse(keptTexts().read('sent', to)), moved]);
 }
