@@ -119,20 +119,26 @@ it('takes every letter and every prompt, however early, and leaves the user wher
   const { page, application, cloud } = working;
   const late = { kind: 'late', method: 'POST', path: '/chat/conversations' } as const;
   const other = await working.newChat();
-  await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
+  await openChat(other);
+  await field().fill('Third prompt');
   await openChat(null);
+  await shows('');
+  await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
   await sendPrompt(page, 'First prompt');
   const letters = 'Written while the chat is being made';
   await type(letters, 100);
+  await page.waitForURL(/\/chat\//, WAIT);
   await shows(letters);
 
   // Whoever goes to another chat right after the key stays there.
   await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
   await openChat(null);
+  await shows('');
   await field().fill('Second prompt');
   await field().press('Enter');
   await openChat(other);
-  await sendPrompt(page, 'Third prompt');
+  await shows('Third prompt');
+  await field().press('Enter');
   const promptsOf = async () => {
     const { conversations } = await working.ask(
       'GET',
