@@ -3,7 +3,7 @@ import { basename, join, relative } from 'node:path';
 import { hasGitEntry, runGit } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
-import type { ProjectConversationCalls } from '../host-actions/may-write-in-place';
+import type { ProjectConversationCalls } from '../host-actions/coding-place';
 import type { ConversationFolders } from '../workspace/conversation-folders';
 import { worktreeContainer } from '../workspace/worktrees/worktree-names';
 

@@ -24,6 +24,7 @@ import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import { isMadeForConversation } from '../workspace/worktrees/worktree-names';
 import { type Checkout, findCheckout } from './checkout';
 import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
+import { findCodingPlace, type ProjectConversationCalls } from './coding-place';
 import {
   type HostOperation,
   HostOperationError,
@@ -31,7 +32,6 @@ import {
   requiredText,
   textOf,
 } from './host-operation';
-import { mayWriteInPlace, type ProjectConversationCalls } from './may-write-in-place';
 
 export type WorktreeOperationServices = MoveServices & { conversations: ProjectConversationCalls };
 
@@ -189,18 +189,21 @@ async function ensureCodingWorktree(
     );
   }
   // A guest begins in no folder but the chat's own, with nothing that the host has not committed.
-  const noCopy = isForGuest && !saved;
-  if (!noCopy && (await mayWriteInPlace(checkout, conversation, services.conversations))) {
+  const isFirstOfGuest = isForGuest && !saved;
+  const place = isFirstOfGuest
+    ? 'worktree'
+    : await findCodingPlace(checkout, conversation, services.conversations);
+  if (place === 'here') {
     if (saved) return { git: bindingTo(checkout, saved.base_branch) };
     return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
   }
   const { path: carryFrom, repoRoot } = checkout;
   const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
   const bound = await activateConversationWorktree(
-    { projectPath, carryFrom, noCopy },
+    { projectPath, carryFrom, noCopy: place === 'worktree' },
     { ...services, ...bindingOf(conversation, services) },
   );
-  if (noCopy || (await isGuestWorktree(carryFrom))) {
+  if (isFirstOfGuest || (await isGuestWorktree(carryFrom))) {
     await markGuestWorktree(bound.context.resolvedProjectPath);
   }
   return { git: bound.conversation.metadata?.git };

@@ -284,7 +284,9 @@ describe('a conversation that is about to change something', () => {
     expect(stored.metadata?.git).toMatchObject({ mode: place.mode });
     if (!base) return;
     expect(place.base_branch).toBe(base);
-    expect(await readdir(place.resolved_project_path)).toContain('mine.txt');
+    // Beside another chat that is its work.
+    const isUsers = base !== 'feature';
+    expect((await readdir(place.resolved_project_path)).includes('mine.txt')).toBe(isUsers);
     restart();
     expect((await ensure()).git).toMatchObject({ branch: place.branch });
   });
@@ -369,6 +371,15 @@ describe('a conversation that is about to change something', () => {
     expect(next.branch).not.toBe(branch);
     expect(await readdir(next.resolved_project_path)).toContain('work.txt');
     expect(await git('status', '--porcelain', '--branch')).toBe('## main');
+
+    // The user has a look at the chat's branch in the project's own folder.
+    await commitFile(next.resolved_project_path, 'more.txt', 'more');
+    await rm(next.resolved_project_path, { recursive: true });
+    await git('worktree', 'prune');
+    await git('switch', '-q', next.branch);
+    const { git: last } = await ensure();
+    expect(last.branch).not.toBe(next.branch);
+    expect(await readdir(last.resolved_project_path)).toContain('more.txt');
   });
 
   it('is led to no other repository, whatever is stored of it', async () => {

@@ -22,6 +22,7 @@ import { runCheckoutHook } from './checkout-hook';
 import { readHead, takeOverState } from './take-over-state';
 import {
   buildRandomWorktreeBranchName,
+  isMadeForConversation,
   type PickIndex,
   uniqueWorktreePath,
   worktreeContainer,
@@ -180,6 +181,13 @@ async function verifyWorktree(folder: string, { path, branch }: Made): Promise<s
   return topLevel;
 }
 
+/** Git lets nobody else have it then. */
+const isCheckedOutByUser = async (folder: string, branch: string): Promise<boolean> =>
+  (await listWorktrees(folder)).some(
+    (listed) =>
+      listed.branch === branch && existsSync(listed.path) && !isMadeForConversation(listed.path),
+  );
+
 /** The base of a branch that is gone may be gone, too. */
 async function findNewStart(folder: string, baseBranch: string | null | undefined) {
   const hasCommit = (ref: string) =>
@@ -203,18 +211,22 @@ async function addWorktree(
   pickIndex?: PickIndex,
 ): Promise<string | null> {
   const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
-  const isThere = lost && (await succeeds(git('show-ref', '--verify', `refs/heads/${lost}`)));
+  const ref = `refs/heads/${lost}`;
+  const isThere = lost && (await succeeds(git('show-ref', '--verify', ref)));
+  const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const head = await readHead(carryFrom ?? folder);
   const findStart = async () => {
     if (startPoint) return startPoint;
+    if (isWithUser) return ref;
     if (lost) return findNewStart(folder, baseBranch);
     return baseBranch && !carryFrom ? resolveBranchStartPoint(folder, baseBranch) : head.commit;
   };
-  const start = isThere || !head.commit ? null : await findStart();
+  const getsItsBranch = isThere && !isWithUser;
+  const start = getsItsBranch || !head.commit ? null : await findStart();
   const common = resolve(folder, await git('rev-parse', '--git-common-dir'));
   await mkdir(worktreeContainer(folder), { recursive: true });
   await withProjectGitLock(common, () =>
-    isThere
+    getsItsBranch
       ? addForBranch(folder, git, made, lost)
       : addWithNewBranch(folder, git, made, start, pickIndex),
   );

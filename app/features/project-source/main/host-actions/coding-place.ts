@@ -34,21 +34,27 @@ export const isTakenByOther = (
       isBefore(other, conversation),
   );
 
+/** Whether a worktree of its own is due, and whether the changes of the folder before come along. */
+export type CodingPlace = 'here' | 'worktree-with-changes' | 'worktree';
+
 /**
- * Whether a conversation may change files in the checkout as it is. The user's own folder is left
- * alone on the default branch and on none, and is never shared by two conversations.
+ * Where a conversation may change files. The user's own folder is left alone on the default branch and
+ * on none, and is never shared by two conversations: what has changed there is the work of the first.
  */
-export async function mayWriteInPlace(
+export async function findCodingPlace(
   { path, branch }: Checkout,
   conversation: ConversationRecord,
   { fetchConversationsOfProject }: ProjectConversationCalls,
-): Promise<boolean> {
+): Promise<CodingPlace> {
   const isOwnWorktree = isMadeForConversation(path);
-  if (isOwnWorktree && (branch === 'HEAD' || branch.startsWith(WORKTREE_BRANCH_PREFIX)))
-    return true;
+  if (isOwnWorktree && (branch === 'HEAD' || branch.startsWith(WORKTREE_BRANCH_PREFIX))) {
+    return 'here';
+  }
   // Where no branch is known as the default one, this may be it.
-  if (branch === 'HEAD' || branch === ((await detectDefaultBranch(path)) ?? branch)) return false;
-  if (isOwnWorktree || !conversation.project_id) return true;
+  if (branch === 'HEAD' || branch === ((await detectDefaultBranch(path)) ?? branch)) {
+    return 'worktree-with-changes';
+  }
+  if (isOwnWorktree || !conversation.project_id) return 'here';
   const all = await fetchConversationsOfProject(conversation.project_id);
-  return !isTakenByOther(path, conversation, all);
+  return isTakenByOther(path, conversation, all) ? 'worktree' : 'here';
 }
