@@ -15,7 +15,10 @@ export function openKeptTexts(accountId: string): Promise<void> {
       .catch(() => ({}));
     const kept = new KeptTexts(accountId, texts);
     open.set(accountId, kept);
-    await takeFormerTexts(accountId, kept);
+    await takeFormerTexts(accountId, kept).catch((error: unknown) => {
+      // They stay where they are, and keep nobody from the window.
+      console.warn('[kept-texts] could not take over earlier texts', error);
+    });
   };
   const underWay = opening.get(accountId) ?? read();
   opening.set(accountId, underWay);
