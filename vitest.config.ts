@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -32,7 +33,8 @@ export default defineConfig({
           // Some start it several times.
           testTimeout: 300_000,
           hookTimeout: 120_000,
-          maxWorkers: 3,
+          // An application at work keeps more than one processor busy. The command line can't change this.
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() * 0.75)),
           // After the unit tests, which would take the processor from them.
           sequence: { groupOrder: 1 },
         },

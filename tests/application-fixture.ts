@@ -227,18 +227,21 @@ export class TestApplication {
     await this.forgetWindow();
   }
 
-  /** The window's browser notices the end a moment later, and saves its profile first. */
-  private async browserIsGone(): Promise<void> {
-    const processes = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-    const lines = await Promise.all(
-      processes.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')),
-    );
-    expect(lines.filter((line) => line.includes(this.userDataFolder))).toEqual([]);
+  /** The window's browser notices the end a moment later, and would save its profile first. */
+  private async endBrowser(): Promise<void> {
+    for (const id of await processesWith(this.userDataFolder)) {
+      try {
+        process.kill(id, 'SIGKILL');
+      } catch {
+        // It ended by itself.
+      }
+    }
+    expect(await processesWith(this.userDataFolder)).toEqual([]);
   }
 
   async remove(): Promise<void> {
     await this.kill();
-    await vi.waitFor(() => this.browserIsGone(), WAIT);
+    await vi.waitFor(() => this.endBrowser(), WAIT);
     await rm(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 

@@ -2,7 +2,7 @@ import { access, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git';
+import { runGit } from '../base/node/git/patient-git-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';

@@ -2,7 +2,7 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git';
+import { runGit } from '../base/node/git/patient-git-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication } from './application-fixture';
 import { WAIT } from './eventually';

@@ -18,6 +18,7 @@ import {
   withProjectGitLock,
 } from './index';
 import { installGit } from './installed-git-fixture';
+import { runGit as runPatientGit } from './patient-git-fixture';
 
 let folder: string;
 
@@ -26,7 +27,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-const git = (...args: string[]) => runGit(args, folder);
+const git = (...args: string[]) => runPatientGit(args, folder);
 
 async function commit(name: string, text: string): Promise<void> {
   await writeFile(join(folder, name), text);
@@ -223,7 +224,7 @@ describe('repositories', () => {
     await git('checkout', '-q', 'main');
     await commit('a', 'three');
     await assertNoGitOperationInProgress(folder, 'Finish it.');
-    await git('merge', 'other').catch(() => {});
+    await expect(git('merge', 'other')).rejects.toThrow('Git ended with code 1.');
     await expect(assertNoGitOperationInProgress(folder, 'Finish it.')).rejects.toThrow(
       'Finish it.',
     );

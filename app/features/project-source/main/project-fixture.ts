@@ -1,7 +1,7 @@
 import { mkdtemp, realpath, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { runGit } from '../../../../base/node/git';
+import { runGit } from '../../../../base/node/git/patient-git-fixture';
 
 /** A folder that is gone after the test. */
 export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Promise<string> {

@@ -2,7 +2,7 @@ import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { atOnce } from '../../../../base/common/in-pieces';
-import { runGit } from '../../../../base/node/git';
+import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import {
   commitFile,
   makeFolder,

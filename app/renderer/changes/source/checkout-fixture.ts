@@ -2,7 +2,7 @@ import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { messageOf } from '../../../../base/common/message-of';
-import { runGit } from '../../../../base/node/git';
+import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../../../features/project-source/main/project-fixture';
 import {
   readProjectRoot,

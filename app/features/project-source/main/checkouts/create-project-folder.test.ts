@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';

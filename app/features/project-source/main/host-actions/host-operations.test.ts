@@ -6,7 +6,7 @@ import {
   HostActionErrorCode,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { runGit } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { readProjectRoot } from '../roots/trusted-project-root';

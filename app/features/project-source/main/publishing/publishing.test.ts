@@ -2,7 +2,7 @@ import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { createGitCommit, type GitCommitOptions } from './commit';
 import { quoteGitDiffPath } from './git-diff-path';

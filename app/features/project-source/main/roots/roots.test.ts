@@ -1,7 +1,7 @@
 import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { createAccountFolders } from './account-folders';
 import {

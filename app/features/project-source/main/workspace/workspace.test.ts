@@ -1,7 +1,7 @@
 import { chmod, mkdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';

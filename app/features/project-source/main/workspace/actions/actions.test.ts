@@ -1,7 +1,7 @@
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { createMemoryShell, type MemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';

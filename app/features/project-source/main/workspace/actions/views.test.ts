@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../../../../../../base/node/git';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
 import { makeFolder, makeRepository } from '../../project-fixture';

@@ -10,7 +10,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';

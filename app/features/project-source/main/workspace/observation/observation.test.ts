@@ -1,7 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';

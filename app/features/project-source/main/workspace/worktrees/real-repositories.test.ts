@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
 import { createOrRepairWorktree } from './create-worktree';
 

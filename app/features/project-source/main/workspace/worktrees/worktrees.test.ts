@@ -10,8 +10,8 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git';
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
