@@ -46,7 +46,7 @@ it('a collaborator reads whom to ask while the host is away, and can send again 
     expect(await obstacles()).toMatchObject([
       {
         stops: 'typing',
-        says: 'The host running this chat is offline. Ask its owner to open Vostrel, or use this computer.',
+        says: 'The host running this chat is offline. Ask its owner to open Vostrel.',
         wayOn: 'refresh_host',
       },
     ]),

@@ -15,6 +15,27 @@ export function overlayOffsets(controlsHeight: number, overlayHeights: readonly 
   };
 }
 
+/** Messages of the window come up in this corner, which the controls may reach. */
+const MESSAGE_CORNER = { width: 380, height: 80 };
+
+/** Where it ends up, also while the page still slides. */
+function rightEdgeOf(element: HTMLElement): number {
+  let edge = element.offsetWidth;
+  for (let at: Element | null = element; at instanceof HTMLElement; at = at.offsetParent) {
+    edge += at.offsetLeft;
+  }
+  return edge;
+}
+
+function heightInCorner(controls: HTMLElement): number {
+  const { top, bottom, height } = controls.getBoundingClientRect();
+  const isThere =
+    height > 0 &&
+    rightEdgeOf(controls) > window.innerWidth - MESSAGE_CORNER.width &&
+    bottom > window.innerHeight - MESSAGE_CORNER.height;
+  return isThere ? Math.ceil(window.innerHeight - top) : 0;
+}
+
 const heightOf = (element: Element) => element.getBoundingClientRect().height;
 
 /** Tells the styles how high the controls under the transcript are. */
@@ -36,6 +57,7 @@ export function useChatOverlayOffsets(
       block.style.setProperty('--chat-scroll-clearance', `${clearance}px`);
       block.style.setProperty('--chat-controls-offset', `${offset}px`);
       row?.style.setProperty('--browser-dock-inset', `${offset + DOCK_MARGIN}px`);
+      document.documentElement.style.setProperty('--corner-height', `${heightInCorner(element)}px`);
     };
     const collect = () => {
       const found = [...element.querySelectorAll(OVERLAY)];
@@ -44,10 +66,10 @@ export function useChatOverlayOffsets(
       if (isSame) return;
       overlays = found;
       stopObserving();
-      stopObserving = observeSize([element, ...found], publish);
+      stopObserving = observeSize([element, block, ...found], publish);
       publish();
     };
-    stopObserving = observeSize([element], publish);
+    stopObserving = observeSize([element, block], publish);
     publish();
     collect();
     const mutations = new MutationObserver(collect);
@@ -58,6 +80,7 @@ export function useChatOverlayOffsets(
       block.style.removeProperty('--chat-scroll-clearance');
       block.style.removeProperty('--chat-controls-offset');
       row?.style.removeProperty('--browser-dock-inset');
+      document.documentElement.style.removeProperty('--corner-height');
     };
   }, [controls, conversation]);
 }

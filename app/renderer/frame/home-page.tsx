@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { ChatPage } from '../chat/chat-page';
+import { ChatPlaceholder } from '../chat/chat-placeholder';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import { ErrorBanner } from '../kit';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
@@ -30,6 +31,7 @@ export function HomePage({
         <LatePage
           session={chatProps.chatSessionKey}
           beginsWithText={chatProps.conversationId === null}
+          placeholder={chatProps.conversationId !== null && <ChatPlaceholder header={header} />}
         >
           <OpenCheckout
             conversationId={chatProps.conversationId}

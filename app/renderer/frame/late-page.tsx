@@ -6,6 +6,8 @@ interface LatePageProps {
   session: string;
   /** Whether the next page's text field takes the keyboard by itself. */
   beginsWithText: boolean;
+  /** Stands here until the first page of all is drawn. */
+  placeholder: ReactNode;
   children: ReactNode;
 }
 
@@ -14,7 +16,7 @@ interface LatePageProps {
  * piece: whatever else has changed with it shows at once, and nothing stands still. But it is under
  * glass: what is typed meanwhile is meant for the next one, which gets it.
  */
-export function LatePage({ session, beginsWithText, children }: LatePageProps) {
+export function LatePage({ session, beginsWithText, placeholder, children }: LatePageProps) {
   const drawnSession = useDeferredValue(session, null);
   const drawn = useDeferredValue(children, null);
   const isDrawn = drawnSession === session;
@@ -37,7 +39,7 @@ export function LatePage({ session, beginsWithText, children }: LatePageProps) {
   return (
     <AwaitedField value={useCallback(() => typed.current !== null, [])}>
       <div ref={page} className="late-page" inert={!isDrawn} aria-hidden={!isDrawn}>
-        {isDrawn ? children : drawn}
+        {isDrawn ? children : (drawn ?? placeholder)}
       </div>
       {!isDrawn && (
         <input

@@ -4,6 +4,7 @@ import {
   Bell,
   CloudUpload,
   Copy,
+  FileDiff,
   FileText,
   Folder,
   GitCompare,
@@ -60,6 +61,11 @@ export const GitCompareIcon = createAnimatedIcon(GitCompare, [
 ]);
 export const FolderIcon = createAnimatedIcon(Folder, [
   { frames: there('translateY(-6%) rotate(-4deg)', 'translateY(2%)'), ms: 550 },
+]);
+export const FileDiffIcon = createAnimatedIcon(FileDiff, [
+  { part: 1, frames: 'draw', ms: 320 },
+  { part: 2, frames: 'draw', ms: 320 },
+  { part: 3, frames: 'draw', ms: 320, delayMs: 200 },
 ]);
 export const FileTextIcon = createAnimatedIcon(FileText, [
   { part: 2, frames: 'draw', ms: 260 },

@@ -2,6 +2,7 @@ import { type ComponentType, lazy, type RefAttributes } from 'react';
 import {
   type AnimatedIconHandle,
   type AnimatedIconProps,
+  FileDiffIcon,
   FileTextIcon,
   GitCompareIcon,
 } from '../kit';
@@ -56,7 +57,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
   {
     id: 'diff',
     label: 'Working tree',
-    icon: GitCompareIcon,
+    icon: FileDiffIcon,
     Body: CodeDiffPanel,
     relevant: ({ status }) => status !== 'projectless',
   },

@@ -168,12 +168,15 @@ const OBSTACLES: readonly Row[] = [
   },
   {
     when: (facts) => isHostAway(facts) && facts.place.collaboratorHostStatus === 'unknown',
-    says: 'Vostrel can’t confirm whether the host is online. Check again, or use this computer.',
+    says: 'Vostrel can’t confirm whether the host is online. Check again in a moment.',
     ...AWAY_HOST,
   },
   {
     when: isHostAway,
-    says: 'The host running this chat is offline. Ask its owner to open Vostrel, or use this computer.',
+    says: ({ place }) =>
+      place.isCollaboratorConversation
+        ? 'The host running this chat is offline. Ask its owner to open Vostrel.'
+        : 'This chat works on another computer of yours, which is offline. Open Vostrel there.',
     ...AWAY_HOST,
   },
 

@@ -24,6 +24,7 @@ import {
 } from '../overlays';
 import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
+import { useSelectionEnd } from '../use-selection-end';
 import { AppShellLayout, type ShellContext } from './app-shell-layout';
 import { ChromeCluster } from './chrome-cluster';
 import { KeptPage, Pausable } from './kept-page';
@@ -81,6 +82,7 @@ export function AppLayout({
 }: AppLayoutProps) {
   const { isSettings, isHome, kept } = useKeptBehindSettings(activePage);
   useFocusAfter(isSettings);
+  useSelectionEnd();
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = tabsProps.workspaceTabs.length > 0;
   const isBeginning = kept.home && onBeginFirstProject !== null;

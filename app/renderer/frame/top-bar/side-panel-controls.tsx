@@ -1,4 +1,4 @@
-import { GitCompare, PanelRight } from 'lucide-react';
+import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
 import type { RightRailOwner } from '../../rail/state/rail-owner';
@@ -41,7 +41,7 @@ export function SidePanelControls({
     <>
       {surface.hasProjectSurface && (
         <PanelToggle
-          icon={GitCompare}
+          icon={FileDiff}
           label={isDiffOpen ? 'Hide working tree' : 'Show working tree'}
           isPressed={isDiffOpen}
           onClick={() => (isDiffOpen ? rail.setAllCollapsed(true) : rail.openTab('diff'))}

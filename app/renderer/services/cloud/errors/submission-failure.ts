@@ -81,7 +81,7 @@ const TEXT_BY_CODE: Readonly<Record<string, string>> = {
   auth_required: SIGN_IN_AGAIN,
   sidecar_backend_auth_failed: SIGN_IN_AGAIN,
   host_runtime_unavailable:
-    'The host running this chat is offline. Ask its owner to open Vostrel, then try again.',
+    'The computer that this chat works on is offline. Open Vostrel there, then try again.',
   sidecar_backend_rate_limited: 'The service is busy. Try again shortly.',
   prompt_submission_recovery_pending:
     'Finish retrying the previous message before sending another.',
