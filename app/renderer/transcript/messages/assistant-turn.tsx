@@ -6,6 +6,7 @@ import { codingAgentsOfTurn } from '../turn/coding-agents-of-turn';
 import { MessageQuickActions } from '../turn/message-quick-actions';
 import type { AutoModel } from '../turn/model-explanations';
 import { ResponseModelBadges } from '../turn/response-model-badges';
+import { ongoingVerb } from '../turn/tool-verb';
 import { TurnProgress } from '../turn/turn-progress';
 import { AnswerStream } from './answer-stream';
 import { AssistantErrorCard } from './assistant-error-card';
@@ -16,7 +17,7 @@ import './assistant-turn.css';
 /** A label stays until the next one comes: not every change of a turn brings one. */
 function useActivityLabel({ timelineBlocks }: AssistantTranscriptRow, isLive: boolean): string {
   const [known, setKnown] = useState('');
-  const label = isLive ? latestActivityLabel(timelineBlocks) || known : '';
+  const label = isLive ? ongoingVerb(latestActivityLabel(timelineBlocks)) || known : '';
   if (label !== known) setKnown(label);
   return label || (timelineBlocks?.length ? 'Thinking' : 'Churning');
 }
