@@ -8,6 +8,7 @@ import { ComposerFooter } from '../composer/composer-footer';
 import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
 import { NextActionPills } from '../composer/models/next-action-pills';
 import { ComposerTray } from '../composer/trays/composer-tray';
+import { isForSomebodyElse } from '../conversation/permissions/open-question';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
 import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
@@ -111,7 +112,8 @@ export function ChatControls(props: ChatControlsProps) {
   const { conversation, plan, actorControl } = thread;
   const gitBar = useGitBar(props);
   const question = chat.pendingPermissionPrompt;
-  useFocusAfterQuestion(question !== null, composing.focusComposer);
+  const replacesComposer = question !== null && !isForSomebodyElse(question);
+  useFocusAfterQuestion(replacesComposer, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;
   const refusal = sendRefusal(sendFacts);
@@ -144,26 +146,25 @@ export function ChatControls(props: ChatControlsProps) {
         onSteerQueuedMessage={chat.handleQueuedSteer}
         onDeleteQueuedMessage={(message) => void chat.handleQueuedDelete(message)}
       />
-      {question ? (
-        <>
-          <PermissionPromptCard
-            prompt={question}
-            selectedChoiceId={chat.selectedPermissionChoiceId}
-            onSelect={(choice) => void chat.handlePermissionChoice(choice)}
-            onDeny={() => void chat.handlePermissionDeny()}
-          />
-          {!isReadOnly && (
-            <ComposerFooter
-              contextUsage={composing.input.contextUsage}
-              draft={composing.input.initialDraft ?? ''}
-            >
-              {gitBar.bar}
-            </ComposerFooter>
-          )}
-        </>
-      ) : (
-        !isReadOnly && <ChatInput {...composing.input} footer={gitBar.bar} />
+      {question && (
+        <PermissionPromptCard
+          prompt={question}
+          selectedChoiceId={chat.selectedPermissionChoiceId}
+          onSelect={(choice) => void chat.handlePermissionChoice(choice)}
+          onDeny={() => void chat.handlePermissionDeny()}
+        />
       )}
+      {!isReadOnly &&
+        (replacesComposer ? (
+          <ComposerFooter
+            contextUsage={composing.input.contextUsage}
+            draft={composing.input.initialDraft ?? ''}
+          >
+            {gitBar.bar}
+          </ComposerFooter>
+        ) : (
+          <ChatInput {...composing.input} footer={gitBar.bar} />
+        ))}
       {composer.showChatLanding && !question && !isReadOnly && (
         <SuggestedPrompts
           mode={page.activeProject?.project_origin}

@@ -124,14 +124,17 @@ it('keeps the text of a new chat that could not be made', async () => {
   expect(field.value).toBe('Hello');
 });
 
-it('gives the composer back to whoever has answered an agent’s question', async () => {
+it.each([
+  ['its user has answered the agent', undefined, true],
+  ['somebody else wants something of its user', 'Colin', false],
+])('has the composer where %s', async (_, askedBy, isAway) => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
       : path === '/chat/conversations/c1' && CONVERSATION,
   );
   const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
-  const words = { command: 'ls', description: 'Run ls', reason: '' };
+  const words = { command: 'ls', description: 'Run ls', reason: '', askedBy };
   const prompt = { requestId: 'q', correlationId: 'q', ...words, choices: [choice] };
   bridge.answer(
     backendChannels.getPermissionSnapshot,
@@ -139,7 +142,10 @@ it('gives the composer back to whoever has answered an agent’s question', asyn
   );
   bridge.answer(backendChannels.respondToPermission, () => ({ success: true as const }));
   render(drawn({ conversationId: 'c1' }));
-  await userEvent.click(await screen.findByRole('button', { name: 'Allow once' }));
+  const button = await screen.findByRole('button', { name: 'Allow once' });
+  expect(screen.queryAllByRole('textbox')).toHaveLength(isAway ? 0 : 1);
+  if (!isAway) return;
+  await userEvent.click(button);
   const field = await screen.findByRole('textbox');
   await waitFor(() => expect(document.activeElement).toBe(field));
 });

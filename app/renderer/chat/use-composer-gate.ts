@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo } from 'react';
+import { isForSomebodyElse } from '../conversation/permissions/open-question';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
 import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
 import { deriveComposerState } from './composer-state';
@@ -12,7 +13,8 @@ function useSendFacts({ thread, chat, runtime, parts }: ChatSession, isTurnInter
   const { isModelUnavailable } = modelAccess;
   const { access: place } = runtime;
   const isLoadingChat = thread.isLoading;
-  const isQuestionOpen = chat.pendingPermissionPrompt !== null;
+  const question = chat.pendingPermissionPrompt;
+  const isQuestionOpen = question !== null && !isForSomebodyElse(question);
   const areSettingsLoading = !parts.arePreferencesResolved;
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;

@@ -19,6 +19,12 @@ import type { WorkingPlace } from './working-place';
 const EXCERPT = 2_000;
 const MOST_SIDE_BY_SIDE = 10;
 
+/** Why a question ended without an answer. */
+const UNANSWERED: Readonly<Record<string, string>> = {
+  left: 'Nothing was done: whoever asked for this has left the chat.',
+  app_shutdown: 'Nothing was done: Vostrel was closed before there was an answer.',
+};
+
 /** What tool calls work with. */
 export interface CallSurroundings {
   conversationId: string;
@@ -155,7 +161,7 @@ async function runWithPermission(
   delete shown.status_text;
   if (!answer.allowed) {
     shown.status = 'canceled';
-    const text = `The ${guest ? 'host' : 'user'} did not allow this.`;
+    const text = UNANSWERED[answer.reason] ?? `The ${guest ? 'host' : 'user'} did not allow this.`;
     return { text, summary: 'not allowed', failed: true };
   }
   const isChange = tool.worksInFolder && view.reach !== 'look';

@@ -17,6 +17,9 @@ export function selectPermissionPrompt(
   return own ?? ((fallBackToFirst && prompts[0]) || null);
 }
 
+/** What somebody else wants keeps the user from no work of their own. */
+export const isForSomebodyElse = ({ askedBy }: PermissionPrompt): boolean => askedBy !== undefined;
+
 export const permissionDecisionFromChoice = (
   { requestId }: PermissionPrompt,
   { behavior, label, choiceId }: PermissionChoice,

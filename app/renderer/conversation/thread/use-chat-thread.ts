@@ -125,7 +125,10 @@ export function useChatThread({
       }
       loaded.receiveProjection(projection);
     },
-    isSharedChat: isShared,
+    // Whoever has left keeps his name at what he wrote.
+    isSharedChat:
+      isShared ||
+      messages.some((row) => row.type === 'user' && row.authorId && row.authorId !== viewer.id),
     resolveQueuedAuthor: resolveAuthor,
   };
 }

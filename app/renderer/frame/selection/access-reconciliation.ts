@@ -28,6 +28,8 @@ export interface AccessReconciliationInputs {
   invalidateSidebar(): void;
   /** Who takes part has changed. */
   refreshCollaborators(): void;
+  /** Says why what was on the screen is gone. */
+  tell(message: string): void;
 }
 
 /** What the check says; null when it could not be made, which takes nothing away. */
@@ -46,7 +48,11 @@ export function createAccessReconciliation({
   owner,
   invalidateSidebar,
   refreshCollaborators,
+  tell,
 }: AccessReconciliationInputs) {
+  const tellOfLoss = (name: string | null | undefined) =>
+    tell(`You no longer have access to ${name || 'this chat'}.`);
+
   const forgetAndLeave = (conversationId: string) => {
     keptTexts().forgetChat(conversationId);
     removeConversationFromCache(client, conversationId);
@@ -60,11 +66,14 @@ export function createAccessReconciliation({
     return isOfProject ? conversationId : null;
   };
 
+  const leftHere = new Set<string>();
   const projectLost = async (projectId: string, wasLeftHere: boolean) => {
+    if (wasLeftHere) leftHere.add(projectId);
     disconnectLocalProject(projectId).catch((error) => {
       console.warn('Local project cleanup is pending:', error);
     });
-    const isSelected = owner.current.project?.id === projectId;
+    const { project } = owner.current;
+    const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
     const [keepsProject, keepsConversation] = await Promise.all([
       isSelected &&
@@ -75,6 +84,8 @@ export function createAccessReconciliation({
           : askWhether(cloudApi.hasConversationAccess(conversationId), 'conversation')),
     ]);
     if (isSelected && keepsProject === false) {
+      // The service tells of what the user did, too.
+      if (!wasLeftHere && !leftHere.delete(projectId)) tellOfLoss(project.name);
       owner.take((selection) => loseProject(selection, projectId));
     }
     const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;
@@ -119,7 +130,11 @@ export function createAccessReconciliation({
     }) {
       invalidateSidebar();
       refreshCollaborators();
-      if (action === 'revoked') forgetAndLeave(conversationId);
+      if (action !== 'revoked') return;
+      if (owner.current.conversationId === conversationId) {
+        tellOfLoss(readCachedConversation(client, conversationId)?.title);
+      }
+      forgetAndLeave(conversationId);
     },
 
     async conversationUpdated({

@@ -175,20 +175,37 @@ describe('the open chat', () => {
 });
 
 describe('losing access', () => {
+  let told: string[];
+  beforeEach(() => {
+    told = [];
+  });
   const reconcile = () =>
-    createAccessReconciliation({ client, owner, invalidateSidebar, refreshCollaborators() {} });
+    createAccessReconciliation({
+      ...{ client, owner, invalidateSidebar, refreshCollaborators() {} },
+      tell: (message) => told.push(message),
+    });
 
   it.each([
-    ['taken', 403, '– – /'],
-    ['there', 200, 'a in-a /chat/in-a'],
-    ['not to be asked for', 500, 'a in-a /chat/in-a'],
-  ])('of a project: it is %s', async (_, status, expected) => {
+    ['taken', 403, '– – /', ['You no longer have access to A.']],
+    ['there', 200, 'a in-a /chat/in-a', []],
+    ['not to be asked for', 500, 'a in-a /chat/in-a', []],
+  ])('of a project: it is %s', async (_, status, expected, words) => {
     stubService(() => reply({}, status));
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
     await reconcile().projectAccessChanged({ projectId: 'a', action: 'revoked' });
     expect(place()).toBe(expected);
+    expect(told).toEqual(words);
+  });
+
+  it('says nothing of a project that the user has left himself', async () => {
+    stubService(() => reply({}, 403));
+    start().selectProject(a);
+    const { projectAccessChanged } = reconcile();
+    const revoked = { projectId: 'a', action: 'revoked' };
+    await Promise.all([projectAccessChanged(revoked), projectAccessChanged(revoked, true)]);
+    expect([place(), told]).toEqual(['– – /', []]);
   });
 
   it('leaves nothing that the user has left by now', async () => {
@@ -209,6 +226,7 @@ describe('losing access', () => {
     start().selectConversation(inA);
     reconcile().conversationAccessChanged({ conversationId: 'in-a', action: 'revoked' });
     expect(place()).toBe('– – /');
+    expect(told).toHaveLength(1);
   });
 });
 

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { ConversationMetadata } from '../../conversation/records/use-conversation-metadata';
+import { toast } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
 import { onProjectLeft } from '../../services/placement/project-left';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
@@ -10,6 +11,9 @@ import {
   createAccessReconciliation,
 } from './access-reconciliation';
 import type { SelectionOwner } from './selection-owner';
+
+/** Whoever was looking elsewhere shall still find it. */
+const NOTICE_MS = 60_000;
 
 interface Followed {
   /** Null until somebody is signed in. */
@@ -27,7 +31,12 @@ export function useAccessReconciliation(
   { userId, conversationId, metadata, availableProjects }: Followed,
 ): void {
   const client = useQueryClient();
-  const [reconciliation] = useState(() => createAccessReconciliation({ client, owner, ...app }));
+  const [reconciliation] = useState(() =>
+    createAccessReconciliation({
+      ...{ client, owner, ...app },
+      tell: (message) => toast(message, { id: 'access-lost', duration: NOTICE_MS }),
+    }),
+  );
 
   useEffect(() => {
     if (availableProjects) reconciliation.projectsChanged(availableProjects);

@@ -166,7 +166,7 @@ describe("in the worktree of the host's chat", () => {
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       ...{ guestId: 'colin', conversationId: 'c', projectPath: worktree },
       description: 'Discard the changes to draft.txt',
-      patch: expect.stringContaining('-changed'),
+      patch: expect.stringMatching(/^-changed\n(.*\n)?^\+/m),
     });
   });
 

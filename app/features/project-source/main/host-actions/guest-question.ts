@@ -39,7 +39,10 @@ function takenBack(path: string, diff: string): string {
   const hunks = diff
     .slice(start)
     .replace(/^@@ -(\S+) \+(\S+) @@/gm, '@@ -$2 +$1 @@')
-    .replace(/^[+-]/gm, (sign) => (sign === '+' ? '-' : '+'));
+    .replace(/^[+-]/gm, (sign) => (sign === '+' ? '-' : '+'))
+    .replace(/\n?$/, '\n')
+    // What goes stands above what comes.
+    .replace(/((?:^\+.*\n(?:^\\.*\n)?)+)((?:^-.*\n(?:^\\.*\n)?)+)/gm, '$2$1');
   return `--- ${path}\n+++ ${path}\n${hunks}`;
 }
 
