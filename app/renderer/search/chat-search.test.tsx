@@ -5,7 +5,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import { getSearchTarget } from '../services/navigation/search-target';
 import { ChatSearchModal, searchHint } from './chat-search-modal';
 import { foundItems } from './found-items';
-import { highlightQueryMatches, highlightRanges } from './marked-text';
+import { highlightQueryMatches } from './marked-text';
 
 const hit = (id: string, kind: 'title' | 'message', snippet?: string) => ({
   conversation_id: id,
@@ -48,28 +48,29 @@ it('marks what was found, whatever its letters are made of', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'';
   const line = `a ${signs} c`;
   expect(textsAt(line, highlightQueryMatches(line, signs.toUpperCase()))).toEqual([signs]);
-  const text = '👩🏽 draft here';
-  const places = [
-    { start: 5, end: 99 },
-    { start: 3, end: 6 },
-    { start: 9, end: 2 },
-  ];
-  expect(textsAt(text, highlightRanges(text, places))).toEqual(['draft here']);
 });
 
-it('gives each chat one shortcut, however often it was found', () => {
+it('shows each chat once, with its first places in plain words', () => {
   const { titles, messages } = foundItems(
     'draft',
-    [hit('a', 'message'), hit('b', 'title'), hit('a', 'title')],
+    [
+      hit('a', 'title'),
+      hit('b', 'message', '## Why **drafts** [stay](https://a.example)'),
+      hit('a', 'message', 'A `draft`'),
+      hit('b', 'message', 'Two drafts'),
+      hit('b', 'message', 'Three drafts'),
+    ],
     [],
     [],
   );
-  expect(
-    [...titles, ...messages].map(({ conversation, shortcut }) => [conversation.id, shortcut]),
-  ).toEqual([
-    ['b', 1],
-    ['a', 2],
-    ['a', 2],
+  const shown = [...titles, ...messages].map(({ conversation, shortcut, snippets }) => [
+    conversation.id,
+    shortcut,
+    ...snippets,
+  ]);
+  expect(shown).toEqual([
+    ['a', 1, 'A draft'],
+    ['b', 2, 'Why drafts stay', 'Two drafts'],
   ]);
 });
 
@@ -94,7 +95,7 @@ it('lands on the message that was found, by keyboard alone', async () => {
   );
   const field = await screen.findByLabelText('Search projects and chats');
   fireEvent.change(field, { target: { value: ' draft' } });
-  await screen.findByText('In chats (2)');
+  await screen.findByText('In chats (1)');
   expect(screen.getByRole('button', { name: 'Open project Shop for Drafts' }).dataset.active).toBe(
     'true',
   );

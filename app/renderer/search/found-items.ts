@@ -1,3 +1,4 @@
+import { markdownToPlainPreview } from '../kit/markdown-to-plain-preview';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ConversationSearchResult } from '../services/cloud/conversations/search-requests';
 import type { Project } from '../services/cloud/projects/project';
@@ -5,6 +6,8 @@ import type { Project } from '../services/cloud/projects/project';
 const MOST_RECENT = 12;
 const MOST_PROJECTS = 8;
 const MOST_SHORTCUTS = 9;
+const MOST_PLACES = 2;
+const LONGEST_SNIPPET = 160;
 export const SHORTEST_QUERY = 2;
 
 /** A chat in the list; what was found in it, unless it is only a recent one. */
@@ -12,6 +15,8 @@ export interface FoundChat {
   key: string;
   conversation: Conversation;
   hit: ConversationSearchResult | null;
+  /** What it says there, at its best places. */
+  snippets: string[];
   /** Its place among the first chats, from 1 on. */
   shortcut: number | null;
 }
@@ -22,6 +27,17 @@ export interface FoundItems {
   recent: FoundChat[];
   titles: FoundChat[];
   messages: FoundChat[];
+}
+
+type Hit = ConversationSearchResult;
+
+/** A title often repeats what is said first. */
+function snippetsOf(hits: readonly Hit[]): string[] {
+  const said = hits.flatMap(({ title, match }) => {
+    const text = markdownToPlainPreview(match.snippet ?? '', LONGEST_SNIPPET);
+    return text && text !== title ? text : [];
+  });
+  return [...new Set(said)].slice(0, MOST_PLACES);
 }
 
 /** Enough to draw the row; the real one is read when it is chosen. */
@@ -54,16 +70,21 @@ export function foundItems(
       shortcuts.set(id, shortcuts.size + 1);
     return shortcuts.get(id) ?? null;
   };
-  const found = (kind: 'title' | 'message') =>
-    hits
-      .filter(({ match }) => match.kind === kind)
-      .map((hit, index) => ({
-        key: `${kind}:${hit.conversation_id}:${index}`,
+  if (query) {
+    const chats = [...new Set(hits.map((hit) => hit.conversation_id))].map((id) => {
+      const places = hits.filter((hit) => hit.conversation_id === id);
+      const hit = places.find(({ match }) => match.kind === 'title') ?? (places[0] as Hit);
+      return {
+        key: id,
         conversation: conversationFromSearchHit(hit),
         hit,
-        shortcut: shortcutOf(hit.conversation_id),
-      }));
-  if (query) {
+        snippets: snippetsOf(places),
+      };
+    });
+    const found = (kind: Hit['match']['kind']) =>
+      chats
+        .filter(({ hit }) => hit.match.kind === kind)
+        .map((chat) => ({ ...chat, shortcut: shortcutOf(chat.key) }));
     const titles = found('title');
     return {
       projects: matchingProjects(projects, query),
@@ -76,6 +97,7 @@ export function foundItems(
     key: conversation.id,
     conversation,
     hit: null,
+    snippets: [],
     shortcut: shortcutOf(conversation.id),
   }));
   return { projects: [], recent, titles: [], messages: [] };

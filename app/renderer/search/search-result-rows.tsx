@@ -7,7 +7,7 @@ import { Icon, Skeleton } from '../kit';
 import type { Project } from '../services/cloud/projects/project';
 import { systemWords } from '../services/platform/system-words';
 import type { FoundChat } from './found-items';
-import { highlightQueryMatches, highlightRanges, MarkedText } from './marked-text';
+import { highlightQueryMatches, MarkedText } from './marked-text';
 
 const DAY_MS = 86_400_000;
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -84,19 +84,6 @@ function StatusIcon({ chat, isRunning }: { chat: FoundChat; isRunning: boolean }
   );
 }
 
-function Snippet({ hit, query }: { hit: NonNullable<FoundChat['hit']>; query: string }) {
-  const { snippet, highlights } = hit.match;
-  if (!snippet) return null;
-  const ranges = highlights?.length
-    ? highlightRanges(snippet, highlights)
-    : highlightQueryMatches(snippet, query);
-  return (
-    <span>
-      <MarkedText text={snippet} ranges={ranges} />
-    </span>
-  );
-}
-
 export function ChatSearchResultRow({
   chat,
   query,
@@ -109,7 +96,7 @@ export function ChatSearchResultRow({
   isRunning: boolean;
   projectName: string | undefined;
 }) {
-  const { conversation, hit } = chat;
+  const { conversation, snippets } = chat;
   const title = conversation.title || 'Generating title';
   const { last_message_at, updated_at } = conversation;
   const time = parseServiceTimestamp((last_message_at as string | undefined) ?? updated_at);
@@ -123,7 +110,11 @@ export function ChatSearchResultRow({
         <b>
           <MarkedText text={title} ranges={highlightQueryMatches(title, query)} />
         </b>
-        {hit?.match.kind === 'message' && <Snippet hit={hit} query={query} />}
+        {snippets.map((snippet) => (
+          <span key={snippet}>
+            <MarkedText text={snippet} ranges={highlightQueryMatches(snippet, query)} />
+          </span>
+        ))}
         {time !== null && (
           <time dateTime={new Date(time).toISOString()}>
             Updated {formatSearchResultTime(time)}

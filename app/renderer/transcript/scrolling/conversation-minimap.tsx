@@ -17,7 +17,7 @@ import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
 import { createPromptReader, describeAnswer, promptOf } from './conversation-outline';
 import './conversation-minimap.css';
-import { markdownToPlainPreview } from './markdown-to-plain-preview';
+import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
   type MinimapTick,
   minimapTicks,

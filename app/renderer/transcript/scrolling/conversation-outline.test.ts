@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import { describeAnswer, promptOf } from './conversation-outline';
-import { markdownToPlainPreview } from './markdown-to-plain-preview';
 import { minimapTicks, previewTop, railGeometry, scrollTopForTick } from './minimap-ticks';
 import { plainRows } from './page/plain-rows';
 

@@ -1,5 +1,5 @@
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
-import { markdownToPlainPreview } from './markdown-to-plain-preview';
+import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 
 const DESCRIPTION_LENGTH = 320;
 

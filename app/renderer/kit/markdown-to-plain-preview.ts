@@ -4,7 +4,8 @@ const MARKDOWN: readonly (readonly [RegExp, string])[] = [
   [/\[([^\]]+)\]\([^)]*\)/g, '$1'],
   [/`([^`]*)`/g, '$1'],
   [/^ {0,3}(?:#{1,6}\s+|>\s?|[-*+]\s+|\d+\.\s+)/gm, ''],
-  [/\*\*|__|[*_]|~~/g, ''],
+  // Inside a word it is a letter of a name in code.
+  [/\*+|~~|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, ''],
   [/\s+/g, ' '],
 ];
 
