@@ -126,10 +126,12 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
           </>
         )}
       </section>
-      <footer className="app-invite-modal__link">
-        <p>{thing.linkHint}</p>
-        <CopyLinkButton link={sharing?.link ?? null} />
-      </footer>
+      {thing.linkHint && (
+        <footer className="app-invite-modal__link">
+          <p>{thing.linkHint}</p>
+          <CopyLinkButton link={sharing?.link ?? null} />
+        </footer>
+      )}
     </>
   );
 }

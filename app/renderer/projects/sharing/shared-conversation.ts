@@ -6,7 +6,7 @@ import type {
   InvitationEmail,
 } from '../../services/cloud/conversations/sharing-requests';
 import { joinRecipientList } from './recipients';
-import type { InviteRosterEntry, SharedThing } from './shared-thing';
+import { type InviteRosterEntry, type SharedThing, WHOSE_AGENTS } from './shared-thing';
 
 const isFailed = ({ error_code, status }: InvitationEmail) =>
   Boolean(error_code) || status !== 'sent';
@@ -87,7 +87,7 @@ function conversationRoster(
 /** A chat that belongs to no project. */
 export const sharedConversation = ({ id }: Conversation): SharedThing => ({
   heading: 'Share conversation',
-  hint: 'Existing Vostrel accounts with a matching verified email get access immediately. Others can open the link after signing in with that email.',
+  hint: `Existing Vostrel accounts with a matching verified email get access immediately. Others can open the link after signing in with that email. ${WHOSE_AGENTS}`,
   linkHint: 'Or share this link manually — it still requires sign-in with a shared email.',
   emptyHint: 'Share by email above, or copy the link below.',
   async read() {

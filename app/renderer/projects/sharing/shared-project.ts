@@ -2,8 +2,9 @@ import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ProjectMembershipState } from '../../services/cloud/projects/membership-requests';
 import type { Project } from '../../services/cloud/projects/project';
+import { API_BASE_URL } from '../../services/session/window-settings';
 import { inviteErrorText } from './invite-error-text';
-import type { InviteRosterEntry, SharedThing } from './shared-thing';
+import { type InviteRosterEntry, type SharedThing, WHOSE_AGENTS } from './shared-thing';
 
 const invitationStatus: Record<string, string> = {
   failed: 'Invited · email failed',
@@ -46,11 +47,26 @@ function projectRoster(
   ];
 }
 
+/** Whom an invitation reaches depends on where the service runs. */
+export const projectHints = (
+  serviceAddress: string,
+): Pick<SharedThing, 'hint' | 'linkHint' | 'emptyHint'> =>
+  isLoopbackUrl(serviceAddress)
+    ? {
+        hint: `Only accounts on this computer can join. ${WHOSE_AGENTS} Colleagues elsewhere clone the project from GitHub and import it.`,
+        linkHint: null,
+        emptyHint: 'Share by email above.',
+      }
+    : {
+        hint: `Invitees receive an email and must accept the invitation in Vostrel after verifying that email. Members can access all existing and future conversations in this project. ${WHOSE_AGENTS}`,
+        linkHint:
+          'Or share this project link manually — it still requires sign-in with a shared email.',
+        emptyHint: 'Share by email above, or copy the project link below.',
+      };
+
 export const sharedProject = ({ id }: Project): SharedThing => ({
   heading: 'Share project',
-  hint: 'Invitees receive an email and must accept the invitation in Vostrel after verifying that email. Members can access all existing and future conversations in this project.',
-  linkHint: 'Or share this project link manually — it still requires sign-in with a shared email.',
-  emptyHint: 'Share by email above, or copy the project link below.',
+  ...projectHints(API_BASE_URL),
   async read() {
     const state = await cloudApi.getProjectMembershipState(id);
     return { roster: projectRoster(id, state), link: projectLink(id) };

@@ -1,3 +1,6 @@
+/** Who shares should know whose means the others use. */
+export const WHOSE_AGENTS = 'What they ask agents runs on your computer, with your AI accounts.';
+
 /** Somebody who sees a project or a chat, or has been invited to. */
 export interface InviteRosterEntry {
   key: string;
@@ -21,7 +24,8 @@ export interface Sharing {
 export interface SharedThing {
   heading: string;
   hint: string;
-  linkHint: string;
+  /** Null where a link would lead nobody there. */
+  linkHint: string | null;
   emptyHint: string;
   read(): Promise<Sharing>;
   /** Answers in words whom it could not reach; rejects when it reached nobody. */

@@ -13,7 +13,7 @@ import {
   inviteSendFailureText,
   sharedConversation,
 } from './shared-conversation';
-import { projectLink, sharedProject } from './shared-project';
+import { projectHints, projectLink, sharedProject } from './shared-project';
 import { SharingChecks } from './sharing-checks';
 
 const project = {
@@ -48,6 +48,16 @@ it('makes a link only of an address that leads somebody else here', () => {
   );
   expect(projectLink('p', 'http://127.0.0.1:5174/')).toBeNull();
   expect(projectLink('p', 'file:///opt/index.html')).toBeNull();
+});
+
+it.each([
+  ['http://127.0.0.1:8000', /^Only accounts on this computer can join\./, false],
+  ['https://api.example.com', /^Invitees receive an email/, true],
+])('says whom an invitation from %s reaches', (address, hint, hasLink) => {
+  const hints = projectHints(address);
+  expect(hints.hint).toMatch(hint);
+  expect(hints.hint).toContain('runs on your computer, with your AI accounts.');
+  expect(hints.linkHint !== null).toBe(hasLink);
 });
 
 it('says whom an email did not reach', () => {
