@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { AttentionTracker } from './attention-tracker';
-import { conversationResultAttention } from './conversation-attention';
+import { conversationResultAttention, isWaiting } from './conversation-attention';
 import { SeenAttention } from './seen-attention';
 
 const projection = (status: string, { phase = 'idle', revision = 1, id = 'k' } = {}) =>
@@ -31,7 +31,7 @@ beforeEach(() => {
 const start = () => new AttentionTracker(new SeenAttention('u', localStorage));
 const markOf = (tracker: AttentionTracker) => {
   const item = tracker.attention.getSnapshot().get('c');
-  return item && `${item.label}${item.unread ? '' : ', seen'}`;
+  return item && `${item.label}${isWaiting(item) ? '' : ', seen'}`;
 };
 
 it.each([
@@ -75,14 +75,14 @@ it('asks for a chat again only when it has moved', async () => {
   expect(read).toHaveBeenCalledTimes(1);
 });
 
-it('puts a question before an answer; one that was open at the start is no news', async () => {
+it('puts a question before an answer, for as long as it is open', async () => {
   const tracker = start();
   tracker.list([chat], idle, null);
   await vi.waitFor(() => expect(markOf(tracker)).toBe('Unread response, seen'));
   const ask = (requestId: string) => [{ conversationId: 'c', requestId }] as never;
   tracker.takePermissions(ask('1'));
-  expect(markOf(tracker)).toBe('Permission required, seen');
-  tracker.takePermissions(ask('2'));
+  tracker.list([chat], idle, 'c');
+  tracker.list([chat], idle, null);
   expect(markOf(tracker)).toBe('Permission required');
   tracker.takePermissions([]);
   expect(markOf(tracker)).toBe('Unread response, seen');

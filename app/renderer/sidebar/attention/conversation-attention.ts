@@ -9,6 +9,10 @@ export interface ConversationAttention {
   unread: boolean;
 }
 
+/** A question waits until it is answered, everything else until it was seen. */
+export const isWaiting = ({ tone, unread }: ConversationAttention): boolean =>
+  unread || tone === 'yellow';
+
 export type AttentionItem = Omit<ConversationAttention, 'unread'>;
 
 export const permissionAttention = (requestId: string): AttentionItem => ({

@@ -4,6 +4,7 @@ import { BusyRing } from '../../identity/busy-ring';
 import { chatStatusIcon } from '../../identity/chat-status-icon';
 import { classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { isWaiting } from '../attention/conversation-attention';
 import { useConversationAttention } from '../attention/use-conversation-attention';
 import { rowText } from './row-text';
 
@@ -30,7 +31,7 @@ export function ConversationRowLabel({
     { ...conversation, is_shared: false, access_role: 'host' },
     showsBusy,
   );
-  const unread = attention?.unread ? attention : null;
+  const waiting = attention && isWaiting(attention) ? attention : null;
   return (
     <>
       {titleField ?? (
@@ -50,11 +51,11 @@ export function ConversationRowLabel({
       )}
       <span
         role="img"
-        aria-label={unread?.label ?? (isGeneratingTitle ? 'Generating title' : status.label)}
+        aria-label={waiting?.label ?? (isGeneratingTitle ? 'Generating title' : status.label)}
         className={`chat-status chat-status--${status.tone}`}
       >
-        {unread ? (
-          <span className={`attention-dot attention-dot--${unread.tone}`} />
+        {waiting ? (
+          <span className={`attention-dot attention-dot--${waiting.tone}`} />
         ) : status.icon ? (
           <Icon icon={status.icon} size={14} />
         ) : (

@@ -3,10 +3,12 @@ import { memo } from 'react';
 import { Button, Icon, PickerItem } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
 import { ProjectArtwork } from './project-artwork';
+import { QuestionMark } from './question-mark';
 
 interface ProjectChoiceProps {
   project: Project;
   isActive: boolean;
+  isAsking: boolean;
   isMenuOpen: boolean;
   /** What the list's entries are for whoever hears the page. */
   role: 'button' | 'menuitem';
@@ -21,6 +23,7 @@ const chats = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 export const ProjectChoice = memo(function ProjectChoice({
   project,
   isActive,
+  isAsking,
   isMenuOpen,
   role,
   onSelect,
@@ -64,6 +67,7 @@ export const ProjectChoice = memo(function ProjectChoice({
       onClick={() => onSelect(project)}
     >
       <span className="project-choices__name">{name}</span>
+      {isAsking && <QuestionMark label="Waits for an answer" />}
       {count !== undefined && <span className="project-choices__count">{chats(count)}</span>}
     </PickerItem>
   );

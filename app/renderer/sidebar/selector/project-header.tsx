@@ -1,15 +1,18 @@
 import { ChevronDown, Ellipsis, Folder } from 'lucide-react';
 import { useCallback, useRef, useState } from 'react';
+import { useOpenQuestions } from '../../conversation/permissions/use-open-questions';
 import { projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor } from '../../identity/project-icon';
 import { Button, classNames, Icon, RenameField } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
 import { ActionMenu } from '../action-menu';
 import type { SidebarAction } from '../sidebar-action';
+import { askingProjects } from './asking-projects';
 import { type ProjectAppearance, ProjectAppearancePicker } from './project-appearance-picker';
 import { type ProjectChoices, ProjectSelectorPanel } from './project-selector-panel';
+import { QuestionMark } from './question-mark';
 
-export interface ProjectHeaderProps extends ProjectChoices {
+export interface ProjectHeaderProps extends Omit<ProjectChoices, 'asking'> {
   activeProject: Project | null;
   headerActions: readonly SidebarAction<Project>[];
   onRenameProject(project: Project, name: string): void;
@@ -37,6 +40,9 @@ export function ProjectHeader({
   const isOwn = activeProject !== null && activeProject.access_role !== 'member';
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
   const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
+  const asking = askingProjects(choices.projects, useOpenQuestions() ?? []);
+  // The open project's chats say it themselves.
+  const isAskedElsewhere = [...asking].some((id) => id !== activeProject?.id);
 
   return (
     <div
@@ -82,6 +88,7 @@ export function ProjectHeader({
         >
           <span className="u-nav-row__title">{activeProject?.name ?? 'Select project'}</span>
           <Icon icon={ChevronDown} size={14} />
+          {isAskedElsewhere && <QuestionMark label="Another project waits for an answer" />}
         </button>
       )}
       {activeProject && (
@@ -102,6 +109,7 @@ export function ProjectHeader({
       )}
       <ProjectSelectorPanel
         {...choices}
+        asking={asking}
         anchor={selector}
         isOpen={isOpen}
         activeProjectId={activeProject?.id ?? null}

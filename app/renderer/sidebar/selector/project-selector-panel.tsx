@@ -11,6 +11,8 @@ import { compareProjectsNewestFirst, isSearchable, matchingProjects } from './pr
 
 export interface ProjectChoices extends ProjectBeginnings {
   projects: readonly Project[];
+  /** Those in which an agent waits for an answer. */
+  asking: ReadonlySet<string>;
   menus: SidebarMenus;
   /** The one whose menu is open. */
   menuProject: Project | null;
@@ -50,6 +52,7 @@ function Choices({
   isSearched,
   onClose,
   projects,
+  asking,
   menus: { openMenu, isOpen: isMenuOpen, toggleMenu, closeMenu },
   menuProject,
   selectorActions,
@@ -88,6 +91,7 @@ function Choices({
           key={project.id}
           project={project}
           isActive={project.id === activeProjectId}
+          isAsking={asking.has(project.id)}
           isMenuOpen={isMenuOpen('listed-project', project.id)}
           role={role}
           onSelect={select}

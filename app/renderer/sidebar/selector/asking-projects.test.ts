@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest';
+import type { Project } from '../../services/cloud/projects/project';
+import { askingProjects } from './asking-projects';
+
+it.each([
+  ['/home/ada/shop', ['shop']],
+  ['/home/ada/shop/web', ['shop']],
+  ['/home/ada/shop-vostrel-worktrees/totals', ['shop']],
+  ['/home/ada/shop-two', []],
+  ['', []],
+])('a question from "%s" waits in %j', (projectPath, ids) => {
+  const projects = [{ id: 'shop', path: '/home/ada/shop' }, { id: 'elsewhere' }] as Project[];
+  expect([...askingProjects(projects, [{ projectPath }])]).toEqual(ids);
+});
