@@ -13,7 +13,24 @@ const running = { isBusy: true, hasAttention: false };
 
 it.each([
   ['its title, and that it runs', chat('Totals', 'Mend'), null, running, 'Totals', 'Mend', true],
-  ['its first line until then', chat(null, 'Old'), 'Mend', running, 'Mend', 'Mend', false],
+  [
+    'its first line until then, once',
+    chat(null, 'Old'),
+    'Mend',
+    running,
+    'Mend',
+    'Working on it…',
+    false,
+  ],
+  [
+    'its prompt once, also when the title is cut',
+    { ...chat('Mend the…', 'Mend the totals'), updated_at: '2026-03-05T12:00:00' },
+    null,
+    { isBusy: false, hasAttention: false },
+    'Mend the…',
+    expect.stringMatching(/^Updated .*5/),
+    false,
+  ],
   ['new, with its last prompt', chat(null, 'Mend'), null, running, 'New chat', 'Mend', false],
   [
     'nothing but that a title comes',
@@ -21,7 +38,7 @@ it.each([
     null,
     running,
     'Generating title...',
-    'No prompts yet',
+    'Working on it…',
     true,
   ],
   [
@@ -39,7 +56,7 @@ it.each([
     null,
     { isBusy: true, hasAttention: true },
     'Totals',
-    'No prompts yet',
+    'Working on it…',
     false,
   ],
 ])('a row says %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {

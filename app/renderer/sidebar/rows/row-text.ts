@@ -1,3 +1,4 @@
+import { parseServiceTimestamp } from '../../identity/short-age';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
 export interface RowText {
@@ -8,18 +9,55 @@ export interface RowText {
   showsBusy: boolean;
 }
 
+interface RowState {
+  isBusy: boolean;
+  hasAttention: boolean;
+}
+
+/** Many titles are the first prompt, cut short. */
+const isSameText = (title: string, prompt: string): boolean =>
+  prompt.startsWith(title.endsWith('…') ? title.slice(0, -1) : title) &&
+  (title.endsWith('…') || prompt.length === title.length);
+
+const moment = new Intl.DateTimeFormat(undefined, {
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+
+/** The second line where there is no prompt, or one that would only repeat the first line. */
+function withoutPrompt(
+  { last_message_at, updated_at }: Conversation,
+  prompt: string | null | undefined,
+  { isBusy }: RowState,
+): string {
+  if (isBusy) return 'Working on it…';
+  if (!prompt) return 'No prompts yet';
+  const time = parseServiceTimestamp((last_message_at as string | undefined) ?? updated_at);
+  return time === null ? '' : `Updated ${moment.format(time)}`;
+}
+
 /** What a chat's row says; `promptPreview` is the first line with which this window began it. */
 export function rowText(
-  { title, last_user_prompt_preview: lastPrompt }: Conversation,
+  conversation: Conversation,
   promptPreview: string | null,
-  { isBusy, hasAttention }: { isBusy: boolean; hasAttention: boolean },
+  state: RowState,
 ): RowText {
+  const { isBusy, hasAttention } = state;
+  const { title, last_user_prompt_preview: lastPrompt } = conversation;
+  const prompt = promptPreview || lastPrompt;
   const standIn = title ? null : promptPreview || lastPrompt;
   const showsBusy = isBusy && !hasAttention && !standIn;
   const isGeneratingTitle = !title && showsBusy;
+  const shownTitle =
+    title || promptPreview || (isGeneratingTitle ? 'Generating title...' : 'New chat');
   return {
-    title: title || promptPreview || (isGeneratingTitle ? 'Generating title...' : 'New chat'),
-    preview: promptPreview || lastPrompt || 'No prompts yet',
+    title: shownTitle,
+    preview:
+      prompt && !isSameText(shownTitle, prompt)
+        ? prompt
+        : withoutPrompt(conversation, prompt, state),
     isGeneratingTitle,
     showsBusy,
   };
