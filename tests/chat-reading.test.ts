@@ -100,7 +100,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
 
   // So is whoever leaves the chat, and comes back.
   await page.keyboard.press('Control+n');
-  await page.getByText('What can I help you with today?').waitFor(WAIT);
+  await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await openChat();
   await eventually(async () => expect(await topOf(heading)).toBe(line));
 

@@ -134,7 +134,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
 
   // A chat of their own gets its folder there before its first prompt.
   await guest.keyboard.press('Control+n');
-  await guest.getByText('What can I help you with today?').waitFor(WAIT);
+  await guest.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await sendPrompt(guest, 'list .');
   await eventually(async () => expect(await transcript(guest)).toContain('Listing ..'));
   await guest.getByRole('button', { name: 'Send message' }).waitFor(WAIT);

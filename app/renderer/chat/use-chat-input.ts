@@ -119,6 +119,9 @@ export function useChatInput(inputs: ChatInputInputs) {
     isSteerReady: chat.isActiveTurnReadyToSteer,
     sendFacts,
     isThinking: composer.isThinking,
+    // The heading above it asks already.
+    ...(composer.showChatLanding &&
+      attachments.attachments.length === 0 && { placeholderText: 'Describe it in your own words' }),
     showStopButton: composer.showStopButton,
     isStopping: composer.isStopping,
     sessionId,

@@ -6,7 +6,6 @@ export function ChatLanding({ projectName }: { projectName?: string | null }) {
   return (
     <header className="chat-landing">
       <h1>{name ? `What you want to build on ${name}` : 'What do you want to build?'}</h1>
-      <p>What can I help you with today?</p>
     </header>
   );
 }

@@ -26,5 +26,5 @@ it.each([
 });
 
 it('does not know how full a window of unknown size is', () => {
-  expect(contextFill(null, 'text')).toMatchObject({ level: 'unknown', text: 'Pending' });
+  expect(contextFill(null, 'text')).toMatchObject({ level: 'unknown', text: 'Context pending' });
 });

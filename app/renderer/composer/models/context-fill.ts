@@ -17,7 +17,7 @@ export function contextFill(usage: ContextUsage | null | undefined, draft: strin
     return {
       level: 'unknown' as const,
       percent: 0,
-      text: 'Pending',
+      text: 'Context pending',
       title: 'Context',
       amount: 'Usage pending',
       advice: 'Context is auto-compacted regularly',

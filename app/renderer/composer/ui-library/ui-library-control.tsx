@@ -8,6 +8,7 @@ import {
   saveFoundationException,
 } from './foundation-policy';
 import { UiLibraryDialog } from './ui-library-dialog';
+import './ui-library-control.css';
 
 const FRESH_MS = 30_000;
 
@@ -57,7 +58,7 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
     client.setQueryData<FoundationPolicy>(queryKey, { can_change: true, foundation_exception });
   };
   return (
-    <>
+    <div className="ui-library">
       <Button
         variant="ghost"
         size="xs"
@@ -69,6 +70,7 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
       >
         UI library: {choice ?? 'shadcn'}
       </Button>
+      <span>Agents build this project’s pages with it.</span>
       <UiLibraryDialog
         open={isOpen}
         onClose={() => setIsOpen(false)}
@@ -76,6 +78,6 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
         requestText={source?.content ?? ''}
         onConfirm={confirm}
       />
-    </>
+    </div>
   );
 }
