@@ -56,7 +56,7 @@ async function connect(name: string): Promise<void> {
 }
 
 it('what the user saves and connects answers the next prompt', async () => {
-  await expectAnswer('Before', 'Rehearsal', 'I am the built-in rehearsal model.');
+  await expectAnswer('Before', 'Rehearsal (no AI)', 'I am the built-in rehearsal model.');
   await openKeys();
   const field = keyField();
   await field.fill('sk-ant-refused', WAIT);
@@ -81,7 +81,7 @@ it('what the user saves and connects answers the next prompt', async () => {
   await button('Remove key').click(WAIT);
   await saysText('Anthropic API key removed.');
   await button('Back to chat').click();
-  await expectAnswer('Without the key', 'Rehearsal', 'I am the built-in rehearsal model.');
+  await expectAnswer('Without the key', 'Rehearsal (no AI)', 'I am the built-in rehearsal model.');
 
   await openKeys();
   await connect('ChatGPT');

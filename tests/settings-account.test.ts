@@ -92,7 +92,8 @@ it('shows what the plan includes, and sells what the service offers', async () =
   const page = await signIn(application, cloud);
   await openSettings(page);
   await openSection(page, 'Billing');
-  await page.getByText('Daily allowance').waitFor(WAIT);
+  await page.getByText('Included usage').waitFor(WAIT);
+  expect(await page.getByText('allowance').count()).toBe(0);
   expect(await page.getByText('Vostrel credits').count()).toBe(0);
   expect(await seriousFindings(page)).toEqual([]);
 

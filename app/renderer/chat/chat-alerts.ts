@@ -12,6 +12,7 @@ export interface ChatAlert {
     | 'runtime-status'
     | 'stop-progress'
     | 'model-change'
+    | 'repeat-offer'
     | 'attachment-error'
     | 'attachment-warning'
     | 'coding-agent-error';
@@ -44,6 +45,7 @@ export interface AlertSources {
   runtimeStatus: Omit<ChatAlert, 'id'> | null;
   stopProgress: ChatAlert | null;
   modelChange: { label: string; provider: string } | null;
+  repeatOffer?: ChatAlert | null;
   failedAttachments: readonly AttachmentTrouble[];
   partialAttachments: readonly AttachmentTrouble[];
   onRetryAttachment(localId: string): void;
@@ -113,6 +115,7 @@ export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
       dismissible: false,
       loading: false,
     },
+    sources.repeatOffer ?? null,
     attachmentError(sources),
     partialAttachments.length === 0
       ? null

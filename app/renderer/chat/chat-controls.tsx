@@ -15,10 +15,12 @@ import { isSubagentConversation } from '../services/cloud/conversations/conversa
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
 import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
+import { MissingProvider } from './missing-provider';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
+import { useRepeatOffer } from './use-repeat-offer';
 import { suggestedNextActions } from './visible-rows';
 
 interface ChatControlsProps extends ReturnType<typeof useComposerGate> {
@@ -63,6 +65,7 @@ function useGitBar({ page, session }: ChatControlsProps) {
 function alertsOf(
   { session, composer, notice, stopNotice, composing }: ChatControlsProps,
   gitBar: ReturnType<typeof useGitBar>,
+  repeatOffer: ReturnType<typeof useRepeatOffer>,
 ) {
   const { thread, ui, parts, latestModelChange } = session;
   const { setUIState, setDismissedError } = ui;
@@ -79,6 +82,7 @@ function alertsOf(
     runtimeStatus: notice,
     stopProgress: stopNotice,
     modelChange: composer.showChatLanding ? latestModelChange : null,
+    repeatOffer,
     failedAttachments: attachments
       .filter(
         ({ status, processingStatus, error }) =>
@@ -121,10 +125,17 @@ export function ChatControls(props: ChatControlsProps) {
     parts.draft.setDraftForCurrentScope(prompt);
     composing.focusComposer();
   };
+  const repeatOffer = useRepeatOffer(session, page.availableProviders, fillIn);
   return (
     <div ref={props.ref} className="chat-controls">
       <SearchHistoryBar history={history} />
-      <ChatAlertList key={`alerts ${conversation?.id}`} alerts={alertsOf(props, gitBar)} />
+      {composer.showChatLanding && !isReadOnly && (
+        <MissingProvider onNavigateToSettings={page.onNavigateToSettings} />
+      )}
+      <ChatAlertList
+        key={`alerts ${conversation?.id}`}
+        alerts={alertsOf(props, gitBar, repeatOffer)}
+      />
       <NextActionPills
         key={`actions ${conversation?.id}`}
         actions={suggestedNextActions(session.rows)}

@@ -60,6 +60,7 @@ function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
     default_effort: model.defaultEffort,
     codex_subscription_supported: model.codexSubscription,
     capabilities: ['chat', 'coding'],
+    is_ai: model.id !== REHEARSAL_MODEL_ID,
   };
 }
 

@@ -5,20 +5,13 @@ import { failureText } from '../../services/cloud/errors/failure-text';
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 import { openPlanCheckout } from '../billing/open-plan-checkout';
 import { useManagedCredits } from '../billing/use-managed-credits';
-import { useProviderConfig } from '../use-provider-config';
-import {
-  type CreditsNudgeState,
-  nextCreditsNudgeState,
-  readCreditsNudgeState,
-  writeCreditsNudgeState,
-} from './credits-nudge';
 import {
   includedUsageRemainingPercent,
   type UsageLimitNotice,
   usageLimitNudge,
 } from './usage-limit';
+import { useNudgeProgress, useProviderNudge } from './use-provider-nudge';
 
-const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 const welcomeKey = (userId: string) => `vostrel.free-plan-welcome.v1.${userId}`;
 
 export interface PlanActions {
@@ -66,27 +59,13 @@ function useWelcomeSeen(userId: string) {
   return { isSeen, markFreePlanWelcomeSeen };
 }
 
-function useCreditsNudge({ userId, isWorkspaceEmpty, isConversationBusy }: AccountNudgesInputs) {
-  const [state, setState] = useState(() => readCreditsNudgeState(userId));
-  const take = (next: CreditsNudgeState) => {
-    writeCreditsNudgeState(userId, next);
-    setState(next);
-  };
-  if (!state && isWorkspaceEmpty) take({ status: 'eligible', dismissals: 0 });
-  if (state?.status === 'eligible' && isConversationBusy) take({ ...state, status: 'shown' });
-  return {
-    isShown: state?.status === 'shown',
-    dismiss: () => state && take(nextCreditsNudgeState(state)),
-  };
-}
-
 /** What the sidebar tells a user of their plan. Another account has nudges of its own. */
 export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   const { userId, openSettings } = inputs;
   const credits = useManagedCredits();
-  const { readiness } = useProviderConfig();
   const { isSeen, markFreePlanWelcomeSeen } = useWelcomeSeen(userId);
-  const creditsNudge = useCreditsNudge(inputs);
+  const provider = useProviderNudge(userId);
+  useNudgeProgress(provider, inputs);
   const [upgrading, setUpgrading] = useState(false);
 
   const plans = credits.billing?.plan_options ?? [];
@@ -95,15 +74,6 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   );
   const current = plans.find(({ is_current }) => is_current);
   const isFreePlan = credits.billing?.is_default_plan === true;
-
-  const { claude, codex } = readiness?.machine ?? {};
-  const isAiMissing =
-    readiness !== null && !readiness.conversation_ready && !claude?.valid && !codex?.valid;
-  const isConnectionOffered =
-    readiness?.available_connection_methods?.some((method) =>
-      CONNECTION_METHODS.includes(method),
-    ) ?? false;
-  const canAddAi = isAiMissing && isConnectionOffered;
 
   const upgrade = async () => {
     const [only, ...others] = purchasable;
@@ -139,11 +109,13 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     lowUsageActions: {
       upgrading,
       ...(purchasable.length > 0 && { onUpgrade }),
-      ...(canAddAi && { onAddAi: () => openSettings('api-keys') }),
+      ...(provider.canAddAi && { onAddAi: () => openSettings('api-keys') }),
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    showAiCreditsNudge: creditsNudge.isShown && canAddAi,
-    onDismissAiCreditsNudge: creditsNudge.dismiss,
+    // As soon as there is a project, its new chat says it.
+    showAiCreditsNudge:
+      provider.isShown || (provider.isNeededFirst && inputs.isWorkspaceEmpty === true),
+    onDismissAiCreditsNudge: provider.dismiss,
   };
 }

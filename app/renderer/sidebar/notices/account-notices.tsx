@@ -1,7 +1,8 @@
 import { useState } from 'react';
+import { AiProviderNudge } from '../../account/nudges/ai-provider-nudge';
 import type { AccountNudges } from '../../account/nudges/use-account-nudges';
 import { SidebarInvitationBanner } from '../../projects/invitations/sidebar-invitation-banner';
-import { AiProviderNudge, FreePlanWelcomeNudge, LowCreditsNudge } from './nudges';
+import { FreePlanWelcomeNudge, LowCreditsNudge } from './nudges';
 import { SidebarNoticeStack } from './sidebar-notice-stack';
 import { useLowUsageNotice } from './use-low-usage-notice';
 

@@ -1,42 +1,8 @@
-import { KeyRound, TriangleAlert } from 'lucide-react';
+import { TriangleAlert } from 'lucide-react';
+import { SidebarNudgeCard } from '../../account/nudges/sidebar-nudge-card';
 import type { UsageLimitNotice } from '../../account/nudges/usage-limit';
 import type { FreePlanWelcome, PlanActions } from '../../account/nudges/use-account-nudges';
-import { Button, ClaudeLogo, Icon, OpenAILogo, OpenRouterLogo } from '../../kit';
-import { SidebarNudgeCard } from './sidebar-nudge-card';
-
-const LOGO_SIZE = 18;
-
-export function AiProviderNudge({
-  onConnect,
-  onDismiss,
-}: {
-  onConnect(): void;
-  onDismiss(): void;
-}) {
-  return (
-    <SidebarNudgeCard
-      className="ai-credits-nudge"
-      label="Use an AI provider"
-      dismissLabel="Dismiss AI provider suggestion"
-      onDismiss={onDismiss}
-    >
-      <span className="sidebar-nudge-card__art" aria-hidden="true">
-        <ClaudeLogo size={LOGO_SIZE} />
-        <OpenAILogo size={LOGO_SIZE} />
-        <OpenRouterLogo size={LOGO_SIZE} />
-        <Icon icon={KeyRound} size={LOGO_SIZE} />
-      </span>
-      <h2>Use an AI provider</h2>
-      <p>
-        Connect a paid ChatGPT or OpenRouter plan, or add an API key, to make that provider
-        available in Vostrel.
-      </p>
-      <Button variant="outline" size="sm" onClick={onConnect}>
-        Connect a provider
-      </Button>
-    </SidebarNudgeCard>
-  );
-}
+import { Button, Icon } from '../../kit';
 
 export const publishedSitesText = (count: number | null): string =>
   count === null

@@ -17,6 +17,8 @@ export interface CatalogModel {
   default_enabled?: boolean;
   codex_subscription_supported?: boolean;
   capabilities?: string[];
+  /** False for one that only follows plain instructions. */
+  is_ai?: boolean;
   help?: string | null;
   unavailable_reason?: string | null;
   /** From the least to the most. */

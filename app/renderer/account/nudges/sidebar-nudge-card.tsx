@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classNames, IconButton } from '../../kit';
-import './notices.css';
+import './sidebar-nudge-card.css';
 
 interface SidebarNudgeCardProps {
   label: string;
@@ -11,7 +11,7 @@ interface SidebarNudgeCardProps {
   children: ReactNode;
 }
 
-/** Something small to read at the foot of the sidebar. */
+/** Something small to read, most often at the foot of the sidebar. */
 export function SidebarNudgeCard({
   label,
   dismissLabel,

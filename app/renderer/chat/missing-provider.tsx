@@ -1,0 +1,13 @@
+import { AiProviderNudge } from '../account/nudges/ai-provider-nudge';
+import { useProviderNudge } from '../account/nudges/use-provider-nudge';
+import type { ChatPageProps } from '../regions';
+import { useAuth } from '../services/session/auth-provider';
+
+/** Says before the first prompt that no AI would read it. */
+export function MissingProvider({
+  onNavigateToSettings,
+}: Pick<ChatPageProps, 'onNavigateToSettings'>) {
+  const { isNeededFirst, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
+  if (!isNeededFirst) return null;
+  return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;
+}
