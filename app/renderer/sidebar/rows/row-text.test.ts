@@ -56,7 +56,7 @@ it.each([
     null,
     { isBusy: true, hasAttention: true },
     'Totals',
-    'Working on it…',
+    'Waits for your answer',
     false,
   ],
 ])('a row says %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {

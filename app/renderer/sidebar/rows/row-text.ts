@@ -30,9 +30,10 @@ const moment = new Intl.DateTimeFormat(undefined, {
 function withoutPrompt(
   { last_message_at, updated_at }: Conversation,
   prompt: string | null | undefined,
-  { isBusy }: RowState,
+  { isBusy, hasAttention }: RowState,
 ): string {
-  if (isBusy) return 'Working on it…';
+  // What wants the reader while it runs is a question.
+  if (isBusy) return hasAttention ? 'Waits for your answer' : 'Working on it…';
   if (!prompt) return 'No prompts yet';
   const time = parseServiceTimestamp((last_message_at as string | undefined) ?? updated_at);
   return time === null ? '' : `Updated ${moment.format(time)}`;
