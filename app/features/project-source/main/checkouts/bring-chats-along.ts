@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { hasGitEntry, runGit } from '../../../../../base/node/git';
+import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import type { ProjectConversationCalls } from '../host-actions/coding-place';
@@ -15,12 +16,11 @@ export interface ProjectChats {
 interface MovedProject {
   projectId: string;
   deviceId: string;
-  from: string;
   to: string;
 }
 
 /** Worktrees may have come along with the project, been left behind, or be gone. */
-function findPlace(path: string, { from, to }: MovedProject): string {
+function findPlace(path: string, from: string, to: string): string {
   if (path === from) return to;
   const places = [
     path,
@@ -30,18 +30,21 @@ function findPlace(path: string, { from, to }: MovedProject): string {
   return places.find((place) => existsSync(place)) ?? path;
 }
 
-function movedBinding(git: ConversationGitMetadata, moved: MovedProject): ConversationGitMetadata {
+function movedBinding(git: ConversationGitMetadata, to: string): ConversationGitMetadata {
   const { worktree_path, repo_root, resolved_project_path } = git;
   return {
     ...git,
-    repo_root: findPlace(repo_root, moved),
-    resolved_project_path: findPlace(resolved_project_path, moved),
-    worktree_path: worktree_path && findPlace(worktree_path, moved),
+    repo_root: to,
+    resolved_project_path: findPlace(resolved_project_path, repo_root, to),
+    worktree_path: worktree_path && findPlace(worktree_path, repo_root, to),
     updated_at: new Date().toISOString(),
   };
 }
 
-/** Lets the chats of a project whose folder was renamed or moved go on where it is now. */
+/**
+ * Lets the chats of a project whose folder was renamed or moved go on where it is now. When it fails
+ * midway, the next call brings the others.
+ */
 export async function bringChatsAlong(
   moved: MovedProject,
   { conversations, folders }: ProjectChats,
@@ -51,7 +54,7 @@ export async function bringChatsAlong(
   for (const { id } of here) if (id) folders.forget(id);
   const bound = here.flatMap(({ id, metadata }: ConversationRecord) => {
     const git = metadata?.git;
-    return id && git?.repo_root === moved.from ? [{ id, git: movedBinding(git, moved) }] : [];
+    return id && git && !isFolder(git.repo_root) ? [{ id, git: movedBinding(git, moved.to) }] : [];
   });
   const worktrees = bound.flatMap(({ git: { worktree_path } }) =>
     worktree_path && existsSync(worktree_path) ? worktree_path : [],

@@ -142,6 +142,9 @@ describe('linking', () => {
 
     const moved = join(await desktop.folder('elsewhere'), 'store');
     await rename(folder, moved);
+    const update = vi.spyOn(conversations, 'updateConversationGitMetadata');
+    update.mockRejectedValueOnce(new Error('The connection was lost.'));
+    expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
     expect(await link(project, moved)).toMatchObject({ checkout: { local_path: moved } });
     expect(await desktop.caller.json('GET', chat)).toMatchObject({
       metadata: { git: { ...git, repo_root: moved, updated_at: expect.any(String) } },

@@ -99,6 +99,9 @@ class CheckoutLink {
     await this.refuseOtherProject(project, facts, listed);
     await this.checkGit(facts);
 
+    // First: while the project is still linked to the folder that is gone, this can be repeated.
+    const hadFolder = listed.some(({ project_id }) => project_id === projectId);
+    if (hadFolder) await this.bringChatsAlong(projectId, root.path);
     const binding = await this.request<CheckoutBinding & { _id?: string }>(
       apiPath`/chat/conversations/project-checkouts/${projectId}`,
       { checkout: facts.checkout, repository: facts.repository },
@@ -122,21 +125,27 @@ class CheckoutLink {
       throw new Error('The selected folder is no longer available. Choose it again.');
     }
     await checked(roots.register(root.path, this.scope.generation), this.checkScope);
-    const before = listed.find(({ project_id }) => project_id === projectId);
-    if (before) await this.bringChatsAlong(projectId, before.local_path, root.path);
+    if (hadFolder) await this.trustWorktrees(root.path);
     return { success: true, checkout: binding };
   }
 
-  private async bringChatsAlong(projectId: string, from: string, to: string): Promise<void> {
-    const { chats, roots } = this.services;
-    const { device, generation } = this.scope;
+  private async bringChatsAlong(projectId: string, to: string): Promise<void> {
+    const { chats } = this.services;
+    const { deviceId } = this.scope.device;
     if (!chats) return;
-    await checked(
-      bringChatsAlong({ projectId, deviceId: device.deviceId, from, to }, chats),
-      this.checkScope,
-    );
-    for (const worktree of await roots.rememberWorktrees(to, generation)) {
-      if (worktree !== to) await roots.register(worktree, generation);
+    await checked(bringChatsAlong({ projectId, deviceId, to }, chats), this.checkSelection);
+  }
+
+  /** The project is linked by now: what fails here is made up for when it is opened. */
+  private async trustWorktrees(folder: string): Promise<void> {
+    const { roots } = this.services;
+    const { generation } = this.scope;
+    try {
+      for (const worktree of await roots.rememberWorktrees(folder, generation)) {
+        if (worktree !== folder) await roots.register(worktree, generation);
+      }
+    } catch (error) {
+      console.warn('The worktrees of the linked project could not be registered yet:', error);
     }
   }
 
