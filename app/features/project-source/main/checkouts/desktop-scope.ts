@@ -6,7 +6,6 @@ import type { CheckoutServices } from './checkout-services';
 /** Who began a longer step, and on which computer; it ends as soon as one of them is another. */
 export interface DesktopScope {
   device: CheckoutDevice;
-  accessToken: string;
   /** The generation of access to projects. */
   generation: number;
   window: ShellWindow | null;
@@ -34,7 +33,6 @@ export function captureDesktopScope({
   if (storage.getUserId() !== auth.accountId) return 'other-account';
   return {
     device: { deviceId: storage.getMachineId(), originRuntimeId: identity.runtimeId },
-    accessToken: auth.accessToken,
     generation: roots.registry.generation(),
     window: getMainWindow(),
     isCurrent: createFence(
@@ -45,7 +43,6 @@ export function captureDesktopScope({
       () => session()?.getMachineId(),
       () => session()?.getSessionId(),
       () => getCheckoutLinkAuth()?.accountId,
-      () => getCheckoutLinkAuth()?.accessToken,
       () => runtime()?.runtimeId,
       () => runtime()?.generation,
     ),

@@ -28,11 +28,11 @@ const notReady = (error: string) =>
 /** Fails unless the account may still download this project, and from this repository. */
 async function verifyProject(
   { projectId, repositoryFullName }: SharedProjectRequest,
-  apiBaseUrl: string,
-  { accessToken, device }: DesktopScope,
+  { apiBaseUrl, getAccessToken }: CheckoutServices,
+  { device }: DesktopScope,
   check: () => void,
 ): Promise<void> {
-  check();
+  const accessToken = await checked(getAccessToken(), check);
   const path = `/projects/${encodeURIComponent(projectId)}?local_view=true`;
   const response = await checked(
     sendToCloud(apiBaseUrl, path, {
@@ -63,12 +63,12 @@ async function download(
   services: CheckoutServices,
   scope: DesktopScope,
 ): Promise<SharedCheckoutAnswer> {
-  const { apiBaseUrl, dialogs, getMainWindow, github, homeFolder, roots } = services;
+  const { dialogs, getMainWindow, github, homeFolder, roots } = services;
   const { repositoryFullName } = request;
   const check = () => {
     if (!scope.isCurrent()) throw new ScopeChangedError();
   };
-  const verify = () => verifyProject(request, apiBaseUrl, scope, check);
+  const verify = () => verifyProject(request, services, scope, check);
 
   await checked(services.registerDesktopDevice(), check);
   await verify();

@@ -64,6 +64,14 @@ async function checkOut(name: string, origin?: string): Promise<string> {
   return folder;
 }
 
+/** The same account has another token, and the one before is worth nothing. */
+async function renewSession(): Promise<void> {
+  const { caller } = desktop;
+  desktop.caller = await cloud.signIn('host');
+  await caller.signOut();
+  expect((await caller.request('GET', '/projects')).status).toBe(401);
+}
+
 const refusal = (words: string) => ({ success: false, error: expect.stringContaining(words) });
 
 describe('linking', () => {
@@ -204,6 +212,19 @@ describe('linking', () => {
     );
   });
 
+  it('goes on when the session is renewed while the folder dialog is open', async () => {
+    const folder = await desktop.folder('plain');
+    const project = await addProject();
+    desktop.choose = async () => {
+      await renewSession();
+      return folder;
+    };
+    expect(await createProjectCheckoutLinker(desktop.services)(project)).toMatchObject({
+      success: true,
+    });
+    expect(isTrusted(folder)).toBe(true);
+  });
+
   it('ends when another folder takes the place of the chosen one', async () => {
     const folder = await checkOut('shop', github.originOf('ada/shop'));
     const project = await addProject('ada/shop');
@@ -224,9 +245,12 @@ describe('a download', () => {
   const download = (projectId: string) =>
     downloadSharedProject({ projectId, repositoryFullName: 'ada/shop' }, desktop.services);
 
-  it('is trusted, and known by its repository', async () => {
+  it('is trusted, and known by its repository, also when the session is renewed meanwhile', async () => {
     const project = await addProject('ada/shop');
-    desktop.choose = async () => desktop.home;
+    desktop.choose = async () => {
+      await renewSession();
+      return desktop.home;
+    };
     const folder = join(desktop.home, 'shop');
     const answer = await download(project);
     expect(answer).toMatchObject({ success: true, path: folder });

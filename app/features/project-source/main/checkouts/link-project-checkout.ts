@@ -168,8 +168,7 @@ class CheckoutLink {
   };
 
   private async request<Answer>(path: string, body?: object): Promise<Answer> {
-    this.checkScope();
-    const { accessToken } = this.scope;
+    const accessToken = await checked(this.services.getAccessToken(), this.checkScope);
     const response = await checked(
       sendToCloud(this.services.apiBaseUrl, path, {
         method: body ? 'POST' : 'GET',
