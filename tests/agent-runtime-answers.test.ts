@@ -18,6 +18,15 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(agent.providers.requests).toHaveLength(2);
   });
 
+  it('takes an answer that ends for an unknown reason, and pays for it once', async () => {
+    agent = await AgentAtWork.start([
+      { text: 'I look.', ...looks, fault: 'unknown-end' },
+      { text: 'All is well.', fault: 'unknown-end' },
+    ]);
+    expect(answerOf(await agent.ask('Look.', provider))).toBe('All is well.');
+    expect(agent.providers.requests).toHaveLength(2);
+  });
+
   it('says nothing of thoughts that led to nothing, and keeps the others', async () => {
     agent = await AgentAtWork.start([
       { thoughts: 'I had better look.', ...looks },

@@ -22,6 +22,8 @@ export type StepFault =
   | 'length'
   /** The provider's rules end the answer. */
   | 'refusal'
+  /** The answer ends for a reason that nobody has heard of. */
+  | 'unknown-end'
   /** Somebody else answers, with status 200. */
   | 'web-page'
   /** The provider is overloaded in the middle of the answer. */
@@ -57,7 +59,7 @@ interface SpokenStep {
   calls: { name: string; json: string }[];
   thoughts: string;
   /** What ended it before its time. */
-  cut: 'length' | 'refusal' | null;
+  cut: 'length' | 'refusal' | 'unknown-end' | null;
   usage: Usage;
 }
 
@@ -117,7 +119,7 @@ function anthropicStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): 
       type: 'message_delta',
       delta: {
         stop_reason: cut
-          ? { length: 'max_tokens', refusal: 'refusal' }[cut]
+          ? { length: 'max_tokens', refusal: 'refusal', 'unknown-end': 'nap' }[cut]
           : calls.length > 0
             ? 'tool_use'
             : 'end_turn',
@@ -190,7 +192,13 @@ function openaiStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): Str
       response: {
         id: `resp_${n}`,
         incomplete_details: cut
-          ? { reason: { length: 'max_output_tokens', refusal: 'content_filter' }[cut] }
+          ? {
+              reason: {
+                length: 'max_output_tokens',
+                refusal: 'content_filter',
+                'unknown-end': 'nap',
+              }[cut],
+            }
           : null,
         usage: {
           input_tokens: usage.tokens,
@@ -233,7 +241,7 @@ function openrouterStream({ n, text, thoughts, calls, cut, usage }: SpokenStep):
     chunk(
       {},
       cut
-        ? { length: 'length', refusal: 'content_filter' }[cut]
+        ? { length: 'length', refusal: 'content_filter', 'unknown-end': 'nap' }[cut]
         : calls.length > 0
           ? 'tool_calls'
           : 'stop',
@@ -405,13 +413,13 @@ export class LoopbackProviders {
       response.end('<!doctype html><title>Sign in to the network</title>');
       return;
     }
-    const cut = fault === 'length' || fault === 'refusal' ? fault : null;
+    const cut = fault === 'length' || fault === 'refusal' || fault === 'unknown-end' ? fault : null;
     const written = calls.map(({ name, arguments: input }) => ({
       name,
       json: JSON.stringify(input),
     }));
     const last = written.at(-1);
-    if (cut && last) last.json = last.json.slice(0, -3);
+    if (cut && cut !== 'unknown-end' && last) last.json = last.json.slice(0, -3);
     const usage = { tokens, cached: Math.min(tokens, this.#cache.read(body, this.#now())) };
     this.usage.push(usage);
     const told = { n, text: inPieces(text), thoughts, calls: written, cut, usage };

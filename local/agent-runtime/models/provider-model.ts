@@ -158,14 +158,15 @@ export function createProviderModel(
           break;
       }
     }
-    // Only one of the three gives no reason of its own when all is well.
-    const isWhole =
-      finish !== null &&
-      !['other', 'error'].includes(finish.finishReason) &&
-      (provider === 'openai' || finish.rawFinishReason !== undefined);
+    const { finishReason, rawFinishReason } = finish ?? {};
+    // A reason that the client doesn't know ends an answer, too. Only one of the three gives none of its own
+    // when all is well.
+    const isWhole = rawFinishReason
+      ? finishReason !== 'error' && rawFinishReason !== 'error'
+      : provider === 'openai' && finishReason !== undefined && finishReason !== 'other';
     if (!isWhole) throw new ProviderFailure('broken-off');
     const cut = { length: 'length', 'content-filter': 'filtered' } as const;
-    const reason = cut[finish?.finishReason as keyof typeof cut];
+    const reason = cut[finishReason as keyof typeof cut];
     if (!hasText && calls.size === 0 && !reason) throw new ProviderFailure('empty');
     for (const call of calls.values()) yield { type: 'call', call };
     const { messages: spoken } = await result.response;
