@@ -18,6 +18,9 @@ it('tells a chat’s last model to those who take part in it', async () => {
       command: { ...command, metadata },
     });
   }
+  await host.json('POST', `/agents/conversation-actors/${id}/commands`, {
+    command: { command_id: 'without a choice', kind: 'send', content: 'Go on', metadata: {} },
+  });
   const key = { validation_status: 'valid' };
   const providers = JSON.stringify({ anthropic: key, openai: key });
   const chosenFor = async (caller: TestCaller) => {

@@ -2,14 +2,15 @@ import type { CloudContext } from '../area';
 import { createStatements } from '../statements';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 
-/** Which model the last prompt of a conversation was for, as far as a person may know. */
+/** Which model was last chosen for a prompt of a conversation, as far as a person may know. */
 export function createLastSelection({
   database,
   conversationRole,
 }: Pick<CloudContext, 'database' | 'conversationRole'>) {
   const read = createStatements(database).one<{ selection: string | null }>(
     `SELECT json_extract(record, '$.command.metadata.model_selection') AS selection
-       FROM conversation_commands WHERE conversation_id = ? AND published = 1
+       FROM conversation_commands
+       WHERE conversation_id = ? AND published = 1 AND selection IS NOT NULL
        ORDER BY actor_sequence DESC LIMIT 1`,
   );
   return (accountId: string, conversationId: string): ModelSelection | null => {

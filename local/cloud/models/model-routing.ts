@@ -48,18 +48,24 @@ export interface RoutedPrompt {
 
 /**
  * A model for a prompt. A chat stays with the one that it has, which knows its plan and has its beginning
- * in the cache; the first gets the strongest of the user's provider, but for a small question.
+ * in the cache; the first gets the strongest of the user's provider, but for a small question. A chat that
+ * began with one gets the strongest as soon as it asks for more.
  */
 export function chooseModel(
   { text, attachments, current, last }: RoutedPrompt,
   eligible: CatalogModel[],
 ): RoutedChoice | null {
   const same = eligible.find(({ id }) => id === last?.model_id);
-  if (same) return { model: same, category: 'continued', effort: last?.effort ?? null };
-  const own = eligible.filter((model) => model.provider === current.provider);
+  const provider = same?.provider ?? current.provider;
+  const own = eligible.filter((model) => model.provider === provider);
   // The catalog lists each provider's models from the strongest to the fastest.
   const models = own.length > 0 ? own : eligible;
-  const category = last ? 'work' : categoryOf(text, attachments);
+  const isQuestion = categoryOf(text, attachments) === 'question';
+  const isForQuestions = same === models.at(-1) && last?.effort === 'low';
+  if (same && (isQuestion || !isForQuestions)) {
+    return { model: same, category: 'continued', effort: last?.effort ?? null };
+  }
+  const category = !last && isQuestion ? 'question' : 'work';
   const model = category === 'question' ? models.at(-1) : models[0];
   if (!model) return null;
   const isSmall = category === 'question' && model.efforts.includes('low');

@@ -126,6 +126,25 @@ describe('Auto', () => {
     });
   });
 
+  it('gives a chat that began with a small question more as soon as it asks for work', async () => {
+    const small = {
+      provider: 'anthropic',
+      model_id: 'anthropic_claude_haiku_5_5',
+      effort: 'low',
+    } as const;
+    lastSelections.set('asked', small);
+    expect(await choose('What is a monad?', withKeys, 'asked')).toMatchObject({
+      model_selection: small,
+    });
+    expect(await choose('Do it', withKeys, 'asked')).toMatchObject({
+      model_selection: { model_id: 'anthropic_claude_opus_5_5', effort: 'high' },
+    });
+    lastSelections.set('asked', { ...small, effort: 'high' });
+    expect(await choose('Do it', withKeys, 'asked')).toMatchObject({
+      model_selection: { model_id: small.model_id },
+    });
+  });
+
   it('wants a subscription to be checked again before it relies on it', async () => {
     const withPlan = (minutes: number) => ({
       'X-Vostrel-Machine-State': machine({
