@@ -1,5 +1,5 @@
 import type { ContextPill } from '../conversation/pills/context-pill';
-import { type HeldPills, NO_PILLS } from '../conversation/pills/held-pills';
+import { type HeldPills, lastingPills, NO_PILLS } from '../conversation/pills/held-pills';
 import type { AccountDraft } from '../services/cloud/account-query-client';
 import type { KeptTexts } from '../services/kept-texts/kept-texts';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
@@ -71,8 +71,7 @@ export class ContextPillDrafts implements AccountDraft {
     if (held.pills.length + held.reserved.length === 0) places.delete(place);
     else places.set(place, held);
     this.places.publish(places);
-    // The picture of a marked page lasts no longer than the window.
-    const lasting = held.pills.filter(({ kind }) => kind !== 'browser_annotation');
+    const lasting = lastingPills(held.pills);
     this.kept.write('quotes', place, lasting.length > 0 ? JSON.stringify(lasting) : null);
   }
 }

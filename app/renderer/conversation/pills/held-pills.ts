@@ -28,6 +28,10 @@ const allOf = ({ pills, reserved }: HeldPills): ContextPill[] => [...pills, ...r
 const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
   pill.kind === 'browser_annotation';
 
+/** The picture of a marked page lasts no longer than the window. */
+export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
+  pills.filter((pill) => !isAnnotation(pill));
+
 export const cutComment = (comment: string): string => cutText(comment.trim(), MAX_COMMENT_CHARS);
 
 /** The pill with that comment, and as much of its text as there is room for beside the others. */

@@ -1,14 +1,21 @@
 import { expect, it } from 'vitest';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import type { ContextPill } from '../pills/context-pill';
 import { keepLeavingPrompt, recoverLeavingPrompts } from './leaving-prompt';
 import { draftPrompt } from './prompt-draft';
 import type { PromptAttachment, SubmissionInputs } from './submission-inputs';
 
 const file = { _localId: '1', filename: 'a.txt', size: 1, mime_type: '', status: 'ready' } as const;
 
-function leave(accountId: string, conversationId: string | null, files: PromptAttachment[] = []) {
+function leave(
+  accountId: string,
+  conversationId: string | null,
+  files: PromptAttachment[] = [],
+  contextItems: ContextPill[] = [],
+) {
   const inputs = { attachments: { list: () => files } } as unknown as SubmissionInputs;
-  const draft = draftPrompt('Build it', { includeComposerAttachments: true }, inputs);
+  const options = { includeComposerAttachments: true, contextItems };
+  const draft = draftPrompt('Build it', options, inputs);
   const scopeKey = `p:${conversationId ?? 'new-conversation'}`;
   const chat = { accountId, conversationId, scopeKey, newestSequence: 4 };
   return { draft, leaving: keepLeavingPrompt(draft, chat) };
@@ -45,6 +52,30 @@ it('is in the field again without a chat, and where its files are gone', () => {
     ],
     chats: [],
   });
+});
+
+it('has its quotes again, with what was said about them', () => {
+  const quote = (id: string): ContextPill => ({
+    kind: 'selected_text',
+    id,
+    createdAt: 0,
+    text: 'A slow loop',
+    preview: 'A slow loop',
+    comment: 'Why so?',
+    sourceMessageId: 'm1',
+    sourceBlockId: 'b1',
+    sourceKind: 'assistant_markdown',
+    originalCharCount: 11,
+    truncated: false,
+  });
+  keptTexts('dan').write('quotes', 'c1', JSON.stringify([quote('added since')]));
+  leave('dan', 'c1', [file], [quote('sent')]);
+  recover('dan');
+  const { createdAt: _, ...sent } = quote('sent');
+  expect(JSON.parse(keptTexts('dan').read('quotes', 'c1') ?? '')).toMatchObject([
+    sent,
+    quote('added since'),
+  ]);
 });
 
 it('is not there twice when its command had left', () => {

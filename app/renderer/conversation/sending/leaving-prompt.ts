@@ -1,5 +1,8 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import type { KeptTexts } from '../../services/kept-texts/kept-texts';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { lastingPills } from '../pills/held-pills';
+import { parseContextPills } from '../pills/parse-context-pills';
 import type { PendingSubmission } from '../thread/pending-submissions';
 import { withoutLiteralStarts } from './literal-lines';
 import type { PromptDraft } from './prompt-draft';
@@ -80,6 +83,14 @@ export function keepLeavingPrompt(
 const unsentIn = (accountId: string, conversationId: string): PendingSubmission[] =>
   JSON.parse(keptTexts(accountId).read('unsent', conversationId) ?? '[]');
 
+/** Before those that were added since. */
+function putBackQuotes({ metadata }: ActorCommand, place: string, kept: KeptTexts): void {
+  const quotes = lastingPills(parseContextPills(metadata.context_pills) ?? []);
+  if (quotes.length === 0) return;
+  const added = JSON.parse(kept.read('quotes', place) ?? '[]');
+  kept.write('quotes', place, JSON.stringify([...quotes, ...added]));
+}
+
 /** After a crash they stand in their chats with those that did not arrive, or in a new chat's field. */
 export function recoverLeavingPrompts(accountId: string): void {
   const kept = keptTexts(accountId);
@@ -94,6 +105,7 @@ export function recoverLeavingPrompts(accountId: string): void {
     } else {
       const written = [content, kept.read('draft', scopeKey)].filter(Boolean);
       kept.write('draft', scopeKey, written.join('\n\n'));
+      putBackQuotes(submission.command, conversation_id || scopeKey, kept);
     }
   }
 }
