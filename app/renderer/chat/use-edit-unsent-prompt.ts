@@ -12,6 +12,8 @@ interface EditInputs
   focusComposer(): void;
 }
 
+const FILES_MISSING = 'The files of this message could not be restored. Attach them again.';
+
 /** Takes a prompt that did not arrive into the composer again, with its quotes and files. */
 export function useEditUnsentPrompt(inputs: EditInputs): (commandId: string) => Promise<void> {
   const latest = useLatest(inputs);
@@ -34,8 +36,8 @@ export function useEditUnsentPrompt(inputs: EditInputs): (commandId: string) => 
       try {
         const files = await loadQueuedAttachments(conversation_id, missing);
         attachments.restoreQueued(conversation_id, files);
-      } catch (error) {
-        showError((error as Error).message);
+      } catch {
+        showError(FILES_MISSING);
       }
     },
     [latest],
