@@ -11,6 +11,7 @@ import { reply, type SentRequest, stubService } from '../../services/cloud/servi
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
+import { stubBridge } from '../../services/session/session-fixture';
 import { waitingAlerts } from '../../services/show-alert';
 import { createAccessReconciliation } from './access-reconciliation';
 import { createConversationActions } from './conversation-actions';
@@ -99,7 +100,7 @@ describe('moving between projects and chats', () => {
   });
 
   it('opens again where the user was', () => {
-    vi.stubGlobal('DesktopBridge', {});
+    stubBridge();
     start().selectConversation(inA);
     stopFollowing();
     window.history.replaceState(null, '', '/');

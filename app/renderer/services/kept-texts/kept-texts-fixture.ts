@@ -8,6 +8,7 @@ const KINDS: Record<TextKind, true> = {
   preview: true,
   quotes: true,
   recall: true,
+  route: true,
   sent: true,
   setup: true,
   unsent: true,

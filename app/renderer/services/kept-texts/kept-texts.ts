@@ -9,7 +9,16 @@ const CLOSES_WITHIN_MS = 5000;
 
 /** What kinds of texts there are; the place, which ends with the chat's id, says where they belong. */
 export type TextKind =
-  'draft' | 'files' | 'leaving' | 'preview' | 'quotes' | 'recall' | 'sent' | 'setup' | 'unsent';
+  | 'draft'
+  | 'files'
+  | 'leaving'
+  | 'preview'
+  | 'quotes'
+  | 'recall'
+  | 'route'
+  | 'sent'
+  | 'setup'
+  | 'unsent';
 
 const nameOf = (kind: TextKind, place: string) => `${kind}/${place}`;
 

@@ -5,7 +5,7 @@ import {
   draftSessionProjectId,
   newDraftSessionKey,
 } from './chat-session-key';
-import { rememberDesktopRoute, restoreDesktopRoute } from './desktop-route';
+import { formerRouteKey, rememberDesktopRoute, restoreDesktopRoute } from './desktop-route';
 import { deepLinkScheme, inviteDeepLinkUrl } from './invite-deep-link';
 
 afterEach(() => {
@@ -20,9 +20,13 @@ it('opens the application where its user left it', () => {
   expect(restoreDesktopRoute('ada', '/')).toBe('/');
   rememberDesktopRoute('ada', '/chat/c1?prompt=p');
   rememberDesktopRoute('ada', '/settings');
+  // The browser writes its storage late: a crash takes what is new in it.
+  localStorage.clear();
   expect(restoreDesktopRoute('ada', '/')).toBe('/chat/c1');
   expect(restoreDesktopRoute('ada', '/agents')).toBe('/agents');
   expect(restoreDesktopRoute('bob', '/')).toBe('/');
+  localStorage.setItem(formerRouteKey('bob'), '/chat/of-an-earlier-version');
+  expect(restoreDesktopRoute('bob', '/')).toBe('/chat/of-an-earlier-version');
 });
 
 it.each([
