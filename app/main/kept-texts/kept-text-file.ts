@@ -31,6 +31,8 @@ export class KeptTextFile {
   private timer: NodeJS.Timeout | undefined;
   private saving = Promise.resolve(true);
   private isChanged = false;
+  /** What cannot be read takes nothing in, either. */
+  private isReadable = true;
 
   constructor(
     private readonly path: string,
@@ -62,7 +64,7 @@ export class KeptTextFile {
   };
 
   private async writeChanges(): Promise<boolean> {
-    if (!this.isChanged || !this.lines) return true;
+    if (!this.isChanged || !this.lines) return this.isReadable;
     const lines = await this.lines;
     this.isChanged = false;
     try {
@@ -83,6 +85,7 @@ export class KeptTextFile {
     this.lines ??= this.readFile().catch((error: unknown) => {
       // Writing now would put the new texts in the place of all others.
       this.lines = null;
+      this.isReadable = false;
       this.onWritten(false);
       throw error;
     });
@@ -92,6 +95,7 @@ export class KeptTextFile {
   private async readFile(): Promise<Map<string, string>> {
     await discardUnfinishedWrites(this.path);
     const content = await readFileIfPresent(this.path);
+    this.isReadable = true;
     const lines = (content ?? '').split('\n').map(readLine);
     return new Map(lines.filter((line) => line !== null));
   }

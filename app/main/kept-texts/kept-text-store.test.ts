@@ -56,6 +56,7 @@ it('says when texts do not reach the disk, and brings them there once it can', a
   const onSavingChanged = vi.fn();
   const store = open(onSavingChanged);
   await store.keep('ada', { chat: 'Fix the shop' }).catch(() => {});
+  expect(await store.save('ada')).toBe(false);
   await store.close();
   expect(onSavingChanged).toHaveBeenLastCalledWith(false);
   await rm(folder);
