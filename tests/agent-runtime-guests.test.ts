@@ -105,7 +105,7 @@ it('his question goes with him', async () => {
   promptOfGuest('g1', 'run touch one\nrun touch two');
   await question(1);
   service.participants = [];
-  await service.ending('g1');
+  expect(saidOf(await service.ending('g1'))).toContain('whoever asked for this has left');
   await runtime.event('sidecar.permission_settled');
   expect(questions()).toHaveLength(1);
   expect([made('one'), made('two')]).toEqual([false, false]);

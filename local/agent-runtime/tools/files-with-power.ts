@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
+import { RULES_FILE } from '../../../base/common/rules-file';
 import { SETTING } from '../../../base/common/setting-names';
 import { runGit } from '../../../base/node/git';
-import { RULES_FILE } from '../turns/project-rules';
 import { isInside, resolveInside } from './contained-path';
 
 /** Some tools let git call a folder "_" of their own, whose files only call those beside it. */

@@ -151,8 +151,8 @@ export class PermissionRequests {
     };
     return await new Promise((resolve, reject) => {
       const abort = () => {
-        this.#settle(requestId, { allowed: false, reason: 'canceled' });
         reject(signal.reason);
+        this.#settle(requestId, { allowed: false, reason: 'canceled' });
       };
       signal.addEventListener('abort', abort, { once: true });
       this.#open.set(requestId, {

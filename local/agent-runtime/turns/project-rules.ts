@@ -1,7 +1,7 @@
+import { RULES_FILE } from '../../../base/common/rules-file';
 import { openInside } from '../tools/contained-path';
 import { textReader, withPlainLineEnds } from '../tools/text-form';
 
-export const RULES_FILE = 'AGENTS.md';
 const LONGEST = 32 * 1024;
 
 /** What the user tells every agent that works in a folder; empty where there is nothing that can be read. */

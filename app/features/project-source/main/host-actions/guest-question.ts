@@ -1,8 +1,11 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { RULES_FILE } from '../../../../../base/common/rules-file';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
+import { PLAIN_DIFF } from '../workspace/diffs/committed-range';
 import { readGitDiffFile } from '../workspace/diffs/git-diffs';
-import { checkedOutBranch, run } from '../workspace/git-context';
+import { checkedOutBranch, run, validateBranchName } from '../workspace/git-context';
+import { resolveBranchStartPoint } from '../workspace/worktrees/branches';
 import { revertMode } from './git-operations';
 import { filePathOf, invalidArgument, trimmedText } from './host-operation';
 
@@ -71,15 +74,37 @@ async function describeRevert(
   };
 }
 
-function describeSwitch({ payload = {} }: HostActionRequest): Words {
+/** How the branch changes what the host's agents follow; empty where it doesn't. */
+async function changeOfRules(root: string, branch: string): Promise<string> {
+  try {
+    const start = await resolveBranchStartPoint(root, await validateBranchName(root, branch));
+    const diff = await run(
+      'git',
+      ['diff', ...PLAIN_DIFF, '--no-textconv', 'HEAD', start, '--', RULES_FILE],
+      root,
+    );
+    return diff.slice(Math.max(0, diff.search(/^--- /m)));
+  } catch {
+    // The switch will fail as well, and say why.
+    return '';
+  }
+}
+
+async function describeSwitch({ payload = {} }: HostActionRequest, root: string): Promise<Words> {
   const [branch, newBranch, base] = ['branch', 'newBranch', 'baseBranch'].map((key) =>
     trimmedText(payload, key),
   );
-  if (newBranch) {
-    return { description: `Create the branch ${newBranch}${base ? ` from ${base}` : ''}` };
-  }
-  if (!branch) throw invalidArgument('Branch is required.');
-  return { description: `Switch to the branch ${branch}` };
+  if (!newBranch && !branch) throw invalidArgument('Branch is required.');
+  const description = newBranch
+    ? `Create the branch ${newBranch}${base ? ` from ${base}` : ''}`
+    : `Switch to the branch ${branch}`;
+  const target = newBranch ? base : branch;
+  const patch = target ? await changeOfRules(root, target) : '';
+  if (!patch) return { description };
+  return {
+    description: `${description}, which changes what agents follow in your own prompts, too (${RULES_FILE})`,
+    patch,
+  };
 }
 
 async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<string> {
@@ -106,7 +131,7 @@ export async function describeOperation(
     case 'git.revert_file':
       return describeRevert(request, root, roots);
     case 'git.switch_branch':
-      return describeSwitch(request);
+      return describeSwitch(request, root);
     case 'git.push':
       return { description: `Push ${await pushed(root)}` };
     case 'git.action':
