@@ -67,6 +67,16 @@ it('leaves the words of an answer clear of what can be done with its prompt', as
       return [...words.getClientRects()].some(isUnder) ? [paragraph.textContent] : [];
     })`);
   expect(covered).toEqual([]);
+
+  const [first, second] = await page.evaluate<number[]>(`(() => {
+    const paragraph = document.querySelector('.answer-stream:first-child p');
+    paragraph.textContent = 'word '.repeat(200);
+    const words = document.createRange();
+    words.selectNodeContents(paragraph);
+    return [...words.getClientRects()].map(({ width }) => width);
+  })()`);
+  expect(first).toBeGreaterThan(0);
+  expect(first).toBe(second);
   await page.context().close();
 });
 
