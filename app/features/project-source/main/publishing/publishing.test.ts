@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
@@ -160,6 +162,24 @@ describe('a push', () => {
     expect(await pushGitBranch(project)).toMatchObject({ error: expect.stringContaining('local') });
     await git('checkout', '-q', '--orphan', 'new');
     expect(await pushGitBranch(project)).toMatchObject({ code: 'UNBORN_HEAD' });
+  });
+
+  it.each(['first', 'next', 'pinned'])('waits for a slow hook (%s)', async (kind) => {
+    await git('remote', 'add', 'origin', remote);
+    if (kind === 'next') await git('push', '-q', '-u', 'origin', 'main');
+    await commitFile(project, 'a', 'a');
+    const pushed = kind === 'pinned' ? await target() : undefined;
+    const hook = '#!/bin/sh\ntouch begun\nwhile [ ! -e done ]; do sleep 0.05; done\n';
+    await writeFile(join(project, '.git/hooks/pre-push'), hook, { mode: 0o755 });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => {
+      vi.useRealTimers();
+    });
+    const push = pushGitBranch(project, { target: pushed });
+    while (!existsSync(join(project, 'begun'))) await setImmediate();
+    vi.advanceTimersByTime(9 * 60_000);
+    await write('done');
+    expect(await push).toMatchObject({ success: true });
   });
 
   const target = async (): Promise<GitPushTarget> => ({

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
@@ -45,9 +46,13 @@ export class GitBranchSyncError extends Error {
   }
 }
 
-const refuse = (error: string) => ({ success: false as const, error });
-
 type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
+
+/** Of git's commands here, this one alone runs a hook of the project. */
+const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPushOptions) =>
+  git(['push', ...args], { timeoutMs: timeoutMs ?? GIT_HOOK_TIMEOUT_MS, ...(env && { env }) });
+
+const refuse = (error: string) => ({ success: false as const, error });
 
 async function freeze(git: Git, env: NodeJS.ProcessEnv, { localBranch, sha }: GitPushTarget) {
   const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
@@ -98,8 +103,9 @@ async function pushToTarget(
   git: Git,
   state: GitPublishState,
   target: GitPushTarget,
-  { env: given, strictRemoteUrl = false, setUpstream = true, resolveTransport }: GitPushOptions,
+  options: GitPushOptions,
 ): Promise<GitPushResult> {
+  const { env: given, strictRemoteUrl = false, setUpstream = true, resolveTransport } = options;
   const { url, branch, remote, sha, localBranch } = target;
   if (state.branch !== localBranch || (await git(['rev-parse', 'HEAD'])) !== sha) {
     return refuse('The workspace branch changed before pushing. Click Publish again.');
@@ -124,11 +130,10 @@ async function pushToTarget(
       }
     }
     const flags = ['--no-follow-tags', '--recurse-submodules=no'];
-    await git(['push', ...flags, '--', pinned, `${sha}:refs/heads/${branch}`], { env }).catch(
-      (error) => {
-        throw new GitBranchSyncError('push', error);
-      },
-    );
+    const pushed = [...flags, '--', pinned, `${sha}:refs/heads/${branch}`];
+    await pushWith(git, pushed, { ...options, env }).catch((error) => {
+      throw new GitBranchSyncError('push', error);
+    });
     const upstreamSet = !state.hasUpstream && setUpstream;
     try {
       await verifyArrival(git, env, pinned, { target, strictRemoteUrl });
@@ -166,13 +171,13 @@ export async function pushGitBranch(
   }
   if (target) return pushToTarget(git, state, target, options);
   if (state.hasUpstream) {
-    await git(['push']);
+    await pushWith(git, [], options);
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
     return refuse('No remote named origin is configured for this repo.');
   }
   // In full: a tag can have the same name.
-  await git(['push', '-u', 'origin', `refs/heads/${state.branch}`]);
+  await pushWith(git, ['-u', 'origin', `refs/heads/${state.branch}`], options);
   return { success: true, upstreamSet: true };
 }
