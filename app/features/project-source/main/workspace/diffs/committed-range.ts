@@ -14,6 +14,9 @@ export interface CommittedGitRange {
 /** Diffs read the same whatever the user has set for their own eyes. */
 export const PLAIN_DIFF = ['--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
 
+/** Else git names a submodule in which only new files are in its status, but in no diff. */
+export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
+
 const ORIGIN = 'refs/remotes/origin/';
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
 const COMMIT_ID = /^[0-9a-f]{40,64}$/;
@@ -66,7 +69,8 @@ export async function pathsToCompare(
   isHidden?: (path: string) => boolean,
 ): Promise<string[]> {
   if (!isHidden) return [];
-  const names = await git('diff', '--name-only', '--no-renames', '-z', ...compared, '--');
+  const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--'];
+  const names = await git(...WITH_SUBMODULES, ...listed);
   const hidden = splitPaths(names).filter(isHidden);
   if (hidden.length === 0) return [];
   return [':(top)', ...hidden.map((path) => `:(top,exclude,literal)${path}`)];

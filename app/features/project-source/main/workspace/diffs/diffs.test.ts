@@ -39,6 +39,24 @@ const list = async (mode: 'unstaged' | 'staged' | 'committed') =>
   (await readGitDiffList(project, mode, roots)).files;
 
 describe('changed files', () => {
+  it('name a submodule in which only new files are', async () => {
+    const library = join(folder, 'library');
+    await mkdir(library);
+    await makeRepository(library);
+    const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+    await git(...add, library, 'lib');
+    await git('commit', '-qm', 'Library');
+    await write('lib/new.txt');
+    expect(await list('unstaged')).toEqual([{ path: 'lib', status: 'modified' }]);
+    const named = {
+      diff: expect.stringMatching(/^diff --git a\/lib b\/lib\n(?:.*\n)*.*-dirty\n$/),
+    };
+    expect(await readGitDiffFile(project, 'lib', 'unstaged', roots)).toMatchObject(named);
+    expect(await readGitDiff(project, 'unstaged', roots)).toMatchObject(named);
+    const isHidden = (path: string) => path === 'lib';
+    expect((await readGitDiff(project, 'unstaged', roots, { isHidden })).diff).toBe('');
+  });
+
   it('stand in the list of their state, with a version that moves with them', async () => {
     await commitFile(project, 'a.txt', 'one\ntwo\nthree\n');
     await commitFile(project, 'b.txt', 'b');

@@ -17,6 +17,7 @@ import {
   pathsToCompare,
   readCommittedGitDiff,
   resolveCommittedGitRange,
+  WITH_SUBMODULES,
 } from './committed-range';
 import { normaliseRelativeGitPath } from './relative-git-path';
 import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
@@ -36,6 +37,7 @@ function checkMode(mode: unknown): GitDiffMode {
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
   // Else it writes the index, with its lock, whatever is said of locks.
   ...['-c', 'diff.autoRefreshIndex=false'],
+  ...WITH_SUBMODULES,
   'diff',
   '--no-color',
   '--minimal',
