@@ -1,4 +1,5 @@
 import {
+  appendFile,
   chmod,
   mkdir,
   readdir,
@@ -174,6 +175,22 @@ describe('diffs', () => {
     const ofGit = await git('diff', '--cached', '--no-ext-diff');
     const comparable = (text: string) => text.replace(/^index .*\n/gm, '').trim();
     expect(comparable(diff)).toBe(comparable(ofGit).replace('+1 @@', '+1,1 @@'));
+  });
+
+  it('show a new file also while somebody writes it', async () => {
+    await write('log.txt', 'begun\n');
+    let isWriting = true;
+    const writing = (async () => {
+      while (isWriting) await appendFile(join(project, 'log.txt'), 'more\n');
+    })();
+    onTestFinished(() => {
+      isWriting = false;
+      return writing;
+    });
+    for (let count = 0; count < 5; count++) {
+      const { diff } = await readGitDiffFile(project, 'log.txt', 'unstaged', roots);
+      expect(diff).toContain('+begun');
+    }
   });
 });
 

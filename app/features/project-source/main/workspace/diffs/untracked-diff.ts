@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { join } from 'node:path';
-import { readOpenedFileBytes, withAllowedProjectFile } from '../../files/allowed-file';
+import { withAllowedProjectFile } from '../../files/allowed-file';
 import { readAllowedProjectSymlink } from '../../files/allowed-symlink';
 import { quoteGitDiffPath } from '../../publishing/git-diff-path';
 import type { AllowedProject } from './allowed-git';
@@ -55,7 +55,8 @@ export async function synthesiseUntrackedDiff(
   return withAllowedProjectFile(filePath, trustedRoots, {}, async (file) => {
     const mode = file.stat.mode & 0o111 ? '100755' : '100644';
     if (file.stat.size > UNTRACKED_INLINE_LIMIT_BYTES) return binaryDiff(path, mode);
-    const content = await readOpenedFileBytes(file, UNTRACKED_INLINE_LIMIT_BYTES);
+    // One that grows meanwhile, such as a log, is shown as it was: its change is told of later.
+    const content = await file.handle.readFile();
     const isBinary = content.subarray(0, SEARCHED_FOR_ZERO_BYTES).includes(0);
     return isBinary ? binaryDiff(path, mode) : textDiff(path, mode, content.toString());
   }).catch(() => '');
