@@ -35,20 +35,20 @@ afterEach(async () => {
   await Promise.all([project, state].map((folder) => rm(folder, { recursive: true, force: true })));
 });
 
-async function startRuntime(): Promise<void> {
+async function startRuntime(environment: Record<string, string> = {}): Promise<void> {
   runtime = await StartedRuntime.start({
     ...addresses,
     VOSTREL_USER_DATA_PATH: state,
-    VOSTREL_PROVIDER_SILENCE_MS: '2000',
+    ...environment,
   });
   const providerSecrets = { anthropic: KEY, openai: KEY, openrouter: KEY };
   await runtime.configure(service, { paths: [project], providerSecrets });
 }
 
-async function start(script: Script): Promise<void> {
+async function start(script: Script, environment?: Record<string, string>): Promise<void> {
   providers = new LoopbackProviders(script);
   addresses = await providers.start();
-  await startRuntime();
+  await startRuntime(environment);
 }
 
 const ask = (commandId: string, message: string, provider = 'anthropic', conversationId = 'c1') =>
@@ -120,13 +120,12 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
       { status: 400, message: 'The thinking block is bound to a different conversation.' },
     ];
     const lines = faults.map((_, index) => `line${index}`);
-    await start([
-      ...faults.flatMap((fault, index) => {
-        const step = writes(`line${index}`);
-        return [{ ...step, fault }, step];
-      }),
-      { text: 'All are written.' },
-    ]);
+    const steps = faults.flatMap((fault, index) => {
+      const step = writes(`line${index}`);
+      return [{ ...step, fault }, step];
+    });
+    // Only here: a busy machine is silent for as long without any fault.
+    await start([...steps, { text: 'All are written.' }], { VOSTREL_PROVIDER_SILENCE_MS: '2000' });
     await ask('m1', 'Write the lines.', provider);
     const report = await service.ending('m1');
     expect(report).toMatchObject({ status: 'completed', error: null });
