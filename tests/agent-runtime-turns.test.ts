@@ -267,7 +267,8 @@ describe('a stop', () => {
   });
 
   it.each([
-    ['Shutdown', () => runtime.call('shutdown', {})],
+    // Its answer can be lost with the process, which the desktop expects, too.
+    ['Shutdown', () => runtime.call('shutdown', {}).catch(() => {})],
     ['a kill', async () => runtime.child.kill('SIGKILL')],
   ])('by %s ends all commands, those in the background too', async (_, end) => {
     await runtime.submit(
