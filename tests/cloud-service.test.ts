@@ -76,9 +76,10 @@ describe('the cloud service', () => {
     expect((await askedToEnd({ 'X-Vostrel-Owner': 'A'.repeat(43) })).status).toBe(403);
     expect(await signIn(address)).not.toHaveProperty('access_token');
 
+    const ended = once(child, 'exit');
     const next = await start('--mode', 'development');
     expect(next).toMatchObject({ address, already_running: false });
-    expect(child.exitCode).toBe(0);
+    expect(await ended).toEqual([0, null]);
     expect(await signIn(address)).toHaveProperty('access_token');
     // Back in production, the service that can do more serves on.
     expect(await start()).toMatchObject({ address, already_running: true });
