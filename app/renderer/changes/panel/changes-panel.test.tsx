@@ -135,7 +135,7 @@ it('offers to commit what is staged alone as long as there is more', async () =>
     ),
   );
   await git('add', 'other.txt');
-  await vi.waitFor(() => expect(screen.queryByText('Commit staged')).toBeNull(), 10_000);
+  await vi.waitFor(() => expect(screen.queryByText('Commit staged')).toBeNull());
   screen.getByRole('button', { name: 'Commit changes' });
 });
 

@@ -141,6 +141,8 @@ it('gives a chat the last wish of a user who changes it while it is saved', asyn
   sidebar.togglePinnedConversation(chat);
   second.release();
   await vi.waitFor(() => expect(pins()).toBe(3));
+  // Until the last wish is saved, the one before it is shown.
+  await vi.waitFor(() => expect(sidebar.pinned()).toEqual([chat]));
   await vi.waitFor(() => expect(sidebar.group('pinned')?.isLoading).toBe(false));
   expect(sidebar.pinned()).toEqual([chat]);
 });
