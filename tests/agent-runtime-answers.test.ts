@@ -74,3 +74,14 @@ it('does without summaries of thoughts where OpenAI refuses them, and remembers 
   expect(agent.providers.requests).toHaveLength(3);
   expect(agent.providers.requests.at(-1)?.body).toContain('sealed-');
 });
+
+it('names its tools to a model that calls one by another name', async () => {
+  agent = await AgentAtWork.start([
+    { calls: [{ name: 'bash', arguments: { command: 'ls' } }] },
+    { text: 'I see.' },
+  ]);
+  expect(answerOf(await agent.ask('Look.'))).toBe('I see.');
+  expect(agent.providers.requests.at(-1)?.body).toMatch(
+    /no tool bash\. There are: .*project_shell/,
+  );
+});

@@ -14,7 +14,7 @@ export function agentInstructions(hasFolder: boolean, today: Date): string {
   const place = hasFolder
     ? [
         'Paths are relative to the project; nothing outside it can be read or written with the file tools.',
-        'Commands run in the project with bash. Start servers with run_in_background.',
+        'Commands run in the project with project_shell, which is bash. Start servers with run_in_background.',
       ]
     : [
         'This conversation has no project folder on this computer, so you have no file tools and no shell. Say so when the user asks for work on files, and that they can open a project for the chat.',

@@ -4,6 +4,7 @@ import { modelPicture } from '../models/model-picture';
 import { LONGEST_ANSWER } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { readStoredText, withPlainLineEnds } from '../tools/text-form';
+import { countLines } from '../tools/text-window';
 
 type Part = Exclude<UserContent, string>[number];
 
@@ -39,7 +40,7 @@ async function textPart(
   const name = `${id.slice(-6)}-${filename}`;
   const path = await texts.keep(conversationId, name, text);
   return [
-    `The attached file ${filename} is too long to be shown here: it has ${text.length} characters in ${text.split('\n').length} lines.`,
+    `The attached file ${filename} is too long to be shown here: it has ${text.length} characters in ${countLines(text)} lines.`,
     `Read what you need of it with read_attachment, by the name “${name}”. A command can search it at ${path}.`,
     `It begins:\n${text.slice(0, SHOWN_OF_LONG_TEXT)}`,
   ].join('\n');

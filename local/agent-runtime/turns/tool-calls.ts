@@ -181,7 +181,7 @@ async function runCall(
     if (!tool) {
       throw new ToolRefusal(
         around.place
-          ? `There is no tool ${call.name}.`
+          ? `There is no tool ${call.name}. There are: ${around.tools.map(({ name }) => name).join(', ')}.`
           : 'This chat has no project folder on this computer, so there are no file tools and no shell.',
       );
     }
