@@ -16,6 +16,7 @@ const KNOWN_REFUSALS = new Set([
   'invalid_attachment',
   'unsupported_attachment',
   'unsupported_model',
+  'context_length',
   'context_over_budget',
 ]);
 
