@@ -94,7 +94,7 @@ it('brings a file back from a prompt that never left, and takes its record away 
     })()`);
   await send(conversationId);
   expect(await shown()).toEqual([]);
-  await run("drafts.rollBack('chat', sent, { wasSent: false })");
+  await run("drafts.rollBack('chat', sent)");
   await expectShown({ _localId: id, status: 'ready' });
 
   const other = await newConversation();
@@ -103,8 +103,7 @@ it('brings a file back from a prompt that never left, and takes its record away 
   expect(await heldByService(other)).toHaveLength(1);
 
   // A failed prompt can be sent again as it was: its file stays.
-  await run("drafts.rollBack('chat', sent, { wasSent: true })");
-  await run(`drafts.remove('${id}')`);
+  await run('drafts.clear(sent)');
   expect(await shown()).toEqual([]);
   await run("fetch('/')");
   expect(await heldByService(other)).toHaveLength(1);

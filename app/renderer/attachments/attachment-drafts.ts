@@ -170,12 +170,9 @@ export class AttachmentDrafts implements AccountDraft {
     for (const { _localId } of items) this.change(_localId, { isSubmitted: true });
   }
 
-  /** Brings back what went with a prompt that failed, into the chat that it belongs to. */
-  rollBack(place: string, items: readonly PromptAttachment[], { wasSent }: { wasSent: boolean }) {
-    for (const { _localId } of items) {
-      const isNamed = wasSent || this.find(_localId)?.isNamed;
-      this.change(_localId, { place, isSubmitted: false, isNamed });
-    }
+  /** Brings back what went with a prompt that did not leave, into the chat that it belongs to. */
+  rollBack(place: string, items: readonly PromptAttachment[]): void {
+    for (const { _localId } of items) this.change(_localId, { place, isSubmitted: false });
   }
 
   /** Forgets files, without a word to the service. */

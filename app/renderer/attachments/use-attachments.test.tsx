@@ -38,7 +38,7 @@ it('brings files back into the chat of the prompt that failed, whichever is open
   files.show('made');
   expect(files.names()).toEqual(['second.txt']);
   files.show('other');
-  act(() => submission.rollBack(sent, { wasSent: false }));
+  act(() => submission.rollBack(sent));
   expect(files.names()).toEqual([]);
   files.show('made');
   expect(files.names()).toEqual(['first.txt', 'second.txt']);

@@ -15,7 +15,7 @@ function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
     list: () => drafts.list(key),
     prepare: (conversationId, items) => drafts.prepare(conversationId, items),
     markSubmitted: (items) => drafts.markSubmitted(items),
-    rollBack: (items, fate) => drafts.rollBack(place.latest(), items, fate),
+    rollBack: (items) => drafts.rollBack(place.latest(), items),
     clear: (items) => drafts.clear(items),
   };
   const stage = (file: File, isReady = false, source?: ComposerAttachment['_source']) =>

@@ -135,7 +135,7 @@ export class PromptSender {
       });
     } catch (error) {
       this.dropTurn(draft, options);
-      if (attachments.length > 0) inputs.attachments?.rollBack(attachments, { wasSent: false });
+      if (attachments.length > 0) inputs.attachments?.rollBack(attachments);
       const isCancelled = error instanceof TurnPreparationCancelledError;
       const failure = isCancelled ? error : notSent(error);
       this.page().showError(isCancelled ? null : failure.message);
@@ -169,15 +169,10 @@ export class PromptSender {
       }
       return answer;
     } catch (error) {
-      const { resolutionInProgress, classification, cause } = error as SubmissionError;
+      const { resolutionInProgress } = error as SubmissionError;
       if (resolutionInProgress || isHere()) this.dropTurn(draft, options);
-      if (!resolutionInProgress && isHere() && attachments.length > 0) {
-        // A refused command holds its files for the retry.
-        if (isRuntimeAdmissionError(cause)) files?.clear(attachments);
-        else if (classification !== 'submission_ambiguous') {
-          files?.rollBack(attachments, { wasSent: true });
-        }
-      }
+      // The failed prompt holds its files: with the next one, too, they would be sent twice.
+      if (!resolutionInProgress && isHere()) files?.clear(attachments);
       throw error;
     }
   }

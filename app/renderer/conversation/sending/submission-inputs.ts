@@ -65,8 +65,8 @@ export interface SubmissionInputs {
     /** Uploads what is not there yet. */
     prepare(conversationId: string, attachments: PromptAttachment[]): Promise<PromptAttachment[]>;
     markSubmitted(attachments: PromptAttachment[]): void;
-    /** One that was sent may still be sent again as it was, with its files. */
-    rollBack(attachments: PromptAttachment[], fate: { wasSent: boolean }): void;
+    /** The prompt did not leave: they are the next one's again. */
+    rollBack(attachments: PromptAttachment[]): void;
     clear(attachments: PromptAttachment[]): void;
     onSubmitted?(attachments: PromptAttachment[]): void;
   };

@@ -180,6 +180,31 @@ describe('a prompt that cannot leave', () => {
   });
 });
 
+it('a refused prompt holds its files, and the next one does not', async () => {
+  const file = {
+    _localId: '1',
+    attachment_id: 'att-1',
+    filename: 'a.txt',
+    size: 1,
+    mime_type: '',
+    status: 'ready',
+  } as const;
+  const attachments = {
+    list: () => [file],
+    prepare: async () => [file],
+    markSubmitted: () => {},
+    rollBack: vi.fn(),
+    clear: vi.fn(),
+  };
+  service = stubService(() => ({ allowed: true }));
+  const { submit, thread } = openPage({ fates: ['refused'], inputs: { attachments } });
+  await submit();
+  const [failed] = thread.readState().commandsById.values();
+  expect(failed?.command.metadata.attachment_filenames).toEqual(['att-1']);
+  expect(attachments.clear).toHaveBeenCalledWith([file]);
+  expect(attachments.rollBack).not.toHaveBeenCalled();
+});
+
 it('what marks the lines of a draft stays with the draft', async () => {
   const { submit, screen } = openPage();
   const draft = withLiteralStart('# 1 priority');
