@@ -111,6 +111,17 @@ async function undo(
   if (notes.length > 0) throw new Error(`Worktree rollback was incomplete (${notes.join('; ')})`);
 }
 
+/**
+ * A worktree whose branch has no commit either. Git knows a word for that only since 2.42; before, it
+ * needs a commit to begin with, which here belongs to no branch.
+ */
+async function addWithoutCommit(git: Git, path: string, branch: string): Promise<void> {
+  const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
+  const commit = await git(...nobody, 'commit-tree', '-m', 'Empty', await git('mktree'));
+  await git('worktree', 'add', '--no-checkout', '--detach', path, commit);
+  await git('-C', path, 'symbolic-ref', 'HEAD', `refs/heads/${branch}`);
+}
+
 async function addWithNewBranch(
   folder: string,
   git: Git,
@@ -128,11 +139,11 @@ async function addWithNewBranch(
     const exists = () => succeeds(git('show-ref', '--verify', `refs/heads/${branch}`));
     const existed = await exists();
     // Without tracking: a later push must not go to the branch that this one starts from.
-    const start = startPoint
-      ? ['--no-checkout', '--no-track', '-b', branch, path, startPoint]
-      : ['--orphan', '-b', branch, path];
+    const options = ['--no-checkout', '--no-track', '-b', branch];
+    if (!startPoint && existed) continue;
     try {
-      await git('worktree', 'add', ...start);
+      if (startPoint) await git('worktree', 'add', ...options, path, startPoint);
+      else await addWithoutCommit(git, path, branch);
       Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
       return;
     } catch (error) {
