@@ -307,6 +307,30 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch: place.branch });
   });
 
+  it('begins, shows and commits beside a repository that has no commit yet', async () => {
+    await rm(join(project, '.git'), { recursive: true });
+    await git('init', '-q', '-b', 'main');
+    await git('config', 'user.name', 'Ada');
+    await git('config', 'user.email', 'ada@example.com');
+    const { git: place } = await ensure();
+    expect(place).toMatchObject({ mode: 'worktree', base_branch: 'main' });
+    await writeFile(join(place.resolved_project_path, 'work.txt'), 'done');
+    const list = async (mode: string) => run('git.diff_list', { mode });
+    const files = ['readme.md', 'work.txt'];
+    const listed = files.map((path) => expect.objectContaining({ path }));
+    expect(await list('unstaged')).toMatchObject({ files: listed });
+    expect(await list('committed')).toMatchObject({ files: [] });
+    expect(await run('git.diff')).toMatchObject({ untrackedPaths: files });
+    expect(await run('git.commit', { message: 'First' })).toMatchObject({
+      status: { hasChanges: false, hasHead: true },
+    });
+    expect(await list('committed')).toMatchObject({ files: listed });
+    expect(await run('git.diff', { mode: 'committed' })).toMatchObject({
+      diff: expect.stringContaining('+done'),
+    });
+    expect((await ensure()).git).toMatchObject({ branch: place.branch });
+  });
+
   it('works in a folder without git as it is', async () => {
     await rm(join(project, '.git'), { recursive: true });
     expect((await ensure()).git).toMatchObject({ mode: 'local', resolved_project_path: project });

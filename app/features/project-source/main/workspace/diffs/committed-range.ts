@@ -1,5 +1,6 @@
 import type { GitDiffText } from '../../../contract/diffs';
 import { splitPaths } from '../../publishing/commit';
+import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
 
 /** The commits that a branch has of its own. */
@@ -7,8 +8,8 @@ export interface CommittedGitRange {
   head: string;
   mergeBase: string;
   commitCount: number;
-  /** The full name of what the branch is compared with. */
-  baseRef: string;
+  /** The full name of what the branch is compared with; none where nothing came before it. */
+  baseRef?: string;
 }
 
 /** Diffs read the same whatever the user has set for their own eyes. */
@@ -20,6 +21,13 @@ export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
 const ORIGIN = 'refs/remotes/origin/';
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
 const COMMIT_ID = /^[0-9a-f]{40,64}$/;
+
+/** A chat can make the first commit of a repository, whose own branch has none yet. */
+async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
+  const refs = await git('for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes');
+  const isOfChat = (ref: string) => ref.startsWith(`refs/heads/${WORKTREE_BRANCH_PREFIX}`);
+  return refs.trim().split('\n').every(isOfChat);
+}
 
 const noBase = () => new Error('The branch comparison base is unavailable.');
 
@@ -53,7 +61,10 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
     if (!/^\d+$/.test(count)) throw new Error('Could not read committed changes.');
     return { head, mergeBase, commitCount: Number(count), baseRef };
   }
-  throw noBase();
+  if (recorded || !(await hasBranchesOfChatsAlone(git))) throw noBase();
+  const nothing = (await git('hash-object', '-t', 'tree', '--stdin')).trim();
+  const count = await git('rev-list', '--count', head);
+  return { head, mergeBase: nothing, commitCount: Number(count) };
 }
 
 /** The arguments that compare the branch with where it began. */
