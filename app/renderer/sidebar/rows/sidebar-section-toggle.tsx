@@ -1,4 +1,5 @@
 import { ChevronDown } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Icon } from '../../kit';
 
 /** The heading of a section that folds away. */
@@ -6,11 +7,14 @@ export function SidebarSectionToggle<SectionId extends string>({
   sectionId,
   label,
   isCollapsed,
+  mark,
   onToggle,
 }: {
   sectionId: SectionId;
   label: string;
   isCollapsed: boolean;
+  /** What can't be seen inside. */
+  mark?: ReactNode;
   onToggle(sectionId: SectionId): void;
 }) {
   return (
@@ -22,6 +26,7 @@ export function SidebarSectionToggle<SectionId extends string>({
     >
       {label}
       <Icon icon={ChevronDown} size={12} />
+      {mark}
     </button>
   );
 }

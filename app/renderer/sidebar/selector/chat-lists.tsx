@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, useMemo } from 'react';
+import { useOpenQuestions } from '../../conversation/permissions/use-open-questions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { ChatSkeletonList } from '../rows/chat-skeleton-list';
 import { OptimisticChatRow } from '../rows/optimistic-chat-row';
@@ -7,6 +8,7 @@ import { useConversationReorderAnimation } from '../rows/use-conversation-reorde
 import { useRowFocus } from '../rows/use-row-focus';
 import { WindowedRows } from '../rows/windowed-rows';
 import type { SidebarSectionState } from '../sidebar-state';
+import { QuestionMark } from './question-mark';
 import { type ChatLists as Lists, recentsView, shownOptimisticChat } from './shown-chats';
 
 interface ChatListsProps {
@@ -61,6 +63,10 @@ export function ChatLists({
   const view = recentsView(lists);
   const optimisticChat = shownOptimisticChat(lists);
   const optimisticId = optimisticChat?.id;
+  const questions = useOpenQuestions() ?? [];
+  const isPinnedAsking = pinned.conversations.some(({ id }) =>
+    questions.some(({ conversationId }) => conversationId === id),
+  );
   const isPinnedShown = pinned.conversations.length > 0 && !isPinnedCollapsed;
   const order = useMemo(
     () => ({
@@ -81,6 +87,10 @@ export function ChatLists({
             sectionId="pinned"
             label="Pinned"
             isCollapsed={isPinnedCollapsed}
+            mark={
+              isPinnedCollapsed &&
+              isPinnedAsking && <QuestionMark label="A pinned chat waits for an answer" />
+            }
             onToggle={onTogglePinned}
           />
           {isPinnedShown && (
