@@ -32,6 +32,7 @@ import {
   requiredText,
   textOf,
 } from './host-operation';
+import { LeftWorktrees } from './left-worktrees';
 
 export type WorktreeOperationServices = MoveServices & { conversations: ProjectConversationCalls };
 
@@ -163,6 +164,7 @@ async function ensureCodingWorktree(
   root: string,
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
+  left: LeftWorktrees,
   isForGuest: boolean,
 ): Promise<object> {
   const saved = conversation.metadata?.git;
@@ -199,10 +201,16 @@ async function ensureCodingWorktree(
   }
   const { path: carryFrom, repoRoot } = checkout;
   const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
-  const bound = await activateConversationWorktree(
-    { projectPath, carryFrom, noCopy: place === 'worktree' },
-    { ...services, ...bindingOf(conversation, services) },
-  );
+  const id = conversation.id ?? '';
+  const beginning = { projectPath, carryFrom, noCopy: place === 'worktree' };
+  const binding: ConversationBinding = {
+    ...bindingOf(conversation, services),
+    leave: (creation) => left.leave(id, beginning, creation),
+  };
+  const leftBefore = await left.takeUp(id, beginning);
+  const bound = leftBefore
+    ? await bindWorktree(leftBefore, binding)
+    : await activateConversationWorktree(beginning, { ...services, ...binding });
   if (isFirstOfGuest || (await isGuestWorktree(carryFrom))) {
     await markGuestWorktree(bound.context.resolvedProjectPath);
   }
@@ -227,11 +235,12 @@ async function provisionWorktree(root: string, services: MoveServices): Promise<
 export function createWorktreeOperations(
   services: WorktreeOperationServices,
 ): Record<string, HostOperation> {
+  const left = new LeftWorktrees();
   return {
     'project.ensure_coding_worktree': ({ root, guest, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () => {
         const conversation = await readConversation(conversationId, services);
-        return ensureCodingWorktree(root, conversation, services, guest !== undefined);
+        return ensureCodingWorktree(root, conversation, services, left, guest !== undefined);
       }),
 
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>

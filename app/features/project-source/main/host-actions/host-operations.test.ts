@@ -358,11 +358,14 @@ describe('a conversation that is about to change something', () => {
     expect(services.folders.find('c')).toBe(project);
   });
 
-  it('is bound to one worktree when nobody could say whether that was stored', async () => {
+  it.each([
+    ['stored', true],
+    ['not stored', false],
+  ])('is bound to one worktree when nobody could say that it was %s', async (_, isStored) => {
     const { conversations } = services;
     const { fetchConversationForPromptContext, updateConversationGitMetadata } = conversations;
     conversations.updateConversationGitMetadata = async (...args) => {
-      await updateConversationGitMetadata(...args);
+      if (isStored) await updateConversationGitMetadata(...args);
       conversations.fetchConversationForPromptContext = async () => {
         throw new Error('Connection lost');
       };

@@ -19,7 +19,7 @@ async function digestOf(path: string, isLink: boolean): Promise<string> {
  * One text for all that a commit of the checkout would hold now. What cannot be read whole fails:
  * a change past the end of a cut output would be committed unseen.
  */
-async function readPublicationCommitSnapshot(checkout: string): Promise<string> {
+export async function readPublicationCommitSnapshot(checkout: string): Promise<string> {
   const root = topLevelOf(checkout);
   const git = (...args: string[]) =>
     runGit(args, root, {

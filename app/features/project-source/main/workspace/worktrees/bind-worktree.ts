@@ -9,6 +9,8 @@ export interface ConversationBinding {
   persist: (context: GitContext) => Promise<ConversationRecord>;
   /** Fails when the cloud service cannot tell. */
   readBack: () => Promise<ConversationRecord>;
+  /** Gets a worktree of which nobody can say whether the conversation is bound to it. */
+  leave?: (creation: WorktreeCreation) => Promise<void>;
 }
 
 export interface BoundWorktree {
@@ -21,9 +23,10 @@ export interface BoundWorktree {
  * asked what it has, and only when that is another binding is the worktree taken back.
  */
 export async function bindWorktree(
-  { context, rollback }: WorktreeCreation,
-  { persist, readBack }: ConversationBinding,
+  creation: WorktreeCreation,
+  { persist, readBack, leave }: ConversationBinding,
 ): Promise<BoundWorktree> {
+  const { context, rollback } = creation;
   const isBound = (conversation: ConversationRecord) =>
     conversationMatchesWorktreeContext(conversation, context);
   let failure: unknown;
@@ -35,7 +38,10 @@ export async function bindWorktree(
     failure = error;
   }
   try {
-    const conversation = await readBack();
+    const conversation = await readBack().catch(async (error) => {
+      await leave?.(creation);
+      throw error;
+    });
     if (isBound(conversation)) return { context, conversation };
     await rollback();
   } catch (error) {
