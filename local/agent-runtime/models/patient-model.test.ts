@@ -14,6 +14,7 @@ it.each<[FailureKind, number | undefined, number, number, number | null]>([
   ['rate-limited', 20 * MINUTE, 0, 0, null],
   ['unreachable', undefined, 20, 14.5 * MINUTE, null],
   ['empty', undefined, 1, 1_000, null],
+  ['unreadable', undefined, 1, 1_000, null],
   ['invalid-key', undefined, 0, 0, null],
   ['refused', 1_000, 0, 0, null],
 ])(

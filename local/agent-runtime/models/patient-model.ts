@@ -2,13 +2,14 @@ import type { AgentModel, ModelOutput, ModelRequest } from './model';
 import { type FailureKind, type ProviderFailure, readFailure } from './provider-failure';
 
 /**
- * What may be over soon. Each repetition of an answer that had begun is paid for, so an empty one and a
- * long silence, in which the model may have worked, get only one.
+ * What may be over soon. Each repetition of an answer that had begun is paid for, so an empty one, one that
+ * cannot be read and a long silence, in which the model may have worked, get only one.
  */
 const REPETITIONS: Partial<Record<FailureKind, number>> = {
   unreachable: 30,
   'broken-off': 10,
   silent: 1,
+  unreadable: 1,
   overloaded: 30,
   'rate-limited': 30,
   empty: 1,

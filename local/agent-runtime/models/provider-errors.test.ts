@@ -1,4 +1,4 @@
-import { APICallError } from 'ai';
+import { APICallError, TypeValidationError } from 'ai';
 import { expect, it } from 'vitest';
 import { turnErrorOf } from './provider-errors';
 import { ProviderFailure, readFailure } from './provider-failure';
@@ -47,6 +47,12 @@ it.each([
   ],
   [new TypeError('terminated'), 'provider_stream_failed', true, 'broke off'],
   // What goes wrong in the middle of a stream.
+  [
+    new TypeValidationError({ value: { type: 'message_delta' }, cause: new Error('No usage') }),
+    'provider_stream_failed',
+    true,
+    'could not be read',
+  ],
   [{ type: 'overloaded_error', message: 'Overloaded' }, 'provider_overloaded', true, 'overloaded'],
   [{ code: 502, message: 'Upstream is gone' }, 'provider_overloaded', true, 'Upstream is gone'],
 ])('%s: %s', (failure, code, retryable, words) => {

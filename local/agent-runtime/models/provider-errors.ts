@@ -34,6 +34,12 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
     advice: KEPT_WORK,
     retryable: true,
   },
+  unreadable: {
+    code: 'provider_stream_failed',
+    text: (provider) => `The answer of ${provider} could not be read.`,
+    advice: 'Try again, or choose another model.',
+    retryable: true,
+  },
   overloaded: {
     code: 'provider_overloaded',
     text: (provider) => `${provider} is overloaded or out of order.`,

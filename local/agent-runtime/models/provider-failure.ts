@@ -1,4 +1,4 @@
-import { APICallError } from 'ai';
+import { APICallError, TypeValidationError } from 'ai';
 
 export type FailureKind =
   /** No connection came about. */
@@ -6,6 +6,8 @@ export type FailureKind =
   /** The answer ended before it was whole. */
   | 'broken-off'
   | 'silent'
+  /** An event has a form that the client doesn't know. */
+  | 'unreadable'
   | 'overloaded'
   | 'rate-limited'
   | 'empty'
@@ -133,6 +135,7 @@ export function readFailure(error: unknown): ProviderFailure {
     // Whoever opens encrypted connections on the way has a certificate of his own.
     if (/CERT|SELF_SIGNED/.test(String(fields(cause).code))) return new ProviderFailure('foreign');
   }
+  if (TypeValidationError.isInstance(error)) return new ProviderFailure('unreadable');
   // What goes wrong in the middle of an answer comes as a plain record.
   const { statusCode, responseBody, responseHeaders, code, type, data, message } = fields(error);
   const isCall = APICallError.isInstance(error);
