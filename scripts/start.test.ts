@@ -23,7 +23,7 @@ afterEach(async () => {
 
 /**
  * Runs the start script with this program in the application's place, and gives the lines that it has
- * for the terminal.
+ * for the terminal from then on.
  */
 async function start(program: string) {
   await writeFile(
@@ -46,7 +46,11 @@ async function start(program: string) {
   });
   const lines = createInterface({ input: script.stdout as NodeJS.ReadableStream });
   const iterator = lines[Symbol.asyncIterator]();
-  return async () => (await iterator.next()).value;
+  const line = async () => (await iterator.next()).value;
+  expect(await line()).toBe('Building Vostrel.');
+  // The window may have to be built, too.
+  while ((await line()) !== 'Starting Vostrel.');
+  return line;
 }
 
 it('hands Ctrl-C on as the request to quit, once, and ends with the application', async () => {
