@@ -48,8 +48,9 @@ async function start(program: string) {
   const iterator = lines[Symbol.asyncIterator]();
   const line = async () => (await iterator.next()).value;
   expect(await line()).toBe('Building Vostrel.');
-  // The window may have to be built, too.
-  while ((await line()) !== 'Starting Vostrel.');
+  const next = await line();
+  const isWindowBuilt = next?.startsWith('Building the window.');
+  expect(isWindowBuilt ? await line() : next).toBe('Starting Vostrel.');
   return line;
 }
 
