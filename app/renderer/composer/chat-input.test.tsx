@@ -1,5 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { Toaster } from 'sonner';
 import { afterEach, expect, it, vi } from 'vitest';
+import type { ComposerAttachment } from '../attachments/composer-attachment';
+
 import { ChatInput } from './chat-input';
 import type { ChatInputProps } from './chat-input-props';
 
@@ -67,6 +70,17 @@ const attached = (count: number): ChatInputProps['attachments'] =>
     status: 'ready',
     uploaded_at: '',
   }));
+
+it('says why Enter sends nothing', async () => {
+  const file = { ...attached(1)?.[0], status: 'uploading' } as const;
+  const { onSubmit } = composer({ attachments: [file as ComposerAttachment] });
+  render(<Toaster />);
+  type('Read it');
+  await act(async () => send());
+  await screen.findByText(/^Wait for attachments to finish processing/);
+  expect(onSubmit).not.toHaveBeenCalled();
+  expect(field().value).toBe('Read it');
+});
 
 it('takes as many files as there is room for', () => {
   const onFilesSelected = vi.fn(() => true);

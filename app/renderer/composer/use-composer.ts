@@ -1,6 +1,7 @@
 import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
+import { toast } from '../kit';
 import { AwaitedField } from '../kit/awaited-field';
 import { isFocusReturning } from '../kit/focus-place';
 import { useLatest } from '../kit/use-latest';
@@ -14,6 +15,8 @@ import { createPromptSubmission, type SubmissionHost } from './prompt-submission
 import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
 
+/** Pressing again repeats the message in its place. */
+const REFUSAL = 'send-refusal';
 const NO_TROUBLE = {};
 const NO_ATTACHMENTS: ComposerAttachment[] = [];
 const SURFACE = ':is([role="menu"], [role="dialog"])';
@@ -102,13 +105,14 @@ export function useComposer(props: ChatInputProps) {
       onKeyDown(press: KeyboardEvent, caret: CaretPlace) {
         if (!['Enter', 'ArrowUp', 'ArrowDown'].includes(press.key)) return;
         const { key, shiftKey, metaKey, ctrlKey, altKey } = press;
+        const known = factsFor(read());
         const action = keyAction(
           {
             ...{ key, shiftKey, metaKey, ctrlKey, altKey, caret },
             isBrowsing: history.isBrowsing(),
             canRecall: latest().props.onRecallQueuedMessage !== undefined,
           },
-          factsFor(read()),
+          known,
         );
         const isLeft =
           action === null ||
@@ -116,6 +120,7 @@ export function useComposer(props: ChatInputProps) {
           (action === 'newer' && !show(history.newer(), 'end'));
         if (isLeft) return;
         press.preventDefault();
+        if (action === 'nothing' && known.sendRefusal) toast(known.sendRefusal, { id: REFUSAL });
         if (action === 'send' || action === 'steer') submission.submit({ mode: action });
         if (action === 'recall') void recall();
       },
