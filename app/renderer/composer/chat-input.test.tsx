@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { Toaster } from 'sonner';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 
+import { toast } from '../kit';
 import { ChatInput } from './chat-input';
 import type { ChatInputProps } from './chat-input-props';
 
@@ -74,10 +74,10 @@ const attached = (count: number): ChatInputProps['attachments'] =>
 it('says why Enter sends nothing', async () => {
   const file = { ...attached(1)?.[0], status: 'uploading' } as const;
   const { onSubmit } = composer({ attachments: [file as ComposerAttachment] });
-  render(<Toaster />);
   type('Read it');
   await act(async () => send());
-  await screen.findByText(/^Wait for attachments to finish processing/);
+  const title = expect.stringMatching(/^Wait for attachments to finish processing/);
+  expect(toast.getToasts()).toMatchObject([{ title }]);
   expect(onSubmit).not.toHaveBeenCalled();
   expect(field().value).toBe('Read it');
 });
