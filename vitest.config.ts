@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -34,7 +33,7 @@ export default defineConfig({
           testTimeout: 300_000,
           hookTimeout: 120_000,
           // An application at work keeps more than one processor busy. The command line can't change this.
-          maxWorkers: Math.max(2, Math.floor(availableParallelism() * 0.75)),
+          maxWorkers: 3,
           // After the unit tests, which would take the processor from them.
           sequence: { groupOrder: 1 },
         },
