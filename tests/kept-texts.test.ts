@@ -26,6 +26,12 @@ async function openChat(id: string | null): Promise<void> {
   await working.page.locator('.prompt-markdown-editor').waitFor(WAIT);
 }
 
+/** The files of the application in which the words stand. */
+async function holdersOf(words: string): Promise<string[]> {
+  const files = await working.application.files();
+  return [...files].flatMap(([path, text]) => (text.includes(words) ? [path] : []));
+}
+
 /** One letter after the other; answers when each was there. */
 async function type(text: string, pauseMs: number): Promise<number[]> {
   const times: number[] = [];
@@ -72,10 +78,7 @@ it('says when drafts are not saved, and has nothing of a deleted chat in any fil
 
   await openChat(await working.newChat());
   await type('A plan that nobody may read', 0);
-  const holders = async () => {
-    const files = await working.application.files();
-    return [...files].flatMap(([path, text]) => (text.includes('nobody may read') ? [path] : []));
-  };
+  const holders = () => holdersOf('nobody may read');
   await eventually(async () => expect(await holders()).toHaveLength(1));
   await working.page.getByRole('button', { name: 'Chat actions' }).click(WAIT);
   await working.page.getByRole('menuitem', { name: 'Remove chat' }).click(WAIT);
@@ -97,8 +100,9 @@ it('has a prompt again that was lost before its chat was made, and sends it once
   await cloud.fault({ ...late, path: '/chat/conversations' });
   await sendPrompt(working.page, 'Here are my notes');
   await shows('');
-  // Long enough for the disk, which nobody waits for.
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  // On a busy machine the disk may take longer than the moment that may be lost.
+  const isKept = expect.arrayContaining([expect.stringContaining('kept-texts')]);
+  await eventually(async () => expect(await holdersOf('Here are my notes')).toEqual(isKept));
   await application.lose();
   await cloud.clearFaults();
   await working.restart();
