@@ -1,7 +1,10 @@
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import {
+  makeRepository,
+  setGitIdentity,
+} from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { WAIT } from './eventually';
 import { WorkingApplication } from './working-application';
@@ -13,8 +16,7 @@ const git = (...args: string[]) => runGit(args, project);
 beforeEach(async () => {
   working = await WorkingApplication.start(async (folder) => {
     await makeRepository(folder);
-    await runGit(['config', 'user.name', 'Ada'], folder);
-    await runGit(['config', 'user.email', 'ada@example.com'], folder);
+    await setGitIdentity(folder);
   });
   project = working.project;
 }, 120_000);

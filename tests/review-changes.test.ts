@@ -1,7 +1,10 @@
 import { access, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import {
+  makeRepository,
+  setGitIdentity,
+} from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
@@ -13,8 +16,7 @@ let working: WorkingApplication;
 beforeEach(async () => {
   working = await WorkingApplication.start(async (folder) => {
     await makeRepository(folder);
-    await runGit(['config', 'user.name', 'Ada'], folder);
-    await runGit(['config', 'user.email', 'ada@example.com'], folder);
+    await setGitIdentity(folder);
   });
   const settings = JSON.stringify({ permissionMode: 'full_access' });
   await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);

@@ -1,7 +1,10 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import {
+  makeRepository,
+  setGitIdentity,
+} from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication } from './application-fixture';
@@ -15,8 +18,7 @@ let host: WorkingApplication;
 beforeEach(async () => {
   host = await WorkingApplication.start(async (folder) => {
     await makeRepository(folder);
-    await runGit(['config', 'user.name', 'Ada'], folder);
-    await runGit(['config', 'user.email', 'ada@example.com'], folder);
+    await setGitIdentity(folder);
   });
 }, 120_000);
 afterEach(() => host.stop());

@@ -15,6 +15,12 @@ export async function makeRepository(folder: string): Promise<void> {
   await commitFile(folder, 'readme.md', 'A project');
 }
 
+/** Whose name the commits bear that are made without another one. */
+export async function setGitIdentity(folder: string): Promise<void> {
+  await runGit(['config', 'user.name', 'Ada'], folder);
+  await runGit(['config', 'user.email', 'ada@example.com'], folder);
+}
+
 export async function commitFile(folder: string, name: string, text: string): Promise<void> {
   await writeFile(join(folder, name), text);
   await runGit(['add', '.'], folder);

@@ -8,7 +8,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isGuestWorktree, runGit } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { readProjectRoot } from '../roots/trusted-project-root';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { GitContextService } from '../workspace/observation/git-context-service';
@@ -26,8 +26,7 @@ beforeEach(async () => {
   project = join(await makeFolder(onTestFinished), 'shop');
   await mkdir(project);
   await makeRepository(project);
-  await runGit(['config', 'user.name', 'Ada'], project);
-  await runGit(['config', 'user.email', 'ada@example.com'], project);
+  await setGitIdentity(project);
   await write(project, '.env', 'KEY=1');
   await write(project, 'draft.txt');
   const registered = new Set([project]);

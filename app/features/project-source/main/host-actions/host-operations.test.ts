@@ -8,7 +8,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
-import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { readProjectRoot } from '../roots/trusted-project-root';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
@@ -34,8 +34,7 @@ beforeEach(async () => {
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
-  await git('config', 'user.name', 'Ada');
-  await git('config', 'user.email', 'ada@example.com');
+  await setGitIdentity(project);
   registered = new Set([project]);
   stored = {
     ...{ id: 'c', project_id: 'p', created_at: '2026-01-02' },
@@ -310,8 +309,7 @@ describe('a conversation that is about to change something', () => {
   it('begins, shows and commits beside a repository that has no commit yet', async () => {
     await rm(join(project, '.git'), { recursive: true });
     await git('init', '-q', '-b', 'main');
-    await git('config', 'user.name', 'Ada');
-    await git('config', 'user.email', 'ada@example.com');
+    await setGitIdentity(project);
     const { git: place } = await ensure();
     expect(place).toMatchObject({ mode: 'worktree', base_branch: 'main' });
     await writeFile(join(place.resolved_project_path, 'work.txt'), 'done');

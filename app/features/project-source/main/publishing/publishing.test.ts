@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { createGitCommit, type GitCommitOptions } from './commit';
 import { quoteGitDiffPath } from './git-diff-path';
 import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
@@ -21,8 +21,7 @@ beforeEach(async () => {
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
-  await git('config', 'user.name', 'Ada');
-  await git('config', 'user.email', 'ada@example.com');
+  await setGitIdentity(project);
 });
 
 describe('the publish state', () => {

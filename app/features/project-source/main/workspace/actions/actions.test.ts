@@ -9,7 +9,7 @@ import type { ConversationRecord } from '../../../contract/conversation-record';
 import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
-import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import type { GitIdentity } from '../../publishing/commit';
 import { readProjectRoot, type TrustedProjectRoot } from '../../roots/trusted-project-root';
 import { buildLocalContext, contextToMetadata } from '../git-context';
@@ -46,8 +46,7 @@ beforeEach(async () => {
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
-  await git('config', 'user.name', 'Ada');
-  await git('config', 'user.email', 'ada@example.com');
+  await setGitIdentity(project);
   roots = [readProjectRoot(project) as TrustedProjectRoot];
   stored = { id: 'c', title: 'Login', metadata: {} };
   generateCommitDraft.mockReset().mockResolvedValue({ message: ' Drafted ' });

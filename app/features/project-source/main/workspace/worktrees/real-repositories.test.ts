@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { createOrRepairWorktree } from './create-worktree';
 
 let folder: string;
@@ -16,8 +16,7 @@ beforeEach(async () => {
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
-  await git('config', 'user.name', 'Ada');
-  await git('config', 'user.email', 'ada@example.com');
+  await setGitIdentity(project);
 });
 
 async function begin(request = {}): Promise<string> {
