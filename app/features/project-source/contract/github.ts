@@ -1,11 +1,17 @@
 import { event, request, signal } from '../../../shared/channels/channel';
-import type { ServiceRecord } from '../../../shared/ipc-result';
+import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
 export interface GitHubDeviceApproval {
   userCode: string;
   verificationUrl: string;
   /** Seconds. */
   expiresIn: number;
+}
+
+/** Where the account's code can be kept. */
+export interface GitHubIntegrationStatus {
+  /** Vostrel Git keeps the code of new projects. */
+  managedSourceAvailable: boolean;
 }
 
 const onRequest = (name: string) => request<[request: ServiceRecord], ServiceRecord>(name, 1);
@@ -16,7 +22,10 @@ export const githubChannels = {
   ensureGitHubRepository: onRequest('project:ensure-github-repo'),
   syncGitHubRepository: onRequest('project:sync-github-repo'),
   githubSourceStatus: onNothing('github-integration:source-status'),
-  githubStatus: onNothing('github-integration:status'),
+  githubStatus: request<[], IpcResult<{ status: GitHubIntegrationStatus }>>(
+    'github-integration:status',
+    0,
+  ),
   githubConnect: onNothing('github-integration:connect'),
   githubConnectPat: request<[token: string], ServiceRecord>('github-integration:connect-pat', 1),
   githubCreatePat: onNothing('github-integration:create-pat'),
