@@ -15,6 +15,7 @@ describe('requests', () => {
   it('carry exactly the declared values, with defaults and records where members shape them', async () => {
     const { bridge, sent } = createFakeBridge();
     const clicked = { type: 'click' };
+    const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
     const calls: [() => Promise<unknown>, string, unknown[]][] = [
       // A member without arguments, used as a click handler.
       [() => (bridge.restartApp as (event: object) => Promise<void>)(clicked), 'app:restart', []],
@@ -36,9 +37,9 @@ describe('requests', () => {
         [{ conversationId: 'c', clientMessageId: 'm' }],
       ],
       [
-        () => bridge.browserWorkspace.registerWebView({ tabId: 't' }),
+        () => bridge.browserWorkspace.registerWebView(guest),
         'browserWorkspace:registerGuest',
-        [{ tabId: 't' }],
+        [guest],
       ],
       [() => bridge.runtimeHandoff.readiness(), 'runtimeHandoff:readiness', []],
     ];

@@ -1,27 +1,164 @@
 import { event, request } from '../../../shared/channels/channel';
 import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
+/** A tab as the window sees it. */
+export interface BrowserTab {
+  tabId: string;
+  /** Empty for a blank tab. */
+  url: string;
+  title: string;
+  /** The page's icon as a data URL. */
+  faviconUrl: string | null;
+  isLoading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  lastActiveAt: string;
+  /** Both are empty unless the last load failed; the code is a network error's number as text. */
+  loadErrorCode: string;
+  loadErrorMessage: string;
+}
+
+export interface BrowserWorkspaceStateSnapshot {
+  workspaceId: string;
+  workspaceKey: string;
+  projectId: string;
+  projectPath: string | null;
+  /** Its folder could not be found on the disk, or it has none. */
+  degraded: boolean;
+  /** Where the guests of its tabs keep cookies and storage. */
+  partition: string;
+  visible: boolean;
+  tabs: BrowserTab[];
+  activeTabId: string | null;
+  previewConfig: ServiceRecord | null;
+  previewRuntime: ServiceRecord;
+  previewOpenRevision: number;
+  /** Rises with each wish of an agent to bring the browser to the front. */
+  browserOpenRevision: number;
+  /** Rises with every snapshot of any workspace: of two, the lower one is out of date. */
+  revision: number;
+}
+
+export interface ConversationWorkspaceRequest {
+  conversationId: string;
+  projectId?: string | null;
+  projectPath?: string | null;
+}
+
+export interface RebindRequest {
+  conversationId: string;
+  projectId?: string | null;
+  projectPath: string;
+  /** The folder that the user saw as the browser's; another one by now fails the request. */
+  expectedBoundProjectPath: string;
+  /** True unless told otherwise: the new workspace is shown. */
+  reveal?: boolean;
+}
+
+export interface BrowserGuestRegistration {
+  workspaceId: string;
+  tabId: string;
+  /** `contentsId` of the guest element. */
+  webContentsId: number;
+  /** Both or neither. */
+  viewportWidth?: number;
+  viewportHeight?: number;
+}
+
+export type BrowserGuestViewport = Required<BrowserGuestRegistration>;
+
+export interface BrowserTabRequest {
+  workspaceId: string;
+  tabId: string;
+}
+
+export interface BrowserGuestInteraction extends BrowserTabRequest {
+  type: 'pointer' | 'scroll';
+}
+
+interface BrowserFailure {
+  success: false;
+  /** Missing when the workspace or tab is simply gone. */
+  error?: string;
+  state?: null;
+}
+
+export const WORKSPACE_BINDING_CONFLICT = 'workspace_binding_conflict';
+
+/** The chat's browser belongs to another folder; `rebindConversationToProject` can move it. */
+export interface BrowserBindingConflict extends BrowserFailure {
+  error: string;
+  code: typeof WORKSPACE_BINDING_CONFLICT;
+  boundProjectPath: string;
+  requestedProjectPath: string;
+}
+
+export type BrowserStateAnswer =
+  { success: true; state: BrowserWorkspaceStateSnapshot } | BrowserFailure;
+
+export type ConversationWorkspaceAnswer =
+  | { success: true; workspaceId: string; state: BrowserWorkspaceStateSnapshot }
+  | (BrowserFailure & { code?: undefined })
+  | BrowserBindingConflict;
+
+export type BrowserAnswer = { success: true } | BrowserFailure;
+
+export interface LinkFaviconAnswer {
+  success: boolean;
+  faviconUrl: string | null;
+}
+
+export interface ProjectTeardownRequest {
+  projectId: string;
+  projectPath?: string | null;
+}
+
+export type ProjectTeardownAnswer =
+  { success: true; removedWorkspaceIds: string[] } | BrowserFailure;
+
+const stateRequest = <Payload>(name: string) =>
+  request<[payload: Payload], BrowserStateAnswer>(name, 1);
 const answered = (name: string) => request<[payload: ServiceRecord], ServiceRecord>(name, 1);
 const answeredById = (name: string) => request<[id: string], ServiceRecord>(name, 1);
 
 /** The in-app browser's channels, by operation. */
 export const BROWSER_WORKSPACE_IPC = {
-  resolveForConversation: answered('browserWorkspace:resolveForConversation'),
-  rebindConversationToProject: answered('browserWorkspace:rebindConversationToProject'),
-  getState: answeredById('browserWorkspace:getState'),
-  setVisible: answered('browserWorkspace:setVisible'),
-  registerGuest: answered('browserWorkspace:registerGuest'),
-  unregisterGuest: answered('browserWorkspace:unregisterGuest'),
-  updateGuestViewport: answered('browserWorkspace:updateGuestViewport'),
-  createTab: answered('browserWorkspace:createTab'),
-  closeTab: answered('browserWorkspace:closeTab'),
-  activateTab: answered('browserWorkspace:activateTab'),
-  reorderTabs: answered('browserWorkspace:reorderTabs'),
-  navigateTab: answered('browserWorkspace:navigateTab'),
-  goBack: answered('browserWorkspace:goBack'),
-  goForward: answered('browserWorkspace:goForward'),
-  refreshTab: answered('browserWorkspace:refreshTab'),
-  resolveLinkFavicon: request<[href: string], unknown>('browserWorkspace:resolveLinkFavicon', 1),
+  resolveForConversation: request<
+    [conversation: ConversationWorkspaceRequest],
+    ConversationWorkspaceAnswer
+  >('browserWorkspace:resolveForConversation', 1),
+  rebindConversationToProject: request<[rebind: RebindRequest], ConversationWorkspaceAnswer>(
+    'browserWorkspace:rebindConversationToProject',
+    1,
+  ),
+  getState: stateRequest<string>('browserWorkspace:getState'),
+  setVisible: stateRequest<{ workspaceId: string; visible: boolean }>(
+    'browserWorkspace:setVisible',
+  ),
+  registerGuest: stateRequest<BrowserGuestRegistration>('browserWorkspace:registerGuest'),
+  unregisterGuest: stateRequest<BrowserGuestRegistration>('browserWorkspace:unregisterGuest'),
+  updateGuestViewport: request<[viewport: BrowserGuestViewport], BrowserAnswer>(
+    'browserWorkspace:updateGuestViewport',
+    1,
+  ),
+  /** An address that can't be opened gives a blank tab. The tab is activated unless told otherwise. */
+  createTab: stateRequest<{ workspaceId: string; url?: string; activate?: boolean }>(
+    'browserWorkspace:createTab',
+  ),
+  closeTab: stateRequest<BrowserTabRequest>('browserWorkspace:closeTab'),
+  activateTab: stateRequest<BrowserTabRequest>('browserWorkspace:activateTab'),
+  reorderTabs: stateRequest<{ workspaceId: string; tabIds: string[] }>(
+    'browserWorkspace:reorderTabs',
+  ),
+  /** Succeeds also when the page fails to load: the tab then says why. */
+  navigateTab: stateRequest<BrowserTabRequest & { url: string }>('browserWorkspace:navigateTab'),
+  goBack: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goBack', 1),
+  goForward: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goForward', 1),
+  refreshTab: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:refreshTab', 1),
+  resolveLinkFavicon: request<[href: string], LinkFaviconAnswer>(
+    'browserWorkspace:resolveLinkFavicon',
+    1,
+  ),
   requestShellApproval: answered('browserWorkspace:requestShellApproval'),
   updatePreviewConfig: answered('browserWorkspace:updatePreviewConfig'),
   deletePreviewConfig: answeredById('browserWorkspace:deletePreviewConfig'),
@@ -30,13 +167,25 @@ export const BROWSER_WORKSPACE_IPC = {
   ackPendingEnvResumption: answeredById('browserWorkspace:ackPendingEnvResumption'),
   submitPendingEnvRequest: answered('browserWorkspace:submitPendingEnvRequest'),
   dismissPendingEnvRequest: answered('browserWorkspace:dismissPendingEnvRequest'),
-  teardownConversation: answeredById('browserWorkspace:teardownConversation'),
-  teardownProject: answered('browserWorkspace:teardownProject'),
+  teardownConversation: request<[conversationId: string], BrowserAnswer>(
+    'browserWorkspace:teardownConversation',
+    1,
+  ),
+  teardownProject: request<[project: ProjectTeardownRequest], ProjectTeardownAnswer>(
+    'browserWorkspace:teardownProject',
+    1,
+  ),
   envRequestChanged: event<ServiceRecord>('browserWorkspace:envRequestChanged'),
-  stateChanged: event<ServiceRecord>('browserWorkspace:stateChanged'),
-  guestInteraction: event<ServiceRecord>('browserWorkspace:guestInteraction'),
+  stateChanged: event<BrowserWorkspaceStateSnapshot>('browserWorkspace:stateChanged'),
+  guestInteraction: event<BrowserGuestInteraction>('browserWorkspace:guestInteraction'),
   previewStateChanged: event<ServiceRecord>('browserWorkspace:previewStateChanged'),
 };
+
+/** What a guest's page tells the element that holds it, as the detail's `channel`. */
+export const BROWSER_WORKSPACE_GUEST_CHANNELS = {
+  /** With "pointer" or "scroll". */
+  interaction: 'browserWorkspace:guest:interaction',
+} as const;
 
 /** Drawing on pages of the in-app browser. */
 export const BROWSER_ANNOTATION_IPC = {

@@ -1,10 +1,5 @@
 import { useEffect, useState } from 'react';
 
-const resolveFavicon = (link: string) =>
-  window.DesktopBridge?.browserWorkspace?.resolveLinkFavicon?.(link) as
-    | Promise<{ success?: boolean; faviconUrl?: string | null }>
-    | undefined;
-
 /** The icon of a link's site, which the main process looks up; null while there is none. */
 export function useLinkFavicon(link: string, enabled: boolean): string | null {
   const [found, setFound] = useState<{ link: string; url: string | null }>();
@@ -12,7 +7,9 @@ export function useLinkFavicon(link: string, enabled: boolean): string | null {
     if (!enabled) return;
     let isCurrent = true;
     const load = async () => {
-      const answer = await resolveFavicon(link)?.catch(() => null);
+      const answer = await window.DesktopBridge?.browserWorkspace
+        ?.resolveLinkFavicon?.(link)
+        .catch(() => null);
       const url = (answer?.success && answer.faviconUrl) || null;
       if (isCurrent) setFound({ link, url });
     };

@@ -1,0 +1,76 @@
+import type { GuestContents, PageContents, ShellSession } from '../../../shell';
+import type {
+  BrowserGuestInteraction,
+  BrowserGuestRegistration,
+  BrowserGuestViewport,
+} from '../contract/browser-workspace';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
+
+/** `message` is a whole sentence; both are empty when there is no error. */
+export interface BrowserError {
+  code: string;
+  message: string;
+}
+
+export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError };
+
+/** What the guests ask of the workspaces; the workspace service answers it. */
+export interface GuestOwner {
+  /** The live record: its tabs are read and changed in place. */
+  getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
+  sessionOf(workspace: BrowserWorkspaceRecord): ShellSession;
+  /** A page opened a link: beside its tab without leaving it, or in its tab. */
+  routeWindowOpen(
+    workspaceId: string,
+    sourceTabId: string,
+    url: string,
+    inBackground: boolean,
+  ): Promise<void>;
+  openSettings(): void;
+  closeFocusedTab(): void;
+  schedulePersist(): void;
+  emitStateChanged(workspaceId: string): void;
+  onGuestRegistered?(workspaceId: string, tabId: string, guest: GuestContents): void;
+  onGuestRemoved?(workspaceId: string, tabId: string, guest: GuestContents): void;
+  onGuestInteraction?(
+    workspaceId: string,
+    tabId: string,
+    type: BrowserGuestInteraction['type'],
+  ): void;
+}
+
+/** What the workspace service asks of the guests, the live pages behind its tabs. */
+export interface WorkspaceGuests {
+  /** The shell attached a guest to the window's page; only such guests can be registered. */
+  admit(guest: GuestContents): void;
+
+  /** Throws, with a sentence, when the guest is not the caller's or not this workspace's. */
+  register(registration: BrowserGuestRegistration, caller: PageContents): void;
+  unregister(registration: BrowserGuestRegistration, caller: PageContents): void;
+  updateViewport(viewport: BrowserGuestViewport, caller: PageContents): void;
+
+  /** The tab's live guest; waits for the window to register one. */
+  ensure(workspaceId: string, tabId: string): Promise<GuestContents>;
+  get(workspaceId: string, tabId: string): GuestContents | undefined;
+  getViewport(workspaceId: string, tabId: string): { width: number; height: number } | undefined;
+
+  /** Never fails: the result and the tab say what went wrong. Writes, and tells the window. */
+  load(
+    workspace: BrowserWorkspaceRecord,
+    tab: BrowserTabRecord,
+    guest: GuestContents,
+    url: string,
+  ): Promise<BrowserLoadResult>;
+  /** Empties the tab's record and its guest, and ends a load on its way. The caller writes and tells. */
+  blank(workspaceId: string, tab: BrowserTabRecord): void;
+
+  /** The tab has been taken out of its workspace. */
+  unregisterTab(workspaceId: string, tabId: string): void;
+  /** The workspace is about to be removed. */
+  clearWorkspace(workspaceId: string): void;
+  /** Forgets every guest and fails every waiting call with this sentence. */
+  clearAll(message: string): void;
+}
+
+/** `createWorkspaceGuests` in `guest/workspace-guests.ts` is one. */
+export type CreateWorkspaceGuests = (owner: GuestOwner) => WorkspaceGuests;
