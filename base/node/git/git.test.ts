@@ -4,7 +4,7 @@ import { chmod, mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment';
 import {
   assertNoGitOperationInProgress,
@@ -14,6 +14,7 @@ import {
   initializeGitRepository,
   runCommand,
   runGit,
+  runGitCommand,
   withoutGitHooks,
   withProjectGitLock,
 } from './index';
@@ -142,6 +143,17 @@ describe('commands', () => {
       code: 1,
       errorMessage: 'sleep took too long and was ended.',
     });
+  });
+
+  it('have the environment that they are given, and speak English', async () => {
+    vi.stubEnv('GIT_DIR', '/elsewhere');
+    vi.stubEnv('LC_ALL', 'de_DE.UTF-8');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { GIT_DIR: _left, ...env } = process.env;
+    const alias = ['-c', 'alias.show-env=!env', 'show-env'];
+    const { stdout } = await runGitCommand(alias, folder, { env });
+    expect(stdout).toMatch(/^LC_ALL=C$/m);
+    expect(stdout).not.toContain('/elsewhere');
   });
 
   it.each([

@@ -78,11 +78,7 @@ export async function runCommand(
 }
 
 /** Whoever reads git's messages needs them in one language. */
-export const inPlainEnglish = (env: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv => ({
-  ...process.env,
-  LC_ALL: 'C',
-  ...env,
-});
+const inPlainEnglish = (env = process.env): NodeJS.ProcessEnv => ({ ...env, LC_ALL: 'C' });
 
 export const runGitCommand = (
   args: readonly string[],

@@ -14,7 +14,7 @@ const FILES_AT_ONCE = 16;
 /** Names are bytes, one for each character: not every system has only text there. */
 async function listOf(folder: string, ...args: string[]): Promise<string[]> {
   const result = await runGitCommand(args, folder, {
-    env: { GIT_OPTIONAL_LOCKS: '0' },
+    env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
     timeoutMs: READ_TIMEOUT_MS,
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
