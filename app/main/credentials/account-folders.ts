@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto';
 import { rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isProjectId } from '../../../base/common/forge-remote';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
-
-const PROJECT_ID = /^proj_[0-9a-f]{12}$/;
 
 const exists = (path: string) =>
   stat(path).then(
@@ -49,7 +48,7 @@ export function createAccountFolders(homeFolder: string) {
     machineMetaPath: inAccountDir('machine', 'meta.json'),
     machineCachePath: inAccountDir('machine', 'cache.json'),
     checkpointRepositoryPath: async (accountId: string, projectId: string): Promise<string> => {
-      if (!PROJECT_ID.test(projectId)) throw new Error(`Not a project id: ${projectId}`);
+      if (!isProjectId(projectId)) throw new Error(`Not a project id: ${projectId}`);
       return join(await accountDir(accountId), 'checkpoints', `${projectId}.git`);
     },
   };

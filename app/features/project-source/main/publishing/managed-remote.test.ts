@@ -1,0 +1,66 @@
+import { readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { makeFolder, makeRepository } from '../project-fixture';
+import { configureManagedRemote } from './managed-remote';
+
+const remoteUrl = 'https://127.0.0.1:4711/01/proj_0123456789ab.git';
+const connection = { remoteUrl, credentialHelper: '!helper', certificate: '/home/ada/ca.pem' };
+
+let root: string;
+const git = (...args: string[]) => runGit(args, root);
+const configure = () => configureManagedRemote(root, connection);
+
+beforeEach(async () => {
+  root = await makeFolder(onTestFinished);
+  await makeRepository(root);
+});
+
+describe('the remote of a project on Vostrel Git', () => {
+  it('has all that git needs to reach this host, and changes nothing for others', async () => {
+    expect(await configure()).toBe('origin');
+    const of = (name: string, url: string) =>
+      git('config', '--get-urlmatch', name, url).catch(() => null);
+    expect(await git('remote', 'get-url', 'origin')).toBe(remoteUrl);
+    expect(await of('http.sslCAInfo', remoteUrl)).toBe('/home/ada/ca.pem');
+    expect(await of('http.sslCAInfo', 'https://example.com/a.git')).toBeNull();
+    expect(await of('credential.useHttpPath', remoteUrl)).toBe('true');
+    expect(await of('credential.useHttpPath', 'https://example.com/a.git')).toBeNull();
+    expect(await git('config', '--get-all', `credential.${remoteUrl}.helper`)).toBe('!helper');
+    expect(await git('config', 'vostrel.repository')).toBe('01/proj_0123456789ab');
+  });
+
+  it('is written once, and again only where somebody has changed it', async () => {
+    await configure();
+    const path = join(root, '.git/config');
+    const [text, { ino }] = await Promise.all([readFile(path, 'utf8'), stat(path)]);
+    await configure();
+    // Git replaces the file with each change.
+    expect((await stat(path)).ino).toBe(ino);
+
+    await git('config', '--add', `credential.${remoteUrl}.helper`, 'store');
+    await git('config', `http.${new URL(remoteUrl).origin}/.proxy`, 'http://proxy');
+    await configure();
+    expect((await readFile(path, 'utf8')).split('\n').sort()).toEqual(text.split('\n').sort());
+  });
+
+  it.each([
+    [['https://github.com/a/b.git'], 'vostrel'],
+    [['https://github.com/a/b.git', 'https://example.com/b'], 'vostrel-managed'],
+    [[`${remoteUrl}/`], 'origin'],
+    [[remoteUrl.replace('4711', '4712')], 'vostrel'],
+  ])('leaves the remotes %s to the user', async (urls, expected) => {
+    const names = ['origin', 'vostrel'];
+    for (const [place, url] of urls.entries()) await git('remote', 'add', names[place] ?? '', url);
+    expect(await configure()).toBe(expected);
+  });
+
+  it('needs a free name', async () => {
+    for (const name of ['origin', 'vostrel', 'vostrel-managed']) {
+      await git('remote', 'add', name, 'https://example.com/a');
+    }
+    await expect(configure()).rejects.toThrow('Choose a free Git remote name');
+    await expect(git('config', 'vostrel.managed')).rejects.toThrow();
+  });
+});

@@ -1,0 +1,94 @@
+import { sameRemote } from '../../../../../base/common/forge-remote';
+import { resolvedGitPath, runGit } from '../../../../../base/node/git';
+import { parseGitSettings } from './frozen-transport';
+
+/** How a project's checkout reaches its repository on Vostrel Git. */
+export interface ManagedGitConnection {
+  remoteUrl: string;
+  /** What git runs to sign in; empty when something else signs it in. */
+  credentialHelper: string;
+  /** The file with the host's own certificate, for a host on this computer. */
+  certificate?: string | null;
+}
+
+/** In order of preference: the user may have a remote already. */
+const REMOTE_NAMES = ['origin', 'vostrel', 'vostrel-managed'];
+
+interface ScopedSetting {
+  isLocal: boolean;
+  key: string;
+  value: string;
+}
+
+async function readSettings(git: (...args: string[]) => Promise<string>): Promise<ScopedSetting[]> {
+  const parts = (await git('config', '--list', '--null', '--show-scope')).split('\0');
+  return parts.flatMap((part, place) => {
+    const [setting] = place % 2 === 0 ? parseGitSettings(parts[place + 1] ?? '') : [];
+    return setting ? [{ isLocal: part === 'local', ...setting }] : [];
+  });
+}
+
+function chooseRemoteName(settings: readonly ScopedSetting[], remoteUrl: string): string {
+  const isFree = (name: string) => {
+    const url = settings.findLast(({ key }) => key === `remote.${name}.url`)?.value;
+    return !url || sameRemote(url, remoteUrl);
+  };
+  const name = REMOTE_NAMES.find(isFree);
+  if (!name) throw new Error('Choose a free Git remote name for Vostrel Git and retry.');
+  return name;
+}
+
+/** Each setting with all its values; none of them concerns any other host. */
+function managedSettings(
+  remote: string,
+  { remoteUrl, credentialHelper, certificate }: ManagedGitConnection,
+): [key: string, values: string[]][] {
+  const { origin, pathname } = new URL(remoteUrl);
+  return [
+    [`remote.${remote}.url`, [remoteUrl]],
+    [`remote.${remote}.fetch`, [`+refs/heads/*:refs/remotes/${remote}/*`]],
+    // The empty one keeps the user's own helpers out.
+    [`credential.${remoteUrl}.helper`, credentialHelper ? ['', credentialHelper] : ['']],
+    [`credential.${remoteUrl}.useHttpPath`, ['true']],
+    [`http.${origin}/.sslVerify`, ['true']],
+    // No proxy reaches this computer for itself.
+    [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
+    [`http.${origin}/.proxy`, certificate ? [''] : []],
+    ['vostrel.managed', ['true']],
+    ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
+    ['vostrel.remote', [remote]],
+    ['vostrel.remoteUrl', [remoteUrl]],
+  ];
+}
+
+/** As git lists it: only what stands between the first and the last dot keeps its letters. */
+const listedKey = (key: string) =>
+  key.replace(/^[^.]+|[^.]+$/g, (part) => part.toLocaleLowerCase('en'));
+
+/**
+ * Makes the checkout know its repository on Vostrel Git, and how to sign in there. Settings that are
+ * right already are left alone. Answers the remote's name.
+ */
+export async function configureManagedRemote(
+  root: string,
+  connection: ManagedGitConnection,
+  gitPath = resolvedGitPath,
+): Promise<string> {
+  const git = (...args: string[]) => runGit(args, root, { gitPath, preserveOutput: true });
+  const present = await readSettings(git);
+  const remote = chooseRemoteName(present, connection.remoteUrl);
+  for (const [key, values] of managedSettings(remote, connection)) {
+    const found = present.filter((one) => one.isLocal && one.key === listedKey(key));
+    if (
+      found.map(({ value }) => value).join('\0') === values.join('\0') &&
+      found.length === values.length
+    ) {
+      continue;
+    }
+    const [first, ...others] = values;
+    if (first === undefined) await git('config', '--local', '--unset-all', key);
+    else await git('config', '--local', '--replace-all', key, first);
+    for (const value of others) await git('config', '--local', '--add', key, value);
+  }
+  return remote;
+}
