@@ -1,4 +1,5 @@
-import { readFile, rm, symlink } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -21,7 +22,10 @@ const FORM = `<!doctype html><title>Form</title>
   <option>one</option><option disabled>two</option><option>three</option>
 </select>
 <button style="top: 230px" onclick="document.title = confirm('Sure?')">Ask</button>
-<button style="top: 270px" onclick="open('/popup', '', 'width=100,height=100')">Popup</button>`;
+<button style="top: 270px" onclick="open('/popup', '', 'width=100,height=100')">Popup</button>
+<input id="day" type="date" value="2030-05-06" style="top: 310px"
+  onchange="document.title = value">
+<input id="files" type="file" multiple style="top: 350px">`;
 
 let folder: string;
 let site: Site;
@@ -138,6 +142,40 @@ describe('a guest page in the window', () => {
     await eventually(async () =>
       expect(await ask(program, '[choice.value, document.title]')).toEqual(['three', 'three']),
     );
+  });
+
+  it('has its dates picked in the window', async () => {
+    await page.mouse.click(30, 320);
+    await page.keyboard.press('F4');
+    await page.waitForTimeout(500);
+    await page.keyboard.press('ArrowRight');
+    await page.keyboard.press('Enter');
+    await eventually(async () =>
+      expect(await ask(program, '[day.value, document.title]')).toEqual([
+        '2030-05-07',
+        '2030-05-07',
+      ]),
+    );
+  });
+
+  it('gets the files that the user chooses in the system’s dialog', async () => {
+    const programs = await mkdtemp(join(tmpdir(), 'dialogs-'));
+    const chosen = [join(programs, 'one.txt'), join(programs, 'two.txt')];
+    await Promise.all(chosen.map((path) => writeFile(path, 'text')));
+    await writeFile(join(programs, 'zenity'), `#!/bin/sh\necho '${chosen.join('//')}'\n`, {
+      mode: 0o755,
+    });
+    await program.obey({
+      script: `process.env.DISPLAY = ':0'; process.env.PATH = '${programs}:' + process.env.PATH`,
+    });
+    await page.mouse.click(30, 360);
+    await eventually(async () =>
+      expect(await ask(program, '[...files.files].map(({ name }) => name)')).toEqual([
+        'one.txt',
+        'two.txt',
+      ]),
+    );
+    await rm(programs, { recursive: true });
   });
 
   it('waits for the answer to its question', async () => {

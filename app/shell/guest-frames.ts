@@ -58,6 +58,8 @@ export type ElementFrame =
   | { kind: 'drawn' }
   /** The user's choice in the list of a select box; null leaves it as it was. */
   | { kind: 'choose'; index: number | null }
+  /** The user's choice for a box of a date, a time or a colour. */
+  | { kind: 'enter'; value: string }
   | { kind: 'answer-dialog'; accept: boolean; text: string; silence: boolean };
 
 export interface SelectOption {
@@ -76,6 +78,20 @@ export interface SelectBox {
   fontSize: number;
   selected: number;
   options: SelectOption[];
+}
+
+/** A box of a date, a time or a colour, whose picker is to be shown. */
+export interface ValueBox {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  /** Of an input element, such as "date" or "color". */
+  type: string;
+  value: string;
+  min: string;
+  max: string;
+  step: string;
 }
 
 export interface PageDialog {
@@ -97,6 +113,7 @@ export type GuestFrame =
   | { kind: 'cursor'; cursor: string }
   | { kind: 'copied'; content: CopiedContent }
   | { kind: 'select-box'; box: SelectBox | null; drawingScale: number }
+  | { kind: 'value-box'; box: ValueBox | null; drawingScale: number }
   | { kind: 'dialog'; dialog: PageDialog | null };
 
 /** What the shell tells the window's page about the views that lie over it. */
@@ -119,7 +136,8 @@ export type GuestNotice =
   | { kind: 'title'; title: string }
   | { kind: 'favicons'; urls: string[] }
   | { kind: 'copied'; content: CopiedContent }
-  | { kind: 'select-box'; box: SelectBox | null };
+  | { kind: 'select-box'; box: SelectBox | null }
+  | { kind: 'value-box'; box: ValueBox };
 
 /** What the main process tells the guest page's surroundings. */
 export type GuestOrder =
@@ -127,6 +145,7 @@ export type GuestOrder =
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'choose'; index: number | null }
+  | { kind: 'enter'; value: string }
   /** The next copy in the page takes this instead of its selection. */
   | { kind: 'fill-clipboard'; content: CopiedContent };
 

@@ -7,6 +7,11 @@ export interface FolderDialogOptions {
   allowsNewFolder?: boolean;
 }
 
+export interface FileDialogOptions {
+  title: string;
+  allowsSeveral: boolean;
+}
+
 export interface SaveDialogOptions {
   title: string;
   suggestedName: string;
@@ -27,6 +32,8 @@ export interface MessageBoxOptions {
 export interface ShellDialogs {
   /** The chosen folder, or null. */
   chooseFolder(options: FolderDialogOptions, window?: ShellWindow): Promise<string | null>;
+  /** The chosen files; none when the dialog is closed without a choice. */
+  chooseFiles(options: FileDialogOptions, window?: ShellWindow): Promise<string[]>;
   chooseSaveFile(options: SaveDialogOptions, window?: ShellWindow): Promise<string | null>;
   /** The number of the chosen button. */
   showMessage(options: MessageBoxOptions, window?: ShellWindow): Promise<number>;

@@ -31,7 +31,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
   const channels = new ChannelTable();
   const { acquireLock, makeWay, registerLinkScheme, isLinkSchemeHandler, ...system } =
     createSystemServices((launch) => application.emit('second-launch', launch));
-  const { displays, images, theme } = system;
+  const { dialogs, displays, images, theme } = system;
   let road: ByteRoad | undefined;
   const openRoad = () => {
     if (!road) throw new Error('Windows can be created once the application is ready.');
@@ -58,6 +58,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     channels,
     images,
     theme,
+    dialogs,
   });
   const windows = new ChromiumWindows({
     browser,

@@ -3,7 +3,7 @@ import type { GuestContents, GuestRequest, PageContents } from '../contents';
 import type { Unsubscribe } from '../events';
 import type { ShellImages } from '../images';
 import type { ShellSession } from '../session';
-import type { ShellTheme } from '../system';
+import type { ShellDialogs, ShellTheme } from '../system';
 import type { GuestScript, OverlayView } from '../window';
 
 /** The main process's end of a road that page code opened with `openStream`. */
@@ -36,6 +36,7 @@ export interface GuestServiceOptions {
   channels: ChannelTable;
   images: ShellImages;
   theme: ShellTheme;
+  dialogs: Pick<ShellDialogs, 'chooseFiles'>;
 }
 
 /** Guests, their partitions, and the views that the main process lays over a window. */

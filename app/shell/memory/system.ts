@@ -1,5 +1,6 @@
 import { Emitter } from '../emitter';
 import type {
+  FileDialogOptions,
   FolderDialogOptions,
   KeyStoreAway,
   MessageBoxOptions,
@@ -16,16 +17,22 @@ import type { ShellWindow } from '../window';
 /** Answers from a list; with nothing left, as if the user had closed the dialog. */
 export class MemoryDialogs implements ShellDialogs {
   readonly folderAnswers: (string | null)[] = [];
+  readonly fileAnswers: string[][] = [];
   readonly saveAnswers: (string | null)[] = [];
   readonly messageAnswers: number[] = [];
   readonly shown: {
-    options: FolderDialogOptions | SaveDialogOptions | MessageBoxOptions;
+    options: FileDialogOptions | FolderDialogOptions | SaveDialogOptions | MessageBoxOptions;
     window?: ShellWindow;
   }[] = [];
 
   async chooseFolder(options: FolderDialogOptions, window?: ShellWindow): Promise<string | null> {
     this.shown.push({ options, window });
     return this.folderAnswers.shift() ?? null;
+  }
+
+  async chooseFiles(options: FileDialogOptions, window?: ShellWindow): Promise<string[]> {
+    this.shown.push({ options, window });
+    return this.fileAnswers.shift() ?? [];
   }
 
   async chooseSaveFile(options: SaveDialogOptions, window?: ShellWindow): Promise<string | null> {

@@ -5,6 +5,7 @@ import { GuestDialog } from './guest-dialog';
 import { forwardTyping } from './guest-keyboard';
 import { forwardPointer } from './guest-pointer';
 import { GuestSelectList } from './guest-select-list';
+import { GuestValuePicker } from './guest-value-picker';
 import { watchLayout } from './guest-visibility';
 import type { PageEndpoint } from './transport';
 
@@ -16,6 +17,7 @@ const STYLE = `
     position: absolute; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;
     resize: none; pointer-events: none;
   }
+  .picker { position: fixed; padding: 0; border: 0; opacity: 0; pointer-events: none; }
   .list {
     position: fixed; inset: auto; margin: 0; padding: 4px; box-sizing: border-box;
     max-height: min(400px, 90vh); overflow: auto; border: 1px solid GrayText; border-radius: 6px;
@@ -52,6 +54,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private readonly canvas = new GuestCanvas();
   private readonly field = document.createElement('textarea');
   private readonly list: GuestSelectList;
+  private readonly picker: GuestValuePicker;
   private readonly dialog: GuestDialog;
   private readonly takeTyping: (event: Event) => void;
   private stream: WebSocket | null = null;
@@ -66,6 +69,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     this.root.adoptedStyleSheets = [style];
     const send = (frame: ElementFrame) => this.send(frame);
     this.list = new GuestSelectList((index) => send({ kind: 'choose', index }));
+    this.picker = new GuestValuePicker((value) => send({ kind: 'enter', value }));
     this.dialog = new GuestDialog((accept, text, silence) => {
       send({ kind: 'answer-dialog', accept, text, silence });
       this.field.focus({ preventScroll: true });
@@ -73,7 +77,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     const view = document.createElement('div');
     view.className = 'view';
     view.append(this.canvas.element, this.field);
-    this.root.append(view, this.list.element, this.dialog.element);
+    this.root.append(view, this.list.element, this.picker.element, this.dialog.element);
 
     view.addEventListener('mousedown', ({ offsetX, offsetY }) => {
       this.list.dismiss();
@@ -120,6 +124,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     this.stream = null;
     this.attachedId = null;
     this.list.close();
+    this.picker.close();
     this.dialog.close();
   }
 
@@ -177,6 +182,12 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
           const place = this.canvas.element.getBoundingClientRect();
           this.list.open(frame.box, place, frame.drawingScale);
         } else this.list.close();
+        break;
+      case 'value-box':
+        if (frame.box) {
+          const place = this.canvas.element.getBoundingClientRect();
+          this.picker.open(frame.box, place, frame.drawingScale);
+        } else this.picker.close();
         break;
       case 'dialog':
         if (frame.dialog) this.dialog.open(frame.dialog);

@@ -9,17 +9,20 @@ import { cursorAt } from './guest-cursor';
 import { watchHead } from './guest-head';
 import { watchSelectBoxes } from './guest-select-boxes';
 import type { GuestEndpoint } from './guest-transport';
+import { watchValueBoxes } from './guest-value-boxes';
 import { listenLast } from './last-listener';
 
 declare const shellLink: GuestLink<GuestEndpoint>;
 
 const connection = new GuestConnection(shellLink, (order) => {
   if (order.kind === 'choose') choose(order.index);
+  if (order.kind === 'enter') enter(order.value);
   if (order.kind === 'fill-clipboard') fillClipboard(order.content);
 });
 shellLink.provide(connection);
 
 const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
+const enter = watchValueBoxes((box) => connection.notify({ kind: 'value-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
 watchHead({
   onTitle: (title) => connection.notify({ kind: 'title', title }),

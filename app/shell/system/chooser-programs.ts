@@ -1,11 +1,19 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { FolderDialogOptions, MessageBoxOptions, SaveDialogOptions } from '../system';
+import type {
+  FileDialogOptions,
+  FolderDialogOptions,
+  MessageBoxOptions,
+  SaveDialogOptions,
+} from '../system';
 
 /** How a program is told what to show, and what its answer means. */
 export interface ChooserProgram {
   name: string;
   folder(options: FolderDialogOptions): string[];
+  files(options: FileDialogOptions): string[];
+  /** Several files in one answer. */
+  chosenFiles(output: string): string[];
   saveFile(options: SaveDialogOptions): string[];
   message(options: MessageBoxOptions): string[];
   /** The button's number, or -1 when the box was closed without a choice. */
@@ -19,6 +27,9 @@ const wholeText = ({ message, detail }: MessageBoxOptions) =>
 const mainButton = ({ buttons, cancelButton }: MessageBoxOptions) =>
   buttons.findIndex((_, index) => index !== cancelButton);
 
+/** Stands in no path, so that any file name survives. */
+const BETWEEN_FILES = '//';
+
 /** An underscore in a label would mark the next letter as its shortcut. */
 const label = (text = '') => text.replaceAll('_', '__');
 
@@ -31,6 +42,13 @@ export const zenity: ChooserProgram = {
     // The end says that the folder itself is shown, not its parent.
     `--filename=${homedir()}/`,
   ],
+  files: ({ title, allowsSeveral }) => [
+    '--file-selection',
+    `--title=${title}`,
+    `--filename=${homedir()}/`,
+    ...(allowsSeveral ? ['--multiple', `--separator=${BETWEEN_FILES}`] : []),
+  ],
+  chosenFiles: (output) => output.split(BETWEEN_FILES),
   saveFile: ({ title, suggestedName }) => [
     '--file-selection',
     '--save',
@@ -68,6 +86,14 @@ const asHtml = (text: string) =>
 export const kdialog: ChooserProgram = {
   name: 'kdialog',
   folder: ({ title }) => ['--title', title, '--getexistingdirectory', homedir()],
+  files: ({ title, allowsSeveral }) => [
+    '--title',
+    title,
+    ...(allowsSeveral ? ['--multiple', '--separate-output'] : []),
+    '--getopenfilename',
+    homedir(),
+  ],
+  chosenFiles: (output) => output.split('\n'),
   saveFile: ({ title, suggestedName }) => [
     '--title',
     title,

@@ -40,6 +40,8 @@ it('answers what was chosen, whatever the path looks like', async () => {
   expect(await dialogs.chooseFolder({ title: 'T' })).toBe('/a folder/with\nline\n');
   await install('zenity', 'exit 1');
   expect(await dialogs.chooseFolder({ title: 'T' })).toBeNull();
+  await install('zenity', 'printf "/a///b\n/c\n"');
+  expect(await dialogs.chooseFiles({ title: 'T', allowsSeveral: true })).toEqual(['/a', '/b\n/c']);
   await install('zenity', 'for last; do :; done; echo "$last"');
   expect(await dialogs.chooseSaveFile({ title: 'T', suggestedName: '../../x.txt' })).toMatch(
     /^--filename=.*[^.]\/x\.txt$/,

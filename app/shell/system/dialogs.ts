@@ -44,6 +44,13 @@ export function createDialogs(): ShellDialogs {
   return {
     chooseFolder: async (options) => chosenPath(await show((program) => program.folder(options))),
 
+    async chooseFiles(options) {
+      const { program, ...answer } = await show((candidate) => candidate.files(options));
+      const text = chosenPath(answer);
+      if (text === null) return [];
+      return options.allowsSeveral ? program.chosenFiles(text) : [text];
+    },
+
     chooseSaveFile: async (options) => {
       // A proposed name must not choose another folder.
       const suggestedName = basename(options.suggestedName);

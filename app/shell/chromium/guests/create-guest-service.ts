@@ -32,7 +32,7 @@ function readScripts(script: GuestScript | undefined): Promise<string[]> {
 }
 
 export function createGuestService(options: GuestServiceOptions): GuestService {
-  const { images, channels, theme } = options;
+  const { images, channels, theme, dialogs } = options;
   const browsers = new GuestBrowsers(options);
   const schemes = new Set<string>();
   const sessions = new Map<string, GuestSession>();
@@ -49,6 +49,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       images,
       channels,
       theme,
+      dialogs,
       host,
       session,
       browsers,

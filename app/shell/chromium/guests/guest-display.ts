@@ -62,6 +62,9 @@ export class GuestDisplay {
       case 'choose':
         guest.choose(frame.index);
         break;
+      case 'enter':
+        guest.enter(frame.value);
+        break;
       case 'answer-dialog':
         guest.answerDialog(frame.accept, frame.text, frame.silence);
         break;
@@ -82,6 +85,9 @@ export class GuestDisplay {
       surroundings.on('copied', (content) => this.tell({ kind: 'copied', content })),
       surroundings.on('select-box', (box) =>
         this.tell({ kind: 'select-box', box, drawingScale: guest.drawingScale }),
+      ),
+      surroundings.on('value-box', (box) =>
+        this.tell({ kind: 'value-box', box, drawingScale: guest.drawingScale }),
       ),
       surroundings.on('dialog', (dialog) => this.tell({ kind: 'dialog', dialog })),
     ];

@@ -20,11 +20,13 @@ import {
   type PageDialog,
   type PointerFrame,
   type SelectBox,
+  type ValueBox,
 } from '../../guest-frames';
 import type { ShellImages } from '../../images';
-import type { ShellTheme } from '../../system';
+import type { ShellDialogs, ShellTheme } from '../../system';
 import { ChromiumContents, documentAddress } from '../contents';
 import type { ProtocolSession } from '../protocol-session';
+import { answerFileChoosers } from './file-choosers';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';
 import { ChromiumDebugger } from './guest-debugger';
@@ -37,6 +39,7 @@ export interface GuestOptions {
   images: ShellImages;
   channels: ChannelTable;
   theme: ShellTheme;
+  dialogs: Pick<ShellDialogs, 'chooseFiles'>;
   host: PageContents;
   session: GuestSession;
   browsers: GuestBrowsers;
@@ -50,6 +53,7 @@ export type SurroundingsEvents = {
   cursor: [cursor: string];
   copied: [CopiedContent];
   'select-box': [SelectBox | null];
+  'value-box': [ValueBox | null];
   'host-message': [channel: string, args: unknown[]];
   dialog: [PageDialog | null];
 };
@@ -302,6 +306,11 @@ export class ChromiumGuest
     void this.world?.order({ kind: 'choose', index });
   }
 
+  /** The user's choice for a box of a date, a time or a colour. */
+  enter(value: string): void {
+    void this.world?.order({ kind: 'enter', value });
+  }
+
   answerDialog(accept: boolean, promptText: string, silence: boolean): void {
     if (silence) this.dialogs.areSilenced = true;
     this.surroundings.emit('dialog', null);
@@ -334,7 +343,7 @@ export class ChromiumGuest
   }
 
   private async open(): Promise<ProtocolSession> {
-    const { browsers, scripts, world, channels, theme } = this.options;
+    const { browsers, scripts, world, channels, theme, dialogs } = this.options;
     this.lease = await browsers.acquire(this.session);
     const { browser } = this.lease;
     const texts = await scripts;
@@ -358,6 +367,7 @@ export class ChromiumGuest
     this.follow(page);
     const stopWaiting = page.connection.onClose(() => void this.loseBrowser(browser.ended()));
     this.on('destroyed', stopWaiting);
+    answerFileChoosers(page, (options) => (this.isShown ? dialogs.chooseFiles(options) : null));
     this.applyTheme(page);
     this.on(
       'destroyed',
@@ -391,6 +401,7 @@ export class ChromiumGuest
       this.dialogs = { count: 0, areSilenced: false };
       this.popups.clear();
       this.surroundings.emit('select-box', null);
+      this.surroundings.emit('value-box', null);
     });
     page.on('Page.windowOpen', ({ url, windowFeatures }) => {
       // A window without a browser's own bars is a popup.
@@ -414,6 +425,7 @@ export class ChromiumGuest
     if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
     if (notice.kind === 'select-box') surroundings.emit('select-box', notice.box);
+    if (notice.kind === 'value-box') surroundings.emit('value-box', notice.box);
     if (notice.kind === 'host-message') {
       surroundings.emit('host-message', notice.channel, notice.args);
     }
