@@ -1,0 +1,130 @@
+import { confirmWrite } from './confirm-write';
+import type { ManagedRepositorySession } from './managed-actions';
+import type { SeenPullRequest } from './managed-reader';
+import { type ProviderRecord, record, sha, string } from './provider-answer';
+import {
+  type CiObservation,
+  type MergeBlock,
+  RepositoryFailure,
+  unknownWrite,
+} from './repository-failure';
+
+export interface MergedPullRequest {
+  pr_number: number;
+  head_sha: string;
+  state: 'merged';
+  merge_commit_sha: string;
+  ci: CiObservation;
+}
+
+export interface ManagedMerge {
+  session: ManagedRepositorySession;
+  number: number;
+  expectedHead: string;
+  /** Checks that the user wants to have passed before. */
+  ciCondition?: 'required' | 'overall';
+  read: () => Promise<SeenPullRequest>;
+}
+
+const blocked = (message: string, reason: MergeBlock, ci?: CiObservation) =>
+  new RepositoryFailure('MERGE_BLOCKED', message, { reason, ...(ci && { ci }) });
+
+const headChanged = (observed_head: string, refused = false) =>
+  new RepositoryFailure('HEAD_CHANGED', 'The managed PR head changed.', {
+    observed_head,
+    ...(refused && { outcome: 'not_started' }),
+  });
+
+interface MergePolicy {
+  baseBefore: string;
+  actor: string;
+}
+
+function checkPolicy(
+  policy: ProviderRecord,
+  { raw, summary }: SeenPullRequest,
+  expectedHead: string,
+): MergePolicy {
+  if (raw.mergeable === false) {
+    const message = 'The PR conflicts with its base branch. Merge the base into it first.';
+    throw blocked(message, 'conflicts');
+  }
+  const { policy_verified, squash_allowed, can_merge, head_sha, base, expected_actor } = policy;
+  if ([policy_verified, squash_allowed, can_merge, raw.mergeable].some((is) => is !== true)) {
+    const message = 'Managed merge policy is unverified or blocks squash.';
+    throw blocked(message, 'policy_unverifiable');
+  }
+  if (sha(head_sha) !== expectedHead) throw headChanged(sha(head_sha));
+  if (base !== summary.base) {
+    throw new RepositoryFailure('REMOTE_MISMATCH', 'The managed PR base changed.');
+  }
+  if (typeof expected_actor !== 'string' || !expected_actor) {
+    throw blocked('The managed merge actor is unverified.', 'policy_unverifiable');
+  }
+  return { baseBefore: sha(policy.base_sha), actor: expected_actor };
+}
+
+/** Whether the host's account of the merge is that of the very one that was asked for. */
+function isProven(
+  proof: ProviderRecord,
+  { raw }: SeenPullRequest,
+  { baseBefore, actor }: MergePolicy,
+  expectedHead: string,
+): boolean {
+  const { head_sha, merge_commit_sha, merged_by, expected_actor, parents } = proof;
+  return (
+    head_sha === expectedHead &&
+    merge_commit_sha === raw.merge_commit_sha &&
+    merged_by === actor &&
+    expected_actor === actor &&
+    Array.isArray(parents) &&
+    parents.length === 1 &&
+    parents[0] === baseBefore
+  );
+}
+
+/** Merges exactly the commit that the caller has seen, into the base as it stands. */
+export async function mergeManaged({
+  session,
+  number,
+  expectedHead,
+  ciCondition,
+  read,
+}: ManagedMerge): Promise<MergedPullRequest> {
+  const before = await read();
+  const { state, head_sha } = before.summary;
+  const ci: CiObservation = {
+    ...{ availability: 'unsupported', reason: 'ci_not_supported' },
+    head_sha: expectedHead,
+  };
+  if (ciCondition) {
+    const message = 'Managed CI cannot satisfy the user-required condition.';
+    throw blocked(message, 'ci_condition_unmet', ci);
+  }
+  if (head_sha !== expectedHead) throw headChanged(head_sha);
+  if (state !== 'open') throw blocked('The PR is closed.', 'closed');
+  const answer = await session.call({ action: 'merge.policy', number });
+  const policy = checkPolicy(record(answer), before, expectedHead);
+
+  const after = await confirmWrite({
+    write: () =>
+      session.call({ action: 'merge', number, method: 'squash', expected_head: expectedHead }),
+    readBack: read,
+    isDone: ({ summary }) => summary.state === 'merged' && summary.head_sha === expectedHead,
+    explain: (refusal, { summary }) =>
+      summary.head_sha === expectedHead ? refusal : headChanged(summary.head_sha, true),
+  });
+  try {
+    const proof = record(await session.call({ action: 'merge.result', number }));
+    if (!isProven(proof, after, policy, expectedHead)) throw unknownWrite();
+    return {
+      pr_number: number,
+      head_sha: expectedHead,
+      state: 'merged',
+      merge_commit_sha: sha(string(proof.merge_commit_sha)),
+      ci,
+    };
+  } catch {
+    throw unknownWrite();
+  }
+}

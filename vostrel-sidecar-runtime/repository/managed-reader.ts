@@ -1,0 +1,158 @@
+import type { ManagedRepositorySession } from './managed-actions';
+import { isManagedRepository } from './managed-actions';
+import { validateProductInput } from './product-input';
+import { type ProviderRecord, record, string, unavailable } from './provider-answer';
+import {
+  type NormalizedComment,
+  type NormalizedFileChange,
+  type NormalizedPullRequest,
+  normalizeRestComment,
+  normalizeRestFiles,
+  normalizeRestPr,
+  type RepositoryOperationResult,
+} from './pull-request-records';
+import { RepositoryFailure } from './repository-failure';
+import { boundedItems, sizeOf } from './result-budget';
+
+interface Page {
+  page?: number;
+  limit?: number;
+}
+
+export interface ListPullRequests extends Page {
+  state?: string;
+  head?: string;
+  base?: string;
+}
+
+/** What the host answered, and the same in everybody's words. */
+export interface SeenPullRequest {
+  raw: ProviderRecord;
+  summary: NormalizedPullRequest;
+}
+
+interface ItemPage {
+  items: unknown[];
+  truncated: boolean;
+  next_page?: unknown;
+}
+
+const MOST_COMMENTS = 200;
+const PAGE_TOO_LARGE = 'Page exceeds the output limit; reduce --limit.';
+
+function pageOf(answer: unknown, refusal: string, most = Number.POSITIVE_INFINITY): ItemPage {
+  const { items, truncated, next_page } = record(answer);
+  if (Array.isArray(items) && items.length <= most && typeof truncated === 'boolean') {
+    return { items, truncated, next_page };
+  }
+  throw unavailable(refusal);
+}
+
+export const textOrNothing = (value: unknown): string => (value == null ? '' : string(value));
+
+/** Reads the pull requests of one repository on Vostrel's own host. */
+export class ManagedRepositoryReader {
+  constructor(protected readonly session: ManagedRepositorySession) {
+    if (!isManagedRepository(session.repository)) {
+      const message = 'The canonical managed repository is invalid.';
+      throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
+    }
+  }
+
+  protected see(answer: unknown): SeenPullRequest {
+    const raw = record(answer);
+    const names = [raw.head, raw.base].map((side) => record(record(side).repo).full_name);
+    if (names.some((name) => name !== this.session.repository)) {
+      const message = 'The pull request belongs to a different managed repository.';
+      throw new RepositoryFailure('REMOTE_MISMATCH', message);
+    }
+    const summary = normalizeRestPr(raw, 'vostrel');
+    return { raw, summary: { ...summary, url: this.session.prUrl(summary.pr_number) } };
+  }
+
+  async readPullRequest(number: number): Promise<SeenPullRequest> {
+    const seen = this.see(await this.session.call({ action: 'get', number }));
+    if (seen.summary.pr_number === number) return seen;
+    throw new RepositoryFailure('ACCESS_DENIED', 'The requested pull request is unavailable.');
+  }
+
+  async readFiles(number: number, { page, limit }: Page = {}) {
+    await this.readPullRequest(number);
+    const paging = page === undefined ? {} : { page, limit };
+    const answer = await this.session.call({ action: 'files.list', number, ...paging });
+    const { warning } = record(answer);
+    return {
+      ...pageOf(answer, 'The managed file list is incomplete.'),
+      ...(typeof warning === 'string' && { warning }),
+    };
+  }
+
+  async listPullRequests(
+    input: ListPullRequests = {},
+  ): Promise<RepositoryOperationResult<{ pull_requests: NormalizedPullRequest[] }>> {
+    const asked = { state: 'open', limit: 100, ...input };
+    validateProductInput(asked);
+    const answer = await this.session.call({ action: 'list', ...asked });
+    const { items, truncated, next_page } = pageOf(answer, 'The managed PR list is incomplete.');
+    const { state, head, base, limit } = asked;
+    const found = items
+      .map((item) => this.see(item).summary)
+      .filter(
+        (pr) =>
+          (state === 'open' || state === 'all' || pr.state === state) &&
+          (head === undefined || pr.head === head) &&
+          (base === undefined || pr.base === base),
+      );
+    return {
+      data: { pull_requests: found.slice(0, limit) },
+      truncated: truncated || found.length > limit,
+      next_page,
+    };
+  }
+
+  async getPullRequest(input: { pr_number: number; include_comments?: boolean } & Page): Promise<
+    RepositoryOperationResult<{
+      pull_request: NormalizedPullRequest;
+      body: string;
+      comments?: NormalizedComment[];
+      comments_truncated?: boolean;
+    }>
+  > {
+    validateProductInput(input);
+    const { pr_number: number, include_comments, page } = input;
+    const { raw, summary } = await this.readPullRequest(number);
+    const data = { pull_request: summary, body: textOrNothing(raw.body) };
+    if (!include_comments) return { data, truncated: false };
+
+    const limit = input.limit ?? (page === undefined ? MOST_COMMENTS : 50);
+    const answer = await this.session.call({
+      ...{ action: 'comments.list', number, limit },
+      ...(page !== undefined && { page }),
+    });
+    const refusal = 'The managed discussion is incomplete.';
+    const { items, truncated, next_page } = pageOf(answer, refusal, MOST_COMMENTS);
+    const comments = items.map((item) => normalizeRestComment(item, true));
+    if (boundedItems(comments, sizeOf(data)).truncated) throw unavailable(PAGE_TOO_LARGE);
+    return { data: { ...data, comments, comments_truncated: truncated }, truncated, next_page };
+  }
+
+  async getPullRequestChanges(
+    input: { pr_number: number; format?: 'files' | 'patch' } & Page,
+  ): Promise<
+    RepositoryOperationResult<{ pr_number: number; format: 'files'; files: NormalizedFileChange[] }>
+  > {
+    if (input.format === 'patch') {
+      throw new RepositoryFailure('NOT_SUPPORTED', 'Managed patches are not implemented.');
+    }
+    validateProductInput(input);
+    const { pr_number } = input;
+    const { items, truncated, next_page } = await this.readFiles(pr_number, input);
+    const bounded = boundedItems(normalizeRestFiles(items));
+    if (input.page !== undefined && bounded.truncated) throw unavailable(PAGE_TOO_LARGE);
+    return {
+      data: { pr_number, format: 'files', files: bounded.items },
+      truncated: truncated || bounded.truncated,
+      next_page,
+    };
+  }
+}

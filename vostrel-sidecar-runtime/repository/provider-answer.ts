@@ -1,0 +1,33 @@
+import { isRecord } from '../../base/common/is-record';
+import { RepositoryFailure } from './repository-failure';
+
+export type ProviderRecord = Readonly<Record<string, unknown>>;
+
+export const unavailable = (message: string) =>
+  new RepositoryFailure('SERVICE_UNAVAILABLE', message);
+
+const incomplete = () => unavailable('The provider response is incomplete.');
+
+/** The readers of what a provider's answer must hold. */
+export function record(value: unknown): ProviderRecord {
+  if (!isRecord(value)) throw incomplete();
+  return value;
+}
+
+export function string(value: unknown): string {
+  if (typeof value !== 'string') throw incomplete();
+  return value;
+}
+
+export function positive(value: unknown): number {
+  if (!Number.isSafeInteger(value) || Number(value) < 1) throw incomplete();
+  return Number(value);
+}
+
+export const isCommitId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{40}$/.test(value);
+
+export function sha(value: unknown): string {
+  if (!isCommitId(string(value))) throw unavailable('The provider head identity is incomplete.');
+  return string(value);
+}

@@ -1,0 +1,146 @@
+import { positive, record, sha, string, unavailable } from './provider-answer';
+import { RepositoryFailure } from './repository-failure';
+
+export type RepositoryProvider = 'github' | 'vostrel';
+
+export interface NormalizedPullRequest {
+  pr_number: number;
+  url: string;
+  title: string;
+  state: 'open' | 'closed' | 'merged';
+  head: string;
+  base: string;
+  head_sha: string;
+  created_at?: string;
+  updated_at?: string;
+  metadata:
+    | {
+        availability: 'supported';
+        draft: boolean;
+        mergeable: 'mergeable' | 'conflicting' | 'unknown';
+      }
+    | { availability: 'unsupported'; reason: 'draft_review_metadata_not_supported' };
+}
+
+export interface NormalizedFileChange {
+  path: string;
+  status: 'added' | 'modified' | 'deleted' | 'renamed' | 'copied' | 'unknown';
+  additions: number;
+  deletions: number;
+  previous_path?: string;
+}
+
+export interface NormalizedComment {
+  comment_id: number;
+  body: string;
+  author: string;
+  /** "service" when no user of Vostrel wrote it. */
+  attribution: 'provider_user' | 'service';
+  url?: string;
+}
+
+/** What every operation of a provider answers. */
+export interface RepositoryOperationResult<Data = object> {
+  data: Data;
+  truncated: boolean;
+  next_page?: unknown;
+}
+
+/** The member when it holds a text, else nothing at all. */
+const textMember = <Name extends string>(name: Name, value: unknown) =>
+  (typeof value === 'string' ? { [name]: value } : {}) as Partial<Record<Name, string>>;
+
+function stateOf({ merged, merged_at, state }: Readonly<Record<string, unknown>>) {
+  const found = merged === true || merged_at ? 'merged' : String(state).toLowerCase();
+  if (found === 'open' || found === 'closed' || found === 'merged') return found;
+  throw unavailable('The provider PR state is unknown.');
+}
+
+const MERGEABILITY = new Map<unknown, 'mergeable' | 'conflicting'>([
+  [true, 'mergeable'],
+  [false, 'conflicting'],
+]);
+
+/** With a repository's id, one whose head or base lies elsewhere is refused. */
+export function normalizeRestPr(
+  raw: unknown,
+  provider: RepositoryProvider,
+  repositoryId?: string,
+): NormalizedPullRequest {
+  const pr = record(raw);
+  const head = record(pr.head);
+  const base = record(pr.base);
+  if (repositoryId !== undefined) {
+    const ids = [base, head].map(({ repo }) => String(record(repo).id));
+    if (ids.some((id) => id !== repositoryId)) {
+      const message = 'The pull request belongs to a different repository.';
+      throw new RepositoryFailure('REMOTE_MISMATCH', message);
+    }
+  }
+  const state = stateOf(pr);
+  return {
+    pr_number: positive(pr.number),
+    url: string(pr.html_url ?? pr.url),
+    title: string(pr.title),
+    state,
+    head: string(head.ref),
+    base: string(base.ref),
+    head_sha: sha(head.sha),
+    ...textMember('created_at', pr.created_at),
+    ...textMember('updated_at', pr.updated_at),
+    metadata:
+      provider === 'github'
+        ? {
+            availability: 'supported',
+            draft: pr.draft === true,
+            mergeable: MERGEABILITY.get(pr.mergeable) ?? 'unknown',
+          }
+        : { availability: 'unsupported', reason: 'draft_review_metadata_not_supported' },
+  };
+}
+
+const FILE_STATES: ReadonlyMap<unknown, NormalizedFileChange['status']> = new Map([
+  ['added', 'added'],
+  ['modified', 'modified'],
+  ['removed', 'deleted'],
+  ['deleted', 'deleted'],
+  ['renamed', 'renamed'],
+  ['copied', 'copied'],
+]);
+
+const isAmount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0;
+
+export function normalizeRestFiles(raw: unknown): NormalizedFileChange[] {
+  if (!Array.isArray(raw)) throw unavailable('The provider response is incomplete.');
+  return raw.map((entry) => {
+    const { filename, status, additions, deletions, previous_filename } = record(entry);
+    if (!isAmount(additions) || !isAmount(deletions)) {
+      throw unavailable('The provider file statistics are incomplete.');
+    }
+    return {
+      path: string(filename),
+      status: FILE_STATES.get(status) ?? 'unknown',
+      additions,
+      deletions,
+      ...textMember('previous_path', previous_filename),
+    };
+  });
+}
+
+const MANAGED_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
+
+/** `serviceBacked` says that it comes from Vostrel's own host. */
+export function normalizeRestComment(raw: unknown, serviceBacked = false): NormalizedComment {
+  const comment = record(raw);
+  const { login, full_name } = record(comment.user);
+  const isOurUser =
+    typeof full_name === 'string' && full_name !== '' && MANAGED_LOGIN.test(String(login));
+  return {
+    comment_id: positive(comment.id),
+    body: string(comment.body),
+    author: string(serviceBacked && isOurUser ? full_name : login),
+    attribution: serviceBacked && !isOurUser ? 'service' : 'provider_user',
+    ...(!serviceBacked && textMember('url', comment.html_url)),
+  };
+}
