@@ -166,6 +166,7 @@ const MAY_USE = {
     'libsql',
     'nats',
     'nats-jwt',
+    'selfsigned',
     'ws',
     'zod',
   ],

@@ -54,6 +54,8 @@ export interface CloudArea {
   routes?(app: Hono<CloudEnvironment>): void;
   /** By path; each checks on its own who may open it. */
   websockets?: Record<string, TakeWebsocket>;
+  /** Once the service is heard. */
+  start?(): void;
   close?(): Promise<void>;
 }
 

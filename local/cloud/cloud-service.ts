@@ -15,10 +15,11 @@ import {
   requireCaller,
   sourceOf,
 } from './caller-checks';
-import { openDataFolder, ownerProof, storedPort, storePort } from './data-folder';
+import { openDataFolder, ownerProof } from './data-folder';
 import { failureAnswer } from './failure-answer';
 import { createFaults } from './faults';
 import { waitWhileLocked } from './locked-database';
+import { listenOnOwnPort } from './own-port';
 import { receiveBody } from './request-body';
 import { createServiceAreas } from './service-areas';
 import { openWebsockets } from './websockets';
@@ -44,11 +45,6 @@ export interface CloudServiceOptions {
 
 const JSON_BYTES = 4 * 1024 * 1024;
 const FILE_PATHS = /^\/(attachment-uploads\/|chat\/document-previews\/|audio\/)/;
-// Below the ports that systems hand out for outgoing connections, so that it is free at the next start.
-const FIRST_PORT = 21_000;
-const PORT_COUNT = 10_000;
-
-const pickPort = () => FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
 
 export async function startCloudService(options: CloudServiceOptions) {
   if (options.faults && options.runMode !== 'test') {
@@ -118,16 +114,6 @@ export async function startCloudService(options: CloudServiceOptions) {
   });
   openWebsockets(server, areas, (request) => isRefusedSource(sourceOf(request), allowed()));
 
-  const listen = (wanted: number) =>
-    new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
-      server.listen({ host: '127.0.0.1', port: wanted, exclusive: true }, () => {
-        server.off('error', reject);
-        port = (server.address() as AddressInfo).port;
-        resolve();
-      });
-    });
-
   async function close() {
     leases.close();
     const closed = new Promise<void>((resolve) => server.close(() => resolve()));
@@ -138,17 +124,11 @@ export async function startCloudService(options: CloudServiceOptions) {
   }
 
   try {
-    const known = options.port ?? (await storedPort(options.dataFolder));
-    if (known !== null) {
-      await listen(known);
-    } else {
-      for (let attempt = 0; port === 0; attempt += 1) {
-        await listen(pickPort()).catch((error: NodeJS.ErrnoException) => {
-          if (error.code !== 'EADDRINUSE' || attempt === 50) throw error;
-        });
-      }
-    }
-    await storePort(options.dataFolder, port);
+    server.once('listening', () => {
+      port = (server.address() as AddressInfo).port;
+    });
+    await listenOnOwnPort(server, { folder: options.dataFolder, wanted: options.port });
+    for (const area of areas) area.start?.();
   } catch (error) {
     leases.close();
     data.close();

@@ -83,14 +83,3 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
     throw error;
   }
 }
-
-const portFile = (folder: string) => join(folder, 'port');
-
-/** The port that this folder's service has had since its first start. */
-export async function storedPort(folder: string): Promise<number | null> {
-  const port = Number(await readFileIfPresent(portFile(folder)));
-  return Number.isInteger(port) && port > 0 && port < 65536 ? port : null;
-}
-
-export const storePort = (folder: string, port: number) =>
-  writePrivateFileAtomically(portFile(folder), String(port));

@@ -4,8 +4,9 @@ import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { surviveClosedOutput } from '../../base/node/survive-closed-output';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, ownerProof, storedPort } from './data-folder';
+import { DataFolderInUse, ownerProof } from './data-folder';
 import { isLocked } from './locked-database';
+import { storedPort } from './own-port';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)

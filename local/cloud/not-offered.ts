@@ -44,7 +44,6 @@ export function createNotOffered(context: CloudContext): CloudArea {
         );
       });
       app.get('/deployments/capabilities', (c) => c.json({ lean_publish_enabled: false }));
-      app.get('/forge/custody', (c) => c.json({ enabled: false, push_base_url: null }));
     },
   };
 }

@@ -12,6 +12,7 @@ import { createConversations } from './conversations/conversations';
 import { createInvitePage } from './conversations/invite-page';
 import { createSharing } from './conversations/sharing';
 import type { DataFolder } from './data-folder';
+import { createGitHost } from './git-host/git-host';
 import { createHostActions } from './host-actions';
 import { createLastSelection } from './models/last-selection';
 import { createModels } from './models/models';
@@ -116,6 +117,7 @@ export function createServiceAreas(options: AreaOptions) {
     actors.area,
     createHostActions(context, { actors, directory, folder: options.dataFolder }),
     createProjects({ ...services, chats }),
+    createGitHost({ ...services, dataFolder: options.dataFolder }),
     preferences.area,
     createAvatars(accounts, conversations, context),
     createModels({ ...preferences, lastSelection: createLastSelection(context) }),

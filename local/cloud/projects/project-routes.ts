@@ -45,7 +45,9 @@ function openProject(
     known?.project_id ??
     projects.create(userId, {
       ...project,
-      source_provider: project.source_provider ?? (repository ? 'github' : null),
+      source_provider:
+        project.source_provider ??
+        (repository ? 'github' : project.project_origin === 'new' ? 'vostrel' : null),
       repository: repository && JSON.stringify(repository),
     });
   if (known) noteRepository(projects, userId, projectId, repository);

@@ -1,0 +1,80 @@
+import { execFile } from 'node:child_process';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { devNull, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { checkoutFacts, type TestCaller } from '../test-service';
+
+const run = promisify(execFile);
+
+interface Place {
+  enabled: boolean;
+  push_base_url: string;
+  certificate: string;
+}
+
+/** A new project of the caller, and git on his computer that knows where it is kept. */
+export async function openHostedProject(caller: TestCaller, name: string, more = {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'hosted-'));
+  const { push_base_url, certificate } = await caller.json<Place>('GET', '/forge/custody');
+  const trusted = join(folder, 'certificate.pem');
+  await writeFile(trusted, certificate);
+  const { id } = await caller.json<{ id: string }>('POST', '/projects', {
+    name,
+    project_origin: 'new',
+    checkout: checkoutFacts('laptop', name),
+    ...more,
+  });
+  const work = join(folder, 'work');
+
+  const mint = async (who = caller) =>
+    (
+      await who.json<{ token: string }>('POST', '/forge/tokens', {
+        project_id: id,
+        scope: 'write',
+      })
+    ).token;
+
+  const git = async (...args: string[]) => {
+    const { stdout } = await run('git', args, {
+      cwd: work,
+      env: {
+        PATH: process.env.PATH,
+        HOME: folder,
+        LC_ALL: 'C',
+        GIT_CONFIG_NOSYSTEM: '1',
+        GIT_CONFIG_GLOBAL: devNull,
+        GIT_TERMINAL_PROMPT: '0',
+        GIT_SSL_CAINFO: trusted,
+        GIT_AUTHOR_NAME: 'Ann',
+        GIT_AUTHOR_EMAIL: 'ann@example.com',
+        GIT_COMMITTER_NAME: 'Ann',
+        GIT_COMMITTER_EMAIL: 'ann@example.com',
+      },
+    });
+    return stdout.trim();
+  };
+  await run('git', ['init', '--quiet', '--initial-branch=main', work]);
+
+  return {
+    id,
+    folder,
+    work,
+    mint,
+    git,
+    origin: push_base_url,
+    certificate,
+    address: (token: string) =>
+      `${push_base_url.replace('//', `//x-access-token:${token}@`)}/${id.slice(5, 7)}/${id}.git`,
+    /** Commits one file on the branch that is checked out. */
+    async commit(file: string, text: string): Promise<string> {
+      await writeFile(join(work, file), text);
+      await git('add', '--all');
+      await git('commit', '--quiet', '--message', `Change ${file}`);
+      return git('rev-parse', 'HEAD');
+    },
+    remove: () => rm(folder, { recursive: true, force: true }),
+  };
+}
+
+export type HostedProject = Awaited<ReturnType<typeof openHostedProject>>;

@@ -1,0 +1,125 @@
+import { randomBytes } from 'node:crypto';
+import { writeFile } from 'node:fs/promises';
+import { get } from 'node:https';
+import { join as joinPath } from 'node:path';
+import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { startTestService, type TestCaller, type TestService } from '../test-service';
+import { type HostedProject, openHostedProject } from './git-host-fixture';
+
+let service: TestService;
+let owner: TestCaller;
+let guest: TestCaller;
+const opened: HostedProject[] = [];
+
+beforeAll(async () => {
+  service = await startTestService();
+  owner = await service.signIn('host');
+  guest = await service.signIn('collaborator');
+});
+afterEach(() => Promise.all(opened.splice(0).map((project) => project.remove())));
+afterAll(() => service.close());
+
+async function open(name: string, more = {}) {
+  const project = await openHostedProject(owner, name, more);
+  opened.push(project);
+  return project;
+}
+
+async function join(project: HostedProject) {
+  await owner.json('POST', `/projects/${project.id}/members`, {
+    email: 'collaborator@vostrel.localhost',
+  });
+  const [invitation] = await guest.json<{ invitation_id: string }[]>(
+    'GET',
+    '/projects/invitations/pending',
+  );
+  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+}
+
+describe('Vostrel Git', () => {
+  it('takes what git pushes and gives it back, also after a restart', async () => {
+    const project = await open('kept');
+    await writeFile(joinPath(project.work, 'large.bin'), randomBytes(3_000_000));
+    const commit = await project.commit('notes.txt', 'first');
+    const address = project.address(await project.mint());
+    await project.git('push', address, 'main', `${commit}:refs/vostrel/checkpoints`);
+    await service.restart();
+    await project.git('clone', '--quiet', project.address(await project.mint()), '../copy');
+    expect(await project.git('-C', '../copy', 'log', '--format=%H %s')).toBe(
+      `${commit} Change notes.txt`,
+    );
+    expect(await project.git('ls-remote', address, 'refs/vostrel/*')).toContain(commit);
+  });
+
+  it('never takes a backup back', async () => {
+    const project = await open('protected');
+    const address = project.address(await project.mint());
+    const first = await project.commit('a.txt', 'first');
+    await project.git('push', address, 'main', `${first}:refs/vostrel/checkpoints`);
+    await project.git('commit', '--quiet', '--amend', '--message', 'Other');
+    await project.git('push', '--force', address, 'main');
+    for (const change of ['+main:refs/vostrel/checkpoints', ':refs/vostrel/checkpoints']) {
+      await expect(project.git('push', address, change)).rejects.toThrow('only be added to');
+    }
+    await project.commit('a.txt', 'second');
+    await expect(project.git('push', address, 'main:refs/vostrel/checkpoints')).rejects.toThrow(
+      'non-fast-forward',
+    );
+    expect(await project.git('ls-remote', address, 'refs/vostrel/*')).toContain(first);
+  });
+
+  it('lets nobody in but the owner of the project', async () => {
+    const [project, other] = [await open('own'), await open('other')];
+    const list = (token: string, from = project) => project.git('ls-remote', from.address(token));
+    const token = await project.mint();
+    expect(await list(token)).toBe('');
+    await expect(list(token, other)).rejects.toThrow('403');
+    await expect(list('invented')).rejects.toThrow('Authentication failed');
+    await expect(list(owner.token)).rejects.toThrow('Authentication failed');
+    const unknown = {
+      ...project,
+      address: () => project.address(token).replace(/proj_(..)../, 'proj_$1zz'),
+    };
+    await expect(list(token, unknown)).rejects.toThrow(/Repository not found/i);
+
+    const ask = async (who: TestCaller, project_id: string) => {
+      const answer = await who.request('POST', '/forge/tokens', { project_id, scope: 'write' });
+      const { error } = (await answer.json()) as { error?: { code: string } };
+      return [answer.status, error?.code];
+    };
+    expect(await ask(guest, project.id)).toEqual([404, 'project_not_found']);
+    await join(project);
+    expect(await ask(guest, project.id)).toEqual([403, 'owner_only']);
+    await owner.json('DELETE', `/projects/${project.id}`);
+    await expect(list(token)).rejects.toThrow('Repository not found');
+  });
+
+  it('refuses web pages', async () => {
+    const project = await open('pages');
+    const token = await project.mint();
+    const address = new URL(`${project.address(token)}/info/refs?service=git-upload-pack`);
+    const statusWith = (headers: Record<string, string>) =>
+      new Promise((resolve, reject) =>
+        get(address, { ca: project.certificate, headers, servername: '' }, (answer) => {
+          answer.resume();
+          resolve(answer.statusCode);
+        }).on('error', reject),
+      );
+    expect(await statusWith({})).toBe(200);
+    expect(await statusWith({ Origin: 'https://example.com' })).toBe(403);
+    expect(await statusWith({ Host: 'example.com' })).toBe(403);
+  });
+
+  it('becomes the home of projects that have no other', async () => {
+    const provider = async ({ id }: { id: string }) =>
+      (await owner.json<{ source_provider: string | null }>('GET', `/projects/${id}`))
+        .source_provider;
+    const imported = await open('imported', { project_origin: 'imported' });
+    expect(await provider(imported)).toBeNull();
+    await imported.mint();
+    expect(await provider(imported)).toBe('vostrel');
+    expect(await provider(await open('new'))).toBe('vostrel');
+    const linked = await open('linked', { source_provider: 'github' });
+    await expect(linked.mint()).rejects.toThrow('forge_token_project_is_linked');
+  });
+});

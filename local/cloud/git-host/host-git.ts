@@ -1,0 +1,27 @@
+import { devNull } from 'node:os';
+import { SETTING } from '../../../base/common/setting-names';
+import { withGitSettings } from '../../../base/node/git';
+
+export const hostGitPath = () => process.env[SETTING.gitPath] || 'git';
+
+/** Git with the host's settings alone, whatever the user's own files and variables say. */
+export function hostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(
+    ([name]) => !name.startsWith('GIT_') || name === 'GIT_EXEC_PATH',
+  );
+  const env = {
+    ...Object.fromEntries(inherited),
+    LC_ALL: 'C',
+    GIT_CONFIG_NOSYSTEM: '1',
+    GIT_CONFIG_GLOBAL: devNull,
+    GIT_ATTR_NOSYSTEM: '1',
+  };
+  return withGitSettings(env, [
+    { key: 'core.hooksPath', value: hooks },
+    // What was acknowledged has reached the disk.
+    { key: 'core.fsync', value: 'committed' },
+    { key: 'core.fsyncMethod', value: 'batch' },
+    // Only the host itself writes these: they keep the commits of pull requests.
+    { key: 'receive.hideRefs', value: 'refs/pull' },
+  ]);
+}

@@ -1,0 +1,52 @@
+import { access } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeFileAtomically } from '../../../base/node/atomic-file';
+import { runGit } from '../../../base/node/git';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+import { hostGitEnvironment, hostGitPath } from './host-git';
+
+/** Backups are only ever added to, whatever a push does to the branches. */
+const UPDATE_HOOK = `#!/bin/sh
+case "$1" in refs/vostrel/*) ;; *) exit 0 ;; esac
+case "$2" in *[!0]*) ;; *) exit 0 ;; esac
+git merge-base --is-ancestor "$2" "$3" 2>/dev/null && exit 0
+echo "Backups can only be added to." >&2
+exit 1
+`;
+
+/** One bare repository for each project. Those of removed projects stay: somebody may want them back. */
+export function createRepositories(folder: string) {
+  const hooks = join(folder, 'hooks');
+  const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
+
+  return {
+    folder,
+    pathOf,
+    environment: () => hostGitEnvironment(hooks),
+
+    async open(): Promise<void> {
+      await ensurePrivateDirectory(hooks);
+      await writeFileAtomically(join(hooks, 'update'), UPDATE_HOOK, 0o700);
+    },
+
+    /** Makes a project's repository, or completes one whose making was interrupted. */
+    async prepare(projectId: string, projectName: string): Promise<void> {
+      const path = pathOf(projectId);
+      const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path];
+      await runGit(init, folder, { gitPath: hostGitPath(), env: hostGitEnvironment(hooks) });
+      // So that people find their project among the folders.
+      await writePrivateFileAtomically(join(path, 'description'), `${projectName}\n`);
+    },
+
+    exists: (projectId: string) =>
+      access(join(pathOf(projectId), 'HEAD')).then(
+        () => true,
+        () => false,
+      ),
+  };
+}
+
+export type Repositories = ReturnType<typeof createRepositories>;
