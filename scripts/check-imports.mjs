@@ -187,6 +187,7 @@ const MAY_USE = {
     'node',
     '@homebridge/dbus-native',
     '@napi-rs/keyring',
+    'decode-ico',
     'devtools-protocol',
     'libsql',
     'sharp',

@@ -1,5 +1,6 @@
 import type { Sharp, SharpOptions } from 'sharp';
 import type { ImageSize, ShellImage, ShellImages } from '../images';
+import { isIconFile, readIconFile } from './icon-files';
 
 /** As much as the largest screens show; a small file can claim far more. */
 const MOST_PIXELS = 64 * 1024 * 1024;
@@ -77,8 +78,11 @@ export function createImages(): ShellImages {
   return {
     async decode(source) {
       try {
-        const bytes = typeof source === 'string' ? bytesOf(source) : source;
-        const image = await open(bytes, { limitInputPixels: MOST_PIXELS });
+        const file = typeof source === 'string' ? bytesOf(source) : source;
+        const { bytes, options } = isIconFile(file)
+          ? await readIconFile(Buffer.from(file))
+          : { bytes: file, options: {} };
+        const image = await open(bytes, { limitInputPixels: MOST_PIXELS, ...options });
         // Photographs say in their data how they were held.
         return await fromPipeline(image.autoOrient());
       } catch {

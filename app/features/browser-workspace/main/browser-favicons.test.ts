@@ -1,0 +1,55 @@
+import { describe, expect, it, vi } from 'vitest';
+import { createMemoryShell } from '../../../shell/memory';
+import {
+  loadBrowserFavicon,
+  loadBrowserFaviconCandidates,
+  MAX_FAVICON_BYTES,
+} from './browser-favicons';
+
+const ICON = 'data:image/png;base64,';
+const { signal } = new AbortController();
+
+/** Answers each address with this many bytes, and remembers who was asked. */
+function icons(sizes: Record<string, number>) {
+  const fetch = vi.fn(async (url: string, _options: RequestInit) => {
+    const size = sizes[url];
+    return size ? new Response(new Uint8Array(size)) : new Response(null, { status: 404 });
+  });
+  return { images: createMemoryShell().images, fetch };
+}
+
+it('takes the first icon that loads, and tries each address once', async () => {
+  const source = icons({ 'https://a/large': MAX_FAVICON_BYTES + 1, 'https://a/good': 9 });
+  const urls = ['', 'https://a/none', 'https://a/none', 'ftp://a/x', 'https://a/large'];
+  const icon = await loadBrowserFaviconCandidates([...urls, 'https://a/good'], source, signal);
+  expect(icon).toContain(ICON);
+  expect(source.fetch.mock.calls.map(([url]) => url)).toEqual([
+    'https://a/none',
+    'https://a/large',
+    'https://a/good',
+  ]);
+  expect(source.fetch.mock.calls[0]?.[1]).toMatchObject({ credentials: 'omit', redirect: 'error' });
+});
+
+it('gives up after eight addresses, and when nobody waits any more', async () => {
+  const source = icons({});
+  const urls = Array.from({ length: 12 }, (_, index) => `https://a/${index}`);
+  expect(await loadBrowserFaviconCandidates(urls, source, signal)).toBeNull();
+  expect(source.fetch).toHaveBeenCalledTimes(8);
+  expect(await loadBrowserFaviconCandidates(urls, source, AbortSignal.abort())).toBeNull();
+  expect(source.fetch).toHaveBeenCalledTimes(8);
+});
+
+describe('an icon within its own address', () => {
+  it.each([
+    ['data:image/svg+xml,%3Csvg%2F%3E', true],
+    ['data:IMAGE/png;charset=utf-8;base64,AAAA', true],
+    [`${ICON}${'A'.repeat(349_524)}`, true],
+    [`${ICON}${'A'.repeat(349_526)}`, false],
+    ['data:image/svg+xml,%', false],
+    ['data:text/html,x', false],
+  ])('%.60s is taken: %s', async (address, isTaken) => {
+    const icon = await loadBrowserFavicon(address, icons({}));
+    expect(icon !== null).toBe(isTaken);
+  });
+});

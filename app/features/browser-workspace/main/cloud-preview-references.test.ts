@@ -1,0 +1,62 @@
+import { expect, it } from 'vitest';
+import {
+  configureCloudPreviewResolver,
+  followCloudPreviewOrigins,
+  isManagedCloudPreviewUrl,
+  persistCloudPreviewReferences,
+  registerCloudPreviewUrl,
+  resolveCloudPreviewReference,
+} from './cloud-preview-references';
+
+const REFERENCE = 'vostrel-preview://preview/c%201';
+const saved = (text: unknown) => persistCloudPreviewReferences('', text);
+
+it('keeps references in the place of preview addresses, and finds the present ones', async () => {
+  await expect(resolveCloudPreviewReference(`${REFERENCE}/app`)).rejects.toThrow(
+    'Cloud preview is reconnecting.',
+  );
+  const origins: string[] = [];
+  registerCloudPreviewUrl('c 1', 'https://old.preview.dev/start');
+  followCloudPreviewOrigins((origin) => origins.push(origin));
+  registerCloudPreviewUrl('c 1', 'https://old.preview.dev');
+  expect(origins).toEqual(['https://old.preview.dev']);
+
+  configureCloudPreviewResolver(async (id) => `https://new.preview.dev/${id.length}`);
+  for (const [address, present] of [
+    ['https://old.preview.dev/app?x=1#top', 'https://new.preview.dev/app?x=1#top'],
+    [`${REFERENCE}/app?x=1#top`, 'https://new.preview.dev/app?x=1#top'],
+    [REFERENCE, 'https://new.preview.dev/'],
+    [
+      'https://login.dev/?return=https://old.preview.dev/',
+      'https://login.dev/?return=https://old.preview.dev/',
+    ],
+    ['https://old.preview.dev:8080/', 'https://old.preview.dev:8080/'],
+  ] as const) {
+    expect(await resolveCloudPreviewReference(address)).toBe(present);
+  }
+});
+
+it.each([
+  ['https://old.preview.dev/app?x=1', `${REFERENCE}/app?x=1`],
+  ['Open https://old.preview.dev. Then wait', `Open ${REFERENCE}. Then wait`],
+  ['https://old.preview.dev.example.com/', 'https://old.preview.dev.example.com/'],
+  ['https://old.preview.dev:8080/', 'https://old.preview.dev:8080/'],
+  ['https://old.preview.dev@example.com/', 'https://old.preview.dev@example.com/'],
+  [7, 7],
+])('saves %j as %j', (live, written) => {
+  expect(saved(live)).toBe(written);
+});
+
+it.each([
+  ['wss://old.preview.dev/socket', true],
+  ['ws://old.preview.dev/socket', false],
+  ['http://old.preview.dev/', false],
+  ['no address', false],
+])('%s is part of a preview: %s', (url, expected) => {
+  expect(isManagedCloudPreviewUrl(url)).toBe(expected);
+});
+
+it.each(['http://a.dev', 'https://me:secret@a.dev', 'nothing'])('refuses %s', (url) => {
+  expect(() => registerCloudPreviewUrl('c', url)).toThrow();
+  expect(isManagedCloudPreviewUrl('https://a.dev')).toBe(false);
+});
