@@ -15,7 +15,7 @@ import {
 import { resolveReleaseChannel } from '../release-configuration';
 import { installWindowBackdrop, TRANSLUCENT_BACKDROP } from './backdrop';
 import { setupCloseTabShortcut } from './close-tab-shortcut';
-import { setupMainWindowNavigationGuards } from './navigation-guards';
+import { type GuestKeeper, setupMainWindowNavigationGuards } from './navigation-guards';
 import { setupRendererRecovery } from './renderer-recovery';
 import { setupWindowControlIpc } from './window-controls';
 import { keepWindowPlace } from './window-place';
@@ -27,6 +27,8 @@ export interface MainWindow {
   open(): void;
   /** Brings the interface into the open window. */
   load(): void;
+  /** Lets the window's page hold guests. The window opens before there is anybody to keep them. */
+  keepGuests(keeper: GuestKeeper): void;
   /** Brings the window forward; does nothing without one. */
   focus(): void;
   /** Takes the window away without asking it, and notes where it was. */
@@ -42,6 +44,7 @@ export function createMainWindow(
   const { application, windows } = shell;
   const isMacOS = process.platform === 'darwin';
   let current: ShellWindow | null = null;
+  let guestKeeper: GuestKeeper | null = null;
   let removeControls = () => {};
   const place = keepWindowPlace(() => join(application.userDataFolder, 'window-place.json'));
 
@@ -91,7 +94,7 @@ export function createMainWindow(
     // A window made anew takes the channels over from the one before.
     removeControls();
     removeControls = setupWindowControlIpc(shell, () => current);
-    setupMainWindowNavigationGuards({ shell, window });
+    setupMainWindowNavigationGuards({ shell, window, guestKeeper: () => guestKeeper });
     setupRendererRecovery(window);
     const removeShortcut = setupCloseTabShortcut(window);
 
@@ -124,6 +127,9 @@ export function createMainWindow(
     current: () => current,
     open,
     load,
+    keepGuests(keeper) {
+      guestKeeper = keeper;
+    },
     focus,
     destroy() {
       const window = current;

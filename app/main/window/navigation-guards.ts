@@ -1,4 +1,4 @@
-import type { DesktopShell, GuestRequest, ShellWindow } from '../../shell';
+import type { DesktopShell, GuestContents, GuestRequest, ShellWindow } from '../../shell';
 import { redactUrl } from '../release-configuration';
 import { isInnerAddress } from './inner-address';
 
@@ -36,19 +36,25 @@ export function isGuestRequestWellFormed({
   return source === 'about:blank' && allowsPopups && BROWSER_WORKSPACE_PARTITION.test(partition);
 }
 
+/** Who looks after the guests in the window's page; without anybody there are none. */
+export interface GuestKeeper {
+  /** Knows the partitions that may be shown. Asked just before the shell begins a guest. */
+  acceptsPartition(partition: string): boolean;
+  onGuestAttached(guest: GuestContents): void;
+  /** The page that held all guests has gone. */
+  onRendererReloading(): void;
+}
+
 export interface NavigationGuardOptions {
   shell: Pick<DesktopShell, 'opener' | 'windows'>;
   window: ShellWindow;
-  /** Knows the partitions that may be shown; without it no guest is. */
-  acceptsPartition?: (partition: string) => boolean;
-  onRendererReloading?: () => void;
+  guestKeeper: () => GuestKeeper | null;
 }
 
 export function setupMainWindowNavigationGuards({
   shell: { opener, windows },
   window: { contents },
-  acceptsPartition = () => false,
-  onRendererReloading = () => {},
+  guestKeeper,
 }: NavigationGuardOptions): void {
   const openOutside = (url: string, source: string) => {
     opener.openUrl(url).catch((error) => {
@@ -77,15 +83,14 @@ export function setupMainWindowNavigationGuards({
   });
 
   contents.on('guest-requested', (attachment, request) => {
-    if (!isGuestRequestWellFormed(request) || !acceptsPartition(request.partition)) {
+    if (!isGuestRequestWellFormed(request) || !guestKeeper()?.acceptsPartition(request.partition)) {
       attachment.preventDefault();
     }
   });
-  // Until the in-app browser takes a guest over, it opens nothing.
-  contents.on('guest-attached', (guest) => guest.onNewWindow(() => {}));
+  contents.on('guest-attached', (guest) => guestKeeper()?.onGuestAttached(guest));
 
   contents.on('navigated', ({ isSameDocument }) => {
-    if (!isSameDocument) onRendererReloading();
+    if (!isSameDocument) guestKeeper()?.onRendererReloading();
   });
-  contents.on('process-gone', onRendererReloading);
+  contents.on('process-gone', () => guestKeeper()?.onRendererReloading());
 }

@@ -1,13 +1,24 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { windowChannels } from '../../shared/channels/window';
+import { isCloseTabShortcut } from '../../shared/window-shortcuts';
 import { createMemoryShell } from '../../shell/memory';
 import { resolveWindowBackdrop, TRANSLUCENT_BACKDROP } from './backdrop';
-import { isCloseTabShortcut } from './close-tab-shortcut';
-import { judgeNavigation, setupMainWindowNavigationGuards } from './navigation-guards';
+
+import {
+  type GuestKeeper,
+  judgeNavigation,
+  setupMainWindowNavigationGuards,
+} from './navigation-guards';
 import { quitConfirmationTexts } from './quit-confirmation-page';
 import { setupWindowControlIpc } from './window-controls';
 
 afterEach(() => vi.restoreAllMocks());
+
+const noGuests: GuestKeeper = {
+  acceptsPartition: () => false,
+  onGuestAttached: () => {},
+  onRendererReloading: () => {},
+};
 
 function openWindow() {
   const shell = createMemoryShell();
@@ -32,7 +43,11 @@ describe('the page of the window', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { shell, window } = openWindow();
     const reloading = vi.fn();
-    setupMainWindowNavigationGuards({ shell, window, onRendererReloading: reloading });
+    setupMainWindowNavigationGuards({
+      shell,
+      window,
+      guestKeeper: () => ({ ...noGuests, onRendererReloading: reloading }),
+    });
     const { contents } = window;
     await contents.load(shell.windows.interfaceUrl);
     expect(reloading).toHaveBeenCalledOnce();
@@ -51,7 +66,7 @@ describe('the page of the window', () => {
     setupMainWindowNavigationGuards({
       shell,
       window,
-      acceptsPartition: (partition) => partition === known,
+      guestKeeper: () => ({ ...noGuests, acceptsPartition: (partition) => partition === known }),
     });
     const attach = (request: object) =>
       window.contents.attachGuest({ partition: known, ...request });

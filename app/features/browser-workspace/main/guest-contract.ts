@@ -1,4 +1,4 @@
-import type { GuestContents, PageContents, ShellSession } from '../../../shell';
+import type { GuestContents, PageContents, ShellImages, ShellSession } from '../../../shell';
 import type {
   BrowserGuestInteraction,
   BrowserGuestRegistration,
@@ -16,6 +16,8 @@ export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError 
 
 /** What the guests ask of the workspaces; the workspace service answers it. */
 export interface GuestOwner {
+  /** For the icons of pages. */
+  readonly images: ShellImages;
   /** The live record: its tabs are read and changed in place. */
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
   sessionOf(workspace: BrowserWorkspaceRecord): ShellSession;
@@ -41,6 +43,8 @@ export interface GuestOwner {
 
 /** What the workspace service asks of the guests, the live pages behind its tabs. */
 export interface WorkspaceGuests {
+  /** The window asked for a guest of this workspace, and the shell begins it, which may take long. */
+  expect(workspaceId: string): void;
   /** The shell attached a guest to the window's page; only such guests can be registered. */
   admit(guest: GuestContents): void;
 

@@ -1,0 +1,111 @@
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import type { GuestContents, Unsubscribe } from '../../../../shell';
+import { loadBrowserFaviconCandidates } from '../browser-favicons';
+import { type BrowserTabRecord, NEW_TAB_TITLE } from '../browser-workspace-types';
+import type { GuestOwner } from '../guest-contract';
+import { clearLoadError, defaultTabTitle, recordLoadFailure, touch } from './tab-state';
+
+/** Another navigation took the load's place: nothing is wrong. */
+const LOAD_ABORTED = -3;
+
+/** Keeps a tab's record true to the page that shows it. */
+export function followGuest(
+  workspaceId: string,
+  tabId: string,
+  guest: GuestContents,
+  owner: Pick<GuestOwner, 'getWorkspace' | 'schedulePersist' | 'emitStateChanged' | 'images'>,
+): Unsubscribe {
+  const find = () => {
+    const workspace = owner.getWorkspace(workspaceId);
+    const tab = workspace?.tabs.find((each) => each.tabId === tabId);
+    return workspace && tab && { workspace, tab };
+  };
+
+  const refresh = () => {
+    const found = find();
+    if (!found) return;
+    const { workspace, tab } = found;
+    tab.isLoading = guest.isLoading();
+    if (!tab.isLoading) {
+      tab.canGoBack = guest.canGoBack();
+      tab.canGoForward = guest.canGoForward();
+      // A page that failed to load leaves the address before it in the guest.
+      if (!tab.loadErrorMessage) readPage(tab, guest);
+    }
+    touch(workspace);
+    owner.schedulePersist();
+    owner.emitStateChanged(workspaceId);
+  };
+
+  let scan: AbortController | null = null;
+  const cancelScan = () => {
+    scan?.abort();
+    scan = null;
+  };
+  const scanFavicons = async (urls: string[]) => {
+    cancelScan();
+    const found = find();
+    if (!found) return;
+    const { workspace, tab } = found;
+    const current = new AbortController();
+    scan = current;
+    const address = guest.url();
+    tab.faviconUrl = null;
+    owner.emitStateChanged(workspaceId);
+    const icon = await loadBrowserFaviconCandidates(
+      urls,
+      { images: owner.images, fetch: (url, options) => guest.session.fetch(url, options) },
+      current.signal,
+    );
+    const isLate = scan !== current || guest.isDestroyed() || guest.url() !== address;
+    if (isLate || find()?.tab !== tab) return;
+    tab.faviconUrl = icon;
+    touch(workspace);
+    owner.schedulePersist();
+    owner.emitStateChanged(workspaceId);
+  };
+
+  const subscriptions = new CleanUps();
+  subscriptions.add(
+    cancelScan,
+    guest.on('navigated', ({ isSameDocument }) => {
+      const found = find();
+      if (!found) return;
+      const { tab } = found;
+      clearLoadError(tab);
+      if (isSameDocument) {
+        tab.title = guest.title() || defaultTabTitle(tab);
+      } else {
+        cancelScan();
+        tab.faviconUrl = null;
+        // The title is still that of the page before.
+        tab.title = guest.url();
+      }
+      refresh();
+    }),
+    guest.on('title-changed', refresh),
+    guest.on('loading-started', refresh),
+    guest.on('loading-stopped', refresh),
+    guest.on('favicons-changed', (urls) => void scanFavicons(urls)),
+    guest.on('load-failed', ({ code, description, url, isMainFrame }) => {
+      const found = find();
+      if (!found || !isMainFrame || code === LOAD_ABORTED) return;
+      const error = { code: String(code), message: description };
+      recordLoadFailure(found.workspace, found.tab, error, url);
+      refresh();
+    }),
+  );
+  return subscriptions.run;
+}
+
+function readPage(tab: BrowserTabRecord, guest: GuestContents): void {
+  const url = guest.url();
+  if (url === 'about:blank') {
+    tab.url = '';
+    tab.title = NEW_TAB_TITLE;
+    tab.faviconUrl = null;
+    return;
+  }
+  tab.url = url || tab.url;
+  tab.title = guest.title() || defaultTabTitle(tab);
+}

@@ -1,0 +1,93 @@
+import type { GuestContents } from '../../../../shell';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
+import {
+  isManagedCloudPreviewUrl,
+  resolveCloudPreviewReference,
+} from '../cloud-preview-references';
+import type { BrowserLoadResult, GuestOwner } from '../guest-contract';
+import { clearLoadError, parseLoadError, recordLoadFailure, touch } from './tab-state';
+
+const SUPERSEDED: BrowserLoadResult = {
+  ok: false,
+  error: {
+    code: 'navigation_superseded',
+    message: 'A newer browser navigation replaced this request.',
+  },
+};
+
+const isCloudPreview = (url: string) =>
+  isManagedCloudPreviewUrl(url) || url.startsWith('vostrel-preview://');
+
+/** Brings addresses into guests: of two loads, the newer one has the word. */
+export class TabLoader {
+  /** The newest load of each guest. */
+  private readonly newest = new WeakMap<GuestContents, object>();
+
+  constructor(
+    private readonly owner: Pick<GuestOwner, 'schedulePersist' | 'emitStateChanged'>,
+    private readonly blank: (workspaceId: string, tab: BrowserTabRecord) => void,
+  ) {}
+
+  /** A load that is still on its way has nothing more to say. */
+  supersede(guest: GuestContents): void {
+    this.newest.delete(guest);
+  }
+
+  async load(
+    workspace: BrowserWorkspaceRecord,
+    tab: BrowserTabRecord,
+    guest: GuestContents,
+    url: string,
+  ): Promise<BrowserLoadResult> {
+    if (url.trim() === '') {
+      this.blank(workspace.workspaceId, tab);
+      touch(workspace);
+      return { ok: true };
+    }
+    const token = {};
+    this.newest.set(guest, token);
+    const isCurrent = () => this.newest.get(guest) === token;
+    clearLoadError(tab);
+    tab.url = url;
+    tab.title = url;
+    tab.isLoading = true;
+    this.tell(workspace);
+
+    let result: BrowserLoadResult;
+    try {
+      await this.bring(tab, guest, url, isCurrent);
+      result = { ok: true };
+    } catch (failure) {
+      const error = parseLoadError(failure);
+      // The page of a preview that is gone must not answer in its place.
+      if (isCurrent() && isCloudPreview(url)) await guest.load('about:blank').catch(() => {});
+      if (isCurrent() && !tab.loadErrorMessage) recordLoadFailure(workspace, tab, error, url);
+      const message = tab.loadErrorMessage || error.message;
+      result = { ok: false, error: { code: error.code || 'load_failed', message } };
+    }
+    if (!isCurrent()) return SUPERSEDED;
+    this.tell(workspace);
+    return result;
+  }
+
+  private async bring(
+    tab: BrowserTabRecord,
+    guest: GuestContents,
+    url: string,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const address = await resolveCloudPreviewReference(url);
+    if (!isCurrent()) return;
+    tab.url = address;
+    await guest.load(address);
+    if (!isCurrent()) return;
+    tab.viewReady = true;
+    clearLoadError(tab);
+  }
+
+  private tell(workspace: BrowserWorkspaceRecord): void {
+    touch(workspace);
+    this.owner.schedulePersist();
+    this.owner.emitStateChanged(workspace.workspaceId);
+  }
+}

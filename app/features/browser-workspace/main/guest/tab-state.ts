@@ -1,0 +1,58 @@
+import {
+  type BrowserTabRecord,
+  type BrowserWorkspaceRecord,
+  NEW_TAB_TITLE,
+} from '../browser-workspace-types';
+import type { BrowserError } from '../guest-contract';
+
+/** How the parts of a tab's record change together. */
+
+export function touch(workspace: BrowserWorkspaceRecord): void {
+  workspace.updatedAt = new Date().toISOString();
+}
+
+export const defaultTabTitle = ({ url, title }: BrowserTabRecord): string =>
+  url.trim() === '' ? NEW_TAB_TITLE : title || url;
+
+export function clearLoadError(tab: BrowserTabRecord): void {
+  tab.loadErrorCode = '';
+  tab.loadErrorMessage = '';
+}
+
+/** No page shows the tab any more. */
+export function resetTabView(tab: BrowserTabRecord): void {
+  tab.viewReady = false;
+  tab.isLoading = false;
+  tab.canGoBack = false;
+  tab.canGoForward = false;
+}
+
+export function resetTabToBlank(tab: BrowserTabRecord): void {
+  resetTabView(tab);
+  clearLoadError(tab);
+  tab.url = '';
+  tab.title = NEW_TAB_TITLE;
+  tab.faviconUrl = null;
+}
+
+export function recordLoadFailure(
+  workspace: BrowserWorkspaceRecord,
+  tab: BrowserTabRecord,
+  { code, message }: BrowserError,
+  failedUrl: string,
+): void {
+  tab.url = failedUrl || tab.url;
+  tab.title = failedUrl || tab.title || tab.url || NEW_TAB_TITLE;
+  tab.isLoading = false;
+  tab.loadErrorCode = code;
+  tab.loadErrorMessage = message;
+  tab.viewReady = false;
+  touch(workspace);
+}
+
+/** Takes "ERR_NAME_NOT_RESOLVED (-105)" apart. */
+export function parseLoadError(error: unknown): BrowserError {
+  const text = (error instanceof Error && error.message) || 'Failed to load URL.';
+  const [, name, code] = /\b([A-Z_]+)\s+\((-?\d+)\)/.exec(text) ?? [];
+  return name && code ? { code, message: name } : { code: '', message: text };
+}

@@ -1,0 +1,214 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createMemoryShell } from '../../../../shell/memory';
+import type { MemoryGuest, MemoryPage } from '../../../../shell/memory/contents';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { GuestOwner } from '../guest-contract';
+import { createWorkspaceGuests } from './workspace-guests';
+
+const partition = 'persist:browser-workspace-bws_1';
+
+function createTab(tabId: string, url: string): BrowserTabRecord {
+  return {
+    tabId,
+    url,
+    title: url || 'New Tab',
+    faviconUrl: null,
+    isLoading: false,
+    canGoBack: false,
+    canGoForward: false,
+    lastActiveAt: '',
+    loadErrorCode: '',
+    loadErrorMessage: '',
+    viewReady: false,
+  };
+}
+
+function openBrowser() {
+  const shell = createMemoryShell();
+  const page = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 }).contents;
+  const tab = createTab('tab_1', 'https://example.com/');
+  const blankTab = createTab('tab_2', '');
+  const workspace = { workspaceId: 'bws_1', partition, tabs: [tab, blankTab] };
+  const owner = {
+    images: shell.images,
+    getWorkspace: (id) =>
+      id === 'bws_1' ? (workspace as unknown as BrowserWorkspaceRecord) : undefined,
+    sessionOf: (each) => shell.sessions.fromPartition(each.partition),
+    routeWindowOpen: vi.fn(async () => {}),
+    openSettings: vi.fn(),
+    closeFocusedTab: vi.fn(),
+    schedulePersist: vi.fn(),
+    emitStateChanged: vi.fn(),
+    onGuestInteraction: vi.fn(),
+  } satisfies GuestOwner;
+  const guests = createWorkspaceGuests(owner);
+  page.on('guest-attached', (guest) => guests.admit(guest));
+  const attach = (from = partition, host: MemoryPage = page) =>
+    host.attachGuest({ partition: from }) as MemoryGuest;
+  const register = (guest: MemoryGuest, tabId = 'tab_1', caller = page, size = {}) =>
+    guests.register({ workspaceId: 'bws_1', tabId, webContentsId: guest.id, ...size }, caller);
+  return { shell, page, tab, blankTab, workspace, owner, guests, attach, register };
+}
+
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+describe('a guest that the window registers', () => {
+  it('loads its tab’s address once, and keeps the record true', async () => {
+    const { attach, register, tab, owner, guests } = openBrowser();
+    const guest = attach();
+    register(guest);
+    expect(tab).toMatchObject({ isLoading: true, url: 'https://example.com/' });
+    await settled();
+    expect(tab).toMatchObject({ isLoading: false, viewReady: true });
+
+    owner.emitStateChanged.mockClear();
+    register(guest, 'tab_1', guest.host, { viewportWidth: 400, viewportHeight: 300 });
+    expect(owner.emitStateChanged).not.toHaveBeenCalled();
+    expect(guests.getViewport('bws_1', 'tab_1')).toEqual({ width: 400, height: 300 });
+
+    await guest.navigate('https://example.com/next');
+    expect(tab).toMatchObject({ url: 'https://example.com/next', canGoBack: true });
+  });
+
+  it('is refused when it is not the caller’s, not the workspace’s or another tab’s', () => {
+    const { shell, attach, register, guests } = openBrowser();
+    const other = shell.windows.create({ title: 'Other', width: 100, height: 100 }).contents;
+    const guest = attach();
+    expect(() => register(guest, 'tab_9')).toThrow('Unknown tab tab_9');
+    expect(() => register({ id: 999 } as MemoryGuest)).toThrow('unavailable');
+    expect(() => register(guest, 'tab_1', other)).toThrow('belongs to a different renderer');
+    expect(() => register(attach('persist:other'))).toThrow('unexpected partition');
+    register(guest);
+    expect(() => register(guest, 'tab_2')).toThrow('already registered to a different tab');
+    expect(guests.get('bws_1', 'tab_1')).toBe(guest);
+  });
+
+  it('opens no window: links that want a tab find their way', () => {
+    const { attach, register, owner } = openBrowser();
+    const guest = attach();
+    register(guest);
+    guest.requestNewWindow({ url: 'https://a.example/', disposition: 'background-tab' });
+    guest.requestNewWindow({ url: 'https://b.example/', disposition: 'foreground-tab' });
+    guest.requestNewWindow({ url: 'https://c.example/', disposition: 'other' });
+    guest.requestNewWindow({ url: 'https://d.example/', hasPostBody: true });
+    guest.requestNewWindow({ url: 'file:///etc/passwd' });
+    expect(owner.routeWindowOpen.mock.calls).toEqual([
+      ['bws_1', 'tab_1', 'https://a.example/', true],
+      ['bws_1', 'tab_1', 'https://b.example/', false],
+    ]);
+  });
+
+  it('tells presses and turns of the wheel, and keeps the application’s keys from the page', () => {
+    const { attach, register, owner } = openBrowser();
+    const guest = attach();
+    register(guest);
+    for (const kind of ['mouseDown', 'mouseWheel', 'keyDown']) guest.emit('input', { kind });
+    expect(owner.onGuestInteraction.mock.calls.map(([, , type]) => type)).toEqual([
+      'pointer',
+      'scroll',
+    ]);
+    const press = (key: string) =>
+      guest.isHeldBack('key-input', {
+        type: 'keyDown',
+        key,
+        code: '',
+        control: process.platform !== 'darwin',
+        meta: process.platform === 'darwin',
+        shift: false,
+        alt: false,
+        isAutoRepeat: false,
+      });
+    expect([press(','), press('w'), press('a')]).toEqual([true, true, false]);
+    expect(owner.openSettings).toHaveBeenCalledOnce();
+    expect(owner.closeFocusedTab).toHaveBeenCalledOnce();
+  });
+
+  it('is forgotten when its process ends, and the tab says so', async () => {
+    const { attach, register, tab, guests } = openBrowser();
+    const guest = attach();
+    register(guest);
+    await settled();
+    guest.crash();
+    expect(guests.get('bws_1', 'tab_1')).toBeUndefined();
+    expect(tab).toMatchObject({
+      url: 'https://example.com/',
+      loadErrorMessage: 'The page stopped working.',
+    });
+    register(attach());
+    await settled();
+    expect(tab).toMatchObject({ loadErrorMessage: '', viewReady: true });
+  });
+});
+
+describe('an address for a tab', () => {
+  it('gives way to a newer one without an error', async () => {
+    const { attach, register, tab, guests, workspace } = openBrowser();
+    const guest = attach();
+    register(guest);
+    const load = (url: string) =>
+      guests.load(workspace as unknown as BrowserWorkspaceRecord, tab, guest, url);
+    const first = load('https://one.example/');
+    const second = load('https://two.example/');
+    expect(await first).toMatchObject({ ok: false, error: { code: 'navigation_superseded' } });
+    expect(await second).toEqual({ ok: true });
+    expect(tab).toMatchObject({ url: 'https://two.example/', loadErrorMessage: '' });
+  });
+
+  it('stays in the tab with the reason when it fails to load', async () => {
+    const { attach, register, tab, guests, workspace } = openBrowser();
+    const guest = attach();
+    register(guest);
+    await settled();
+    const url = 'https://gone.example/';
+    guest.failures.set(url, { code: -105, description: 'ERR_NAME_NOT_RESOLVED' });
+    expect(
+      await guests.load(workspace as unknown as BrowserWorkspaceRecord, tab, guest, url),
+    ).toEqual({ ok: false, error: { code: '-105', message: 'ERR_NAME_NOT_RESOLVED' } });
+    expect(tab).toMatchObject({
+      url,
+      title: url,
+      isLoading: false,
+      loadErrorCode: '-105',
+      loadErrorMessage: 'ERR_NAME_NOT_RESOLVED',
+    });
+    guests.blank('bws_1', tab);
+    await settled();
+    expect(tab).toMatchObject({ url: '', title: 'New Tab', loadErrorMessage: '' });
+  });
+});
+
+describe('a call that needs a tab’s guest', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  it('gets the one that the window registers, and waits longer while the shell begins one', async () => {
+    const { attach, register, guests, owner, blankTab } = openBrowser();
+    const early = guests.ensure('bws_1', 'tab_2');
+    expect(owner.emitStateChanged).toHaveBeenCalledWith('bws_1');
+    guests.expect('bws_1');
+    await vi.advanceTimersByTimeAsync(29_000);
+    const late = guests.ensure('bws_1', 'tab_2');
+    const guest = attach();
+    register(guest, 'tab_2');
+    expect(await Promise.all([early, late])).toEqual([guest, guest]);
+    expect(blankTab.isLoading).toBe(false);
+  });
+
+  it.each([
+    ['the window asks for none', () => {}, 'timed out for tab tab_2'],
+    ['the tab is closed', (guests) => guests.unregisterTab('bws_1', 'tab_2'), 'was closed before'],
+    ['its workspace is removed', (guests) => guests.clearWorkspace('bws_1'), 'was removed.'],
+    ['the window’s page reloads', (guests) => guests.clearAll('Reloaded.'), 'Reloaded.'],
+  ] as [string, (guests: ReturnType<typeof openBrowser>['guests']) => void, string][])(
+    'fails when %s',
+    async (_why, change, message) => {
+      const { guests, blankTab } = openBrowser();
+      const waiting = [guests.ensure('bws_1', 'tab_2'), guests.ensure('bws_1', 'tab_2')];
+      const failed = Promise.all(waiting.map((wait) => expect(wait).rejects.toThrow(message)));
+      change(guests);
+      await vi.advanceTimersByTimeAsync(5000);
+      await failed;
+      expect(blankTab.isLoading).toBe(false);
+    },
+  );
+});

@@ -1,0 +1,260 @@
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import { isCloseTabShortcut, isSettingsShortcut } from '../../../../shared/window-shortcuts';
+import type { GuestContents, NewWindowRequest, PageContents } from '../../../../shell';
+import { normalizeAndValidateBrowserUrl } from '../../contract/browser-url';
+import type {
+  BrowserGuestInteraction,
+  BrowserGuestRegistration,
+  BrowserGuestViewport,
+} from '../../contract/browser-workspace';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { CreateWorkspaceGuests, GuestOwner, WorkspaceGuests } from '../guest-contract';
+import { followGuest } from './follow-guest';
+import { GuestWaits } from './guest-waits';
+import { TabLoader } from './tab-loader';
+import { recordLoadFailure, resetTabToBlank, resetTabView, touch } from './tab-state';
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+interface Registration {
+  workspaceId: string;
+  tabId: string;
+  guest: GuestContents;
+  /** The pane that shows the guest; unknown until the window reports it. */
+  viewport?: Size;
+  stopFollowing(): void;
+}
+
+const INTERACTIONS: Record<string, BrowserGuestInteraction['type']> = {
+  mouseDown: 'pointer',
+  mouseWheel: 'scroll',
+};
+
+const keyOf = (workspaceId: string, tabId: string) => `${workspaceId}:${tabId}`;
+
+function viewportOf({ viewportWidth, viewportHeight }: BrowserGuestRegistration) {
+  return viewportWidth && viewportHeight
+    ? { width: viewportWidth, height: viewportHeight }
+    : undefined;
+}
+
+export const createWorkspaceGuests: CreateWorkspaceGuests = (owner) => new Guests(owner);
+
+/** Knows which guest shows which tab. The window makes and removes them. */
+class Guests implements WorkspaceGuests {
+  /** All that the shell attached to the window's page, by their ids. */
+  private readonly attached = new Map<number, GuestContents>();
+  private readonly registrations = new Map<string, Registration>();
+  private readonly waits = new GuestWaits();
+  private readonly loader: TabLoader;
+
+  constructor(private readonly owner: GuestOwner) {
+    this.loader = new TabLoader(owner, (workspaceId, tab) => this.blank(workspaceId, tab));
+  }
+
+  expect = (workspaceId: string) => this.waits.expect(workspaceId);
+
+  admit(guest: GuestContents): void {
+    guest.onNewWindow(() => {});
+    this.attached.set(guest.id, guest);
+    guest.on('destroyed', () => this.attached.delete(guest.id));
+  }
+
+  register(registration: BrowserGuestRegistration, caller: PageContents): void {
+    const { workspaceId, tabId, webContentsId } = registration;
+    const { workspace, tab } = this.find(workspaceId, tabId);
+    const guest = this.attached.get(webContentsId);
+    if (!guest) throw new Error('Browser guest WebContents is unavailable.');
+    if (guest.host !== caller) {
+      throw new Error('Browser guest registration belongs to a different renderer.');
+    }
+    if (guest.session !== this.owner.sessionOf(workspace)) {
+      throw new Error('Browser guest registration has an unexpected partition.');
+    }
+    const key = keyOf(workspaceId, tabId);
+    for (const [other, known] of this.registrations) {
+      if (known.guest === guest && other !== key) {
+        throw new Error('Browser guest is already registered to a different tab.');
+      }
+    }
+
+    const viewport = viewportOf(registration);
+    const known = this.registrations.get(key);
+    if (known?.guest === guest) {
+      if (viewport) known.viewport = viewport;
+      return;
+    }
+    if (known) this.clear(key);
+    const stopFollowing = this.follow(workspaceId, tabId, guest);
+    this.registrations.set(key, { workspaceId, tabId, guest, viewport, stopFollowing });
+    this.owner.onGuestRegistered?.(workspaceId, tabId, guest);
+    this.waits.settle(key, guest);
+    tab.viewReady = false;
+    tab.isLoading = false;
+    if (tab.url.trim() !== '') void this.loader.load(workspace, tab, guest, tab.url);
+    this.owner.emitStateChanged(workspaceId);
+  }
+
+  unregister(
+    { workspaceId, tabId, webContentsId }: BrowserGuestRegistration,
+    caller: PageContents,
+  ) {
+    this.findWorkspace(workspaceId);
+    const key = keyOf(workspaceId, tabId);
+    const known = this.registrations.get(key);
+    if (known?.guest.id !== webContentsId) return;
+    if (!known.guest.isDestroyed() && known.guest.host !== caller) {
+      throw new Error('Browser guest unregistration belongs to a different renderer.');
+    }
+    this.clear(key, { tells: true });
+  }
+
+  updateViewport(viewport: BrowserGuestViewport, caller: PageContents): void {
+    const { workspaceId, tabId, webContentsId } = viewport;
+    this.find(workspaceId, tabId);
+    const known = this.registrations.get(keyOf(workspaceId, tabId));
+    if (known?.guest.id !== webContentsId) return;
+    if (known.guest.isDestroyed() || known.guest.host !== caller) {
+      throw new Error('Browser guest viewport update belongs to a different renderer.');
+    }
+    known.viewport = viewportOf(viewport);
+  }
+
+  async ensure(workspaceId: string, tabId: string): Promise<GuestContents> {
+    const { tab } = this.find(workspaceId, tabId);
+    const key = keyOf(workspaceId, tabId);
+    const guest = this.get(workspaceId, tabId);
+    if (guest) return guest;
+    this.clear(key);
+    const waiting = this.waits.wait(key, workspaceId, tabId);
+    // The window sees by this that somebody needs the page, also one that it had given up.
+    tab.isLoading = true;
+    this.owner.emitStateChanged(workspaceId);
+    try {
+      return await waiting;
+    } catch (error) {
+      tab.isLoading = false;
+      this.owner.emitStateChanged(workspaceId);
+      throw error;
+    }
+  }
+
+  get(workspaceId: string, tabId: string): GuestContents | undefined {
+    const guest = this.registrations.get(keyOf(workspaceId, tabId))?.guest;
+    return guest?.isDestroyed() ? undefined : guest;
+  }
+
+  getViewport = (workspaceId: string, tabId: string) =>
+    this.registrations.get(keyOf(workspaceId, tabId))?.viewport;
+
+  load: WorkspaceGuests['load'] = (...navigation) => this.loader.load(...navigation);
+
+  blank(workspaceId: string, tab: BrowserTabRecord): void {
+    resetTabToBlank(tab);
+    const guest = this.get(workspaceId, tab.tabId);
+    if (!guest) return;
+    this.loader.supersede(guest);
+    guest.load('about:blank').catch(() => {});
+  }
+
+  unregisterTab(workspaceId: string, tabId: string): void {
+    const key = keyOf(workspaceId, tabId);
+    this.clear(key, { tells: true });
+    this.waits.fail(key, `Browser tab ${tabId} was closed before its guest registered.`);
+  }
+
+  clearWorkspace(workspaceId: string): void {
+    for (const [key, known] of [...this.registrations]) {
+      if (known.workspaceId === workspaceId) this.clear(key);
+    }
+    this.waits.failWorkspace(workspaceId, `Browser workspace ${workspaceId} was removed.`);
+  }
+
+  clearAll(message: string): void {
+    for (const key of [...this.registrations.keys()]) this.clear(key);
+    this.waits.failAll(message);
+  }
+
+  private findWorkspace(workspaceId: string): BrowserWorkspaceRecord {
+    const workspace = this.owner.getWorkspace(workspaceId);
+    if (!workspace) throw new Error(`Unknown workspace ${workspaceId}`);
+    return workspace;
+  }
+
+  private find(workspaceId: string, tabId: string) {
+    const workspace = this.findWorkspace(workspaceId);
+    const tab = workspace.tabs.find((each) => each.tabId === tabId);
+    if (!tab) throw new Error(`Unknown tab ${tabId}`);
+    return { workspace, tab };
+  }
+
+  private clear(key: string, { tells = false } = {}): void {
+    const known = this.registrations.get(key);
+    if (!known) return;
+    const { workspaceId, tabId, guest } = known;
+    guest.onNewWindow(() => {});
+    this.owner.onGuestRemoved?.(workspaceId, tabId, guest);
+    this.registrations.delete(key);
+    this.loader.supersede(guest);
+    known.stopFollowing();
+    this.waits.fail(key, 'Browser guest was removed before registration completed.');
+    const workspace = this.owner.getWorkspace(workspaceId);
+    if (!workspace) return;
+    const tab = workspace.tabs.find((each) => each.tabId === tabId);
+    if (tab) resetTabView(tab);
+    touch(workspace);
+    if (!tells) return;
+    this.owner.schedulePersist();
+    this.owner.emitStateChanged(workspaceId);
+  }
+
+  private follow(workspaceId: string, tabId: string, guest: GuestContents): () => void {
+    const { owner } = this;
+    const key = keyOf(workspaceId, tabId);
+    guest.onNewWindow((request) => this.route(workspaceId, tabId, request));
+    const subscriptions = new CleanUps();
+    subscriptions.add(
+      followGuest(workspaceId, tabId, guest, owner),
+      guest.on('destroyed', () => this.clear(key, { tells: true })),
+      guest.on('process-gone', () => this.lose(key)),
+      guest.on('input', ({ kind }) => {
+        const type = INTERACTIONS[kind];
+        if (type) owner.onGuestInteraction?.(workspaceId, tabId, type);
+      }),
+      guest.on('key-input', (press, input) => {
+        const isSettings = isSettingsShortcut(input);
+        if (!isSettings && !isCloseTabShortcut(input, process.platform)) return;
+        press.preventDefault();
+        if (isSettings) owner.openSettings();
+        else owner.closeFocusedTab();
+      }),
+    );
+    return subscriptions.run;
+  }
+
+  /** A guest without a process is none; the window makes a new one, or gives up. */
+  private lose(key: string): void {
+    const known = this.registrations.get(key);
+    if (!known) return;
+    this.clear(key);
+    const workspace = this.owner.getWorkspace(known.workspaceId);
+    const tab = workspace?.tabs.find(({ tabId }) => tabId === known.tabId);
+    if (!workspace || !tab) return;
+    const error = { code: 'page_crashed', message: 'The page stopped working.' };
+    recordLoadFailure(workspace, tab, error, tab.url);
+    this.owner.schedulePersist();
+    this.owner.emitStateChanged(workspace.workspaceId);
+  }
+
+  /** Pages open no windows; links that want a tab get one, or this page's own. */
+  private route(workspaceId: string, tabId: string, request: NewWindowRequest): void {
+    const { disposition, hasPostBody } = request;
+    const { url } = normalizeAndValidateBrowserUrl(request.url);
+    if (!url || hasPostBody || disposition === 'other') return;
+    const inBackground = disposition === 'background-tab';
+    this.owner.routeWindowOpen(workspaceId, tabId, url, inBackground).catch(() => {});
+  }
+}
