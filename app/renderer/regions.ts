@@ -220,6 +220,7 @@ export interface ChatPageProps {
   findViewportChannel: SnapshotStore<FindViewport | null>;
   chatReachChannel: SnapshotStore<ChatReach | null>;
   fileViewer: FileViewer;
+  clearFinishedBackgroundTasks(): void;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;
   onProjectUpdated(project: Project): void;

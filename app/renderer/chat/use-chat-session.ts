@@ -150,6 +150,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
       await withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
     },
     followLatest: viewport.followLatest,
+    clearFinishedBackgroundTasks: props.clearFinishedBackgroundTasks,
     onWorkspaceProvisioningChange: runtime.onWorkspaceProvisioningStateChange,
     ...preparation,
   };

@@ -34,8 +34,8 @@ export function App() {
   const { owner, selection, actions, activeProject, known, hasNowhereToChat } = workspace;
   const { tabs, activeTabId, tabsOwner } = workspace.tabs;
   const chat = useChatNews(workspace);
-  const panel = useSidePanel(workspace);
   const providers = useProviderConfig();
+  const panel = useSidePanel(workspace, providers.availableProviders);
   const { openSettings, ...settings } = useSettings(owner);
   const find = useFindInChat(selection.project?.id ?? null);
   const isHome = selection.page === 'home';
@@ -112,7 +112,11 @@ export function App() {
           onOpenSearch: find.openFindBar,
           shareProps: { project: activeProject, onMutated: accessChanged },
           trailingSlot: !hasNowhereToChat && (
-            <SidePanelControls rail={panel.rail} surface={workspace.projectSurface} />
+            <SidePanelControls
+              rail={panel.rail}
+              background={panel.background}
+              surface={workspace.projectSurface}
+            />
           ),
         }}
         settingsProps={{

@@ -44,6 +44,7 @@ export function useChatProps({
     providersLoaded: providers.providersLoaded,
     chatReachChannel: panel.chatReachChannel,
     fileViewer: panel.files,
+    clearFinishedBackgroundTasks: panel.background.tasks.clearTerminal,
     onConversationCreated: (created) => actions.conversationCreated(created, sessionKey),
     onConversationUpdated: invalidateSidebar,
     onProjectUpdated: workspace.projectUpdated,

@@ -1,11 +1,12 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
 import type { Conversation } from '../services/cloud/conversations/conversation';
+import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
 import type { Workspace } from './selection/use-workspace';
 
 /** The panel beside the chat, and the ways to chats that it must not cover. */
-export function useSidePanel(workspace: Workspace) {
+export function useSidePanel(workspace: Workspace, modelCatalog: ProviderAvailability) {
   const { actions, conversation, projectSurface, selection } = workspace;
   const { conversationId } = selection;
   const surfaces = useWorkspaceSurfaces({
@@ -14,6 +15,7 @@ export function useSidePanel(workspace: Workspace) {
     conversationId,
     chatSessionKey: selection.sessionKey,
     conversation,
+    modelCatalog,
     isShown: selection.page === 'home',
   });
   const { rail } = surfaces;

@@ -2,7 +2,7 @@ import type { HTMLAttributes } from 'react';
 import { classNames } from './class-names';
 
 export type BadgeProps = HTMLAttributes<HTMLSpanElement> & {
-  variant?: 'secondary' | 'outline' | 'error' | 'warning';
+  variant?: 'secondary' | 'outline' | 'error' | 'warning' | 'count';
 };
 
 export function Badge({ variant = 'secondary', className, ...attributes }: BadgeProps) {

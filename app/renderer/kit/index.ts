@@ -70,6 +70,7 @@ export {
 } from './popover';
 export { ProgressBar } from './progress-bar';
 export { RadioGroup, RadioGroupItem } from './radio-group';
+export { RailListSection } from './rail-list-section';
 export { RenameField } from './rename-field';
 export { RightRailTabStrip } from './right-rail-tab-strip';
 export {

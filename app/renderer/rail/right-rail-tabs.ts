@@ -5,9 +5,11 @@ import {
   FileDiffIcon,
   FileTextIcon,
   GitCompareIcon,
+  ShieldUserIcon,
 } from '../kit';
 import type { RightRailBodyProps } from '../regions';
 import type { ProjectSurface } from '../services/placement/project-surface';
+import { WorkingAgentsBadge } from './background/working-agents-badge';
 import type { RightRailTabId } from './state/rail-state';
 
 export interface RightRailRelevanceContext
@@ -20,6 +22,8 @@ export interface RightRailTabDefinition {
   label: string;
   icon: ComponentType<AnimatedIconProps & RefAttributes<AnimatedIconHandle>>;
   Body: ComponentType<RightRailBodyProps>;
+  /** Says on the tab what goes on in the tool. */
+  Badge?: ComponentType;
   relevant(context: RightRailRelevanceContext): boolean;
   /** For the picker; without one something else in the window leads to the tool. */
   description?: string;
@@ -35,6 +39,17 @@ const CodeDiffPanel = lazy(async () => ({
 
 /** The tools of the panel beside the chat, in the order of its picker. */
 export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
+  {
+    id: 'background-agents',
+    label: 'Background Agents',
+    icon: ShieldUserIcon,
+    Body: lazy(async () => ({
+      default: (await import('./background/background-agents-panel')).BackgroundAgentsPanel,
+    })),
+    Badge: WorkingAgentsBadge,
+    relevant: () => true,
+    description: 'Review delegated agents and background tasks.',
+  },
   {
     id: 'files',
     label: 'Files',

@@ -1,10 +1,17 @@
-import { useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { ChatReach } from '../regions';
-import type { Conversation } from '../services/cloud/conversations/conversation';
+import {
+  type Conversation,
+  rootConversationId,
+} from '../services/cloud/conversations/conversation';
+import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import { windowStorage } from '../services/navigation/window-storage';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { usePlatform } from '../services/platform/platform-provider';
 import { createSnapshotStore } from '../services/snapshot-store';
+import { BackgroundTasksOwner } from './background/background-tasks-owner';
+import type { BackgroundWork } from './background/background-work';
+import { useDelegatedAgentRuns } from './background/use-delegated-agent-runs';
 import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
 import { RightRailOwner } from './state/rail-owner';
@@ -18,6 +25,7 @@ interface WorkspaceInputs {
   chatSessionKey: string;
   /** Null until it is loaded. */
   conversation: Conversation | null;
+  modelCatalog: ProviderAvailability;
   /** The chat is on screen. */
   isShown: boolean;
 }
@@ -29,6 +37,7 @@ export function useWorkspaceSurfaces({
   conversationId,
   chatSessionKey,
   conversation,
+  modelCatalog,
   isShown,
 }: WorkspaceInputs) {
   const [rail] = useState(() => new RightRailOwner(windowStorage('localStorage')));
@@ -61,6 +70,19 @@ export function useWorkspaceSurfaces({
     remoteConversationId,
   ]);
 
+  const [tasks] = useState(() => new BackgroundTasksOwner());
+  useEffect(() => tasks.follow(), [tasks]);
+  useEffect(
+    () => tasks.enter(conversationId, projectPath ?? null),
+    [tasks, conversationId, projectPath],
+  );
+  const isLoaded = conversation !== null && conversation.id === conversationId;
+  const delegated = useDelegatedAgentRuns(isLoaded ? rootConversationId(conversation) : null);
+  const background: BackgroundWork = useMemo(
+    () => ({ tasks, delegated, modelCatalog, conversationId }),
+    [tasks, delegated, modelCatalog, conversationId],
+  );
+
   // The panel is drawn anew only when something of it is another.
   const inputs = useMemo(
     () => ({
@@ -87,9 +109,10 @@ export function useWorkspaceSurfaces({
   const layout: Omit<ChatPageLayoutProps, 'children'> = {
     rail,
     files,
+    background,
     status,
     isLoading: status === 'loading' && !hasProjectSurface,
     inputs,
   };
-  return { rail, files, layout, chatReachChannel };
+  return { rail, files, background, layout, chatReachChannel };
 }

@@ -1,28 +1,6 @@
-import type { ReactNode } from 'react';
-import { Badge } from '../../kit';
+import { Badge, RailListSection } from '../../kit';
 import { ChangesStatusRow, CommittedChangesRow, UncommittedChangesRow } from './change-rows';
 import { type CheckoutState, detailsOf, errorsOf, isLoading } from './checkout-states';
-
-interface RailListSectionProps {
-  label: string;
-  count: number;
-  /** Beside the label. */
-  trailing?: ReactNode;
-  children: ReactNode;
-}
-
-export function RailListSection({ label, count, trailing, children }: RailListSectionProps) {
-  return (
-    <section className="rail-list-section" aria-label={label}>
-      <h3>
-        <span>{label}</span>
-        {trailing}
-        <small>{count}</small>
-      </h3>
-      {children}
-    </section>
-  );
-}
 
 interface SectionProps {
   state: CheckoutState;

@@ -1,22 +1,27 @@
 import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
+import { type BackgroundWork, useRunningTaskCount } from '../../rail/background/background-work';
+import { sidePanelActivityLabel } from '../../rail/background/side-panel-activity-label';
 import type { RightRailOwner } from '../../rail/state/rail-owner';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 
 interface PanelToggleProps {
   icon: IconGlyph;
   label: string;
+  /** What goes on behind the button. */
+  activity?: string;
   isPressed: boolean;
   onClick(): void;
 }
 
-const PanelToggle = ({ icon, label, isPressed, onClick }: PanelToggleProps) => (
-  <ShortcutTooltip label={label}>
+const PanelToggle = ({ icon, label, activity, isPressed, onClick }: PanelToggleProps) => (
+  <ShortcutTooltip label={activity || label}>
     <Button
       variant="ghost"
       size="icon-sm"
-      aria-label={label}
+      aria-label={activity ? `${label}. ${activity}` : label}
+      data-activity={activity ? true : undefined}
       aria-pressed={isPressed}
       className="icon-button"
       onClick={onClick}
@@ -29,13 +34,16 @@ const PanelToggle = ({ icon, label, isPressed, onClick }: PanelToggleProps) => (
 /** What opens and closes the panel beside the chat, and in it what has changed in the files. */
 export function SidePanelControls({
   rail,
+  background,
   surface,
 }: {
   rail: RightRailOwner;
+  background: BackgroundWork;
   surface: ProjectSurface;
 }) {
   const { allCollapsed, activeTab } = useSyncExternalStore(rail.subscribe, rail.getView).rail;
   const isOpen = !allCollapsed;
+  const runningTasks = useRunningTaskCount(background);
   const isDiffOpen = isOpen && activeTab === 'diff';
   return (
     <>
@@ -50,6 +58,7 @@ export function SidePanelControls({
       <PanelToggle
         icon={PanelRight}
         label={isOpen ? 'Hide side panel' : 'Open side panel'}
+        activity={sidePanelActivityLabel(background.delegated.activeCount, runningTasks)}
         isPressed={isOpen}
         onClick={() => rail.setAllCollapsed(isOpen)}
       />

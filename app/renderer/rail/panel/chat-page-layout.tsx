@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames } from '../../kit';
 import type { ProjectSurface } from '../../services/placement/project-surface';
+import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
 import { shownFileTabs } from '../files/file-tabs';
 import { FileTabsProvider } from '../files/file-tabs-context';
 import type { FileTabsOwner } from '../files/file-tabs-owner';
@@ -17,6 +18,7 @@ const CLOSED_MS = 250;
 export interface ChatPageLayoutProps {
   rail: RightRailOwner;
   files: FileTabsOwner;
+  background: BackgroundWork;
   status: ProjectSurface['status'];
   /** The chat's project is still looked for: nothing can be said of its files. */
   isLoading: boolean;
@@ -29,6 +31,7 @@ export interface ChatPageLayoutProps {
 export function ChatPageLayout({
   rail,
   files,
+  background,
   status,
   isLoading,
   inputs,
@@ -78,7 +81,9 @@ export function ChatPageLayout({
     <div ref={row} className={classNames('chat-page__row', isFullscreen && 'is-panel-fullscreen')}>
       {children}
       <FileTabsProvider value={files}>
-        <RightRailPanel owner={rail} tabs={tabs} isLoading={isLoading} inputs={inputs} />
+        <BackgroundWorkProvider value={background}>
+          <RightRailPanel owner={rail} tabs={tabs} isLoading={isLoading} inputs={inputs} />
+        </BackgroundWorkProvider>
       </FileTabsProvider>
     </div>
   );

@@ -72,6 +72,7 @@ export function PanelHeader({
             instanceId={instanceId}
             label={tool.label}
             icon={tool.icon}
+            badge={tool.Badge && <tool.Badge />}
             isActive={instanceId === activeInstanceId}
             onSelect={() => onSelect(instanceId)}
             onClose={() => dispatch({ type: 'closeInstance', instanceId })}

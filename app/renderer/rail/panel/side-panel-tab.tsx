@@ -1,11 +1,12 @@
 import { X } from 'lucide-react';
-import type { ComponentType } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import { type AnimatedIconProps, Icon, OverflowTooltip } from '../../kit';
 
 interface SidePanelTabProps {
   instanceId: string;
   label: string;
   icon: ComponentType<AnimatedIconProps>;
+  badge?: ReactNode;
   isActive: boolean;
   onSelect(): void;
   onClose(): void;
@@ -15,6 +16,7 @@ export function SidePanelTab({
   instanceId,
   label,
   icon: TabIcon,
+  badge,
   isActive,
   onSelect,
   onClose,
@@ -35,6 +37,7 @@ export function SidePanelTab({
       <OverflowTooltip label={label} className="side-panel-tab__label">
         {label}
       </OverflowTooltip>
+      {badge}
       {/* The pointer's way alone: a tab holds no further stop for the keyboard. */}
       <span
         aria-hidden="true"

@@ -71,6 +71,18 @@ export type LocalRuntime = Pick<
 
 export const localRuntime = (): LocalRuntime | undefined => window.DesktopBridge;
 
+/** The commands that agents leave running on this computer. */
+export const backgroundCommands = ():
+  | Pick<
+      Bridge,
+      | 'listBackgroundTasks'
+      | 'onTaskEvent'
+      | 'subscribeTaskOutput'
+      | 'unsubscribeTaskOutput'
+      | 'stopBackgroundTask'
+    >
+  | undefined => window.DesktopBridge;
+
 /** Hears each time that the agent runtime has its connection, at first and again. */
 export function onRuntimeConnected(listener: () => void): () => void {
   const runtime = localRuntime();

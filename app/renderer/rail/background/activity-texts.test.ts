@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest';
+import { cleanSubagentRole, formatActivityElapsed } from './activity-texts';
+import { logRows } from './log-rows';
+import { sidePanelActivityLabel } from './side-panel-activity-label';
+
+it.each([
+  [0, '0s'],
+  [61, '1m 1s'],
+  [120, '2m'],
+  [3600, '1h'],
+  [3725, '1h 2m'],
+  [-5, '0s'],
+])('writes %i seconds as %s', (seconds, text) => {
+  const start = Date.parse('2026-01-01T10:00:00Z');
+  const end = new Date(start + seconds * 1000).toISOString();
+  expect(formatActivityElapsed(new Date(start).toISOString(), end)).toBe(text);
+});
+
+it.each([
+  ['read-only reviewer', 'reviewer'],
+  ['Response Only tester', 'tester'],
+  ['readonly', 'readonly'],
+  ['read only', 'Subagent'],
+  [null, 'Subagent'],
+])('reads the role %s as %s', (role, shown) => expect(cleanSubagentRole(role)).toBe(shown));
+
+it('counts what works behind the panel’s button', () => {
+  expect(sidePanelActivityLabel(1, 2)).toBe('1 Subagent working · 2 Background Tasks running');
+  expect(sidePanelActivityLabel(0, 1)).toBe('1 Background Task running');
+  expect(sidePanelActivityLabel(0, 0)).toBe('');
+});
+
+it('breaks a log into rows as a terminal would', () => {
+  expect(logRows('\x1b[32mok\x1b[0m\r\n10%\r100%\n\nabcdefg\n', 5)).toEqual([
+    'ok',
+    '100%',
+    '',
+    'abcde',
+    'fg',
+  ]);
+});

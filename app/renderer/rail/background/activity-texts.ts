@@ -1,0 +1,35 @@
+import type { BackgroundTaskSummary } from '../../../shared/background-task';
+import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
+
+const withRest = (whole: string, rest: number, unit: string) =>
+  rest === 0 ? whole : `${whole} ${rest}${unit}`;
+
+/** "1h 2m", "2m 5s", "45s"; until now without an end. */
+export function formatActivityElapsed(start: string, end?: string | null): string {
+  const milliseconds = (end ? Date.parse(end) : Date.now()) - Date.parse(start);
+  if (Number.isNaN(milliseconds)) return '';
+  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
+  const minutes = Math.floor(seconds / 60);
+  if (seconds < 60) return `${seconds}s`;
+  if (minutes < 60) return withRest(`${minutes}m`, seconds % 60, 's');
+  return withRest(`${Math.floor(minutes / 60)}h`, minutes % 60, 'm');
+}
+
+/** The role without what agents are told of their rights. */
+export const cleanSubagentRole = (role: string | null): string =>
+  (role ?? '').trim().replace(/^(?:read|response)[ -]only(?:\s+|$)/i, '') || 'Subagent';
+
+export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+
+/** What a command is called, and the command itself where that is something else. */
+export function taskTexts({ description, command }: BackgroundTaskSummary): {
+  title: string;
+  command: string;
+} {
+  return {
+    title: description || command || '(no description)',
+    command: description ? command : '',
+  };
+}
+
+export const runTitle = ({ title, role }: DelegationRun): string => title || role || 'Subagent';

@@ -1,0 +1,29 @@
+import type { BackgroundTaskSummary } from '../../../shared/background-task';
+
+/** A command as the agent runtime tells of it; tests name only what matters to them. */
+export const backgroundTask = (
+  taskId: string,
+  changes: Partial<BackgroundTaskSummary> = {},
+): BackgroundTaskSummary => ({
+  taskId,
+  taskType: 'shell',
+  status: 'running',
+  projectPath: '/project',
+  command: 'npm run dev',
+  description: '',
+  startedAt: '2026-01-01T10:00:00Z',
+  endedAt: '',
+  exitCode: 0,
+  hasExitCode: false,
+  output: '',
+  stdout: '',
+  stderr: '',
+  outputTruncated: false,
+  persistedOutputPath: '',
+  persistedOutputSize: 0,
+  observedOutputSize: 0,
+  terminalReason: '',
+  cwd: '/project',
+  conversationId: 'chat',
+  ...changes,
+});

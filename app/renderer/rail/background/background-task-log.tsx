@@ -1,0 +1,74 @@
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { observeSize } from '../../kit';
+import { useWindowedRows } from '../../kit/use-windowed-rows';
+import { type BackgroundTaskEntry, isRunningTask, logOf } from './background-tasks';
+import { logRows } from './log-rows';
+
+/** `--log-row` in pixels. */
+const ROW_HEIGHT = 19;
+const USUAL_COLUMNS = 80;
+const END_TOLERANCE = 2 * ROW_HEIGHT;
+
+/** How many characters stand side by side in the log. */
+function useColumns() {
+  const scroller = useRef<HTMLDivElement>(null);
+  const ten = useRef<HTMLSpanElement>(null);
+  const [columns, setColumns] = useState(USUAL_COLUMNS);
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    const measured = ten.current;
+    if (!element || !measured) return;
+    return observeSize([element], () => {
+      const character = measured.getBoundingClientRect().width / 10;
+      const room = measured.parentElement?.clientWidth ?? 0;
+      if (character > 0 && room > 0) setColumns(Math.max(20, Math.floor(room / character)));
+    });
+  }, []);
+  return { scroller, ten, columns };
+}
+
+/** What a command has printed. Whoever reads its end sees it grow. */
+export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
+  const { scroller, ten, columns } = useColumns();
+  const log = logOf(task);
+  const rows = useMemo(() => logRows(log, columns), [log, columns]);
+  const { drawn, onScroll } = useWindowedRows({
+    count: rows.length,
+    rowHeight: ROW_HEIGHT,
+    onPage: 160,
+    before: 40,
+  });
+  const isAtEnd = useRef(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows move the end
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
+  }, [rows, scroller]);
+
+  const isEmpty = log.trim() === '';
+  return (
+    <div
+      ref={scroller}
+      className="activity-log"
+      onScroll={(event) => {
+        const { scrollTop, scrollHeight, clientHeight } = event.currentTarget;
+        isAtEnd.current = scrollHeight - clientHeight - scrollTop < END_TOLERANCE;
+        onScroll(event);
+      }}
+    >
+      {isEmpty && <p>{isRunningTask(task) ? 'Waiting for output…' : 'No output captured.'}</p>}
+      <pre style={{ height: isEmpty ? 0 : rows.length * ROW_HEIGHT }}>
+        <span ref={ten} className="activity-log__measure" aria-hidden="true">
+          0000000000
+        </span>
+        {!isEmpty &&
+          drawn.map((place) => (
+            <span key={place} className="activity-log__row" style={{ top: place * ROW_HEIGHT }}>
+              {rows[place]}
+              {'\n'}
+            </span>
+          ))}
+      </pre>
+    </div>
+  );
+}

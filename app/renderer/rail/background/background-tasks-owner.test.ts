@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { backendChannels as channels } from '../../../shared/channels/backend';
+import { stubBridge } from '../../services/session/session-fixture';
+import { backgroundTask } from './background-task-fixture';
+import { logOf } from './background-tasks';
+import { BackgroundTasksOwner } from './background-tasks-owner';
+
+let bridge: ReturnType<typeof stubBridge>;
+let owner: BackgroundTasksOwner;
+let listed = [backgroundTask('server')];
+
+beforeEach(async () => {
+  bridge = stubBridge();
+  listed = [backgroundTask('server')];
+  bridge.answer(channels.listBackgroundTasks, () => ({ success: true, tasks: listed }));
+  for (const channel of [channels.subscribeTaskOutput, channels.unsubscribeTaskOutput]) {
+    bridge.answer(channel, () => ({ success: true }));
+  }
+  owner = new BackgroundTasksOwner();
+  owner.follow();
+  owner.enter('chat', '/project');
+  await vi.waitFor(() => expect(owner.getTasks()).toHaveLength(1));
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const print = (text: string, observedOutputSize: number, conversationId = 'chat') =>
+  bridge.emit(channels.onTaskEvent, {
+    event: {
+      $case: 'outputAppended',
+      outputAppended: {
+        taskId: 'server',
+        conversationId,
+        chunk: Buffer.from(text).toString('base64'),
+        fromStderr: false,
+        observedOutputSize,
+      },
+    },
+  });
+const log = () => owner.getTasks().map(logOf).join();
+const sentTo = ({ name }: { name: string }) =>
+  bridge.sent.filter(({ channel }) => channel === name).map(({ args }) => args);
+
+it('shows what a command printed before it was opened, then every line as it comes', async () => {
+  listed = [backgroundTask('server', { output: 'ready\n', observedOutputSize: 6 })];
+  owner.expand('server');
+  print('ready\n', 6);
+  await vi.waitFor(() => expect(log()).toBe('ready\n'));
+  print('GET /é\n', 14);
+  await vi.waitFor(() => expect(log()).toBe('ready\nGET /é\n'));
+});
+
+it('leaves a stream with its chat', async () => {
+  owner.expand('server');
+  print('late\n', 5);
+  owner.enter('other', '/project');
+  expect(sentTo(channels.unsubscribeTaskOutput)).toEqual([['server', 'chat']]);
+  await vi.waitFor(() => expect(owner.getTasks()).toHaveLength(1));
+  print('later\n', 11);
+  await new Promise((drawn) => requestAnimationFrame(drawn));
+  expect(log()).toBe('');
+});
+
+it('stops a command once, and lets the user try again when that fails', async () => {
+  let fail = () => {};
+  bridge.answer(
+    channels.stopBackgroundTask,
+    () => new Promise((_, reject) => (fail = () => reject(new Error('gone')))),
+  );
+  const stopped = owner.stop('server');
+  void owner.stop('server');
+  expect(owner.getTasks()[0]?.stopping).toBe(true);
+  fail();
+  await stopped;
+  expect(owner.getTasks()[0]?.stopping).toBe(false);
+  expect(sentTo(channels.stopBackgroundTask)).toHaveLength(1);
+});
+
+it('says what ended with the agent runtime', async () => {
+  listed = [];
+  bridge.emit(channels.onReconnected);
+  await vi.waitFor(() => expect(owner.getTasks()[0]?.summary.status).toBe('killed'));
+  expect(owner.getRunningCount()).toBe(0);
+});

@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest';
+import { backgroundTask } from './background-task-fixture';
+import {
+  type BackgroundTaskAction,
+  type BackgroundTasks,
+  inOrderOfStart,
+  KEPT_LOG,
+  logOf,
+  reduceBackgroundTasks,
+} from './background-tasks';
+
+const after = (...actions: BackgroundTaskAction[]): BackgroundTasks =>
+  actions.reduce(reduceBackgroundTasks, new Map());
+
+const server = backgroundTask('server', { output: 'ready\n', observedOutputSize: 6 });
+const printed = (text: string, observedOutputSize: number): BackgroundTaskAction => ({
+  type: 'printed',
+  taskId: 'server',
+  chunks: [{ fromStderr: false, text, observedOutputSize }],
+});
+const logAfter = (...actions: BackgroundTaskAction[]) => {
+  const entry = after({ type: 'told', task: server }, ...actions).get('server');
+  return entry && logOf(entry);
+};
+
+it('holds each piece of a log once, whichever way it came', () => {
+  const later = { ...server, output: 'ready\nGET /\n', observedOutputSize: 12 };
+  expect(logAfter(printed('GET /\n', 12))).toBe('ready\nGET /\n');
+  expect(logAfter(printed('ready\n', 6))).toBe('ready\n');
+  expect(logAfter(printed('GET /\n', 12), { type: 'told', task: later })).toBe('ready\nGET /\n');
+  // Read after its output was subscribed: some lines came meanwhile, one more since.
+  const lines = [printed('GET /\n', 12), printed('GET /a\n', 19)];
+  expect(logAfter(...lines, { type: 'caught-up', task: later })).toBe('ready\nGET /\nGET /a\n');
+  const ended = { ...later, status: 'failed', output: 'crashed\n' };
+  expect(logAfter({ type: 'told', task: ended }, { type: 'caught-up', task: later })).toBe(
+    'crashed\n',
+  );
+});
+
+it('keeps the end of a flood', () => {
+  const many = Array.from({ length: 300 }, (_, n) => printed(`${n}\n`, 10 + n));
+  expect(after({ type: 'told', task: server }, ...many).get('server')?.logChunks).toHaveLength(256);
+  const large = Array.from({ length: 9 }, (_, n) => printed(`${n}`.repeat(64 * 1024), 10 + n));
+  const log = logAfter(...large);
+  expect(log).toHaveLength(KEPT_LOG);
+  expect(log?.at(-1)).toBe('8');
+});
+
+it('knows what ended with its runtime, and what a new turn no longer shows', () => {
+  const build = backgroundTask('build', { startedAt: '2026-01-01T09:00:00Z' });
+  const done = backgroundTask('done', { status: 'completed' });
+  const both: BackgroundTaskAction = { type: 'listed', tasks: [server, build, done] };
+  const statusesAfter = (...actions: BackgroundTaskAction[]) =>
+    inOrderOfStart(after(both, ...actions)).map(({ summary }) => [summary.taskId, summary.status]);
+  expect(statusesAfter({ type: 'finished-cleared' })).toEqual([
+    ['build', 'running'],
+    ['server', 'running'],
+  ]);
+  const anew = { type: 'listed-anew', ranBefore: ['server', 'build'] } as const;
+  const stop = { type: 'marked', taskId: 'server', mark: { stopping: true } } as const;
+  expect(statusesAfter(stop, { ...anew, tasks: [build, { ...done, taskId: 'old' }] })).toEqual([
+    ['build', 'running'],
+    ['server', 'killed'],
+    ['done', 'completed'],
+  ]);
+  // What began while the list was read is not in it.
+  const begun = backgroundTask('begun');
+  expect(
+    after(both, { type: 'told', task: begun }, { ...anew, tasks: [] }).get('begun')?.summary.status,
+  ).toBe('running');
+});

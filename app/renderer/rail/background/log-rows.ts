@@ -1,0 +1,18 @@
+/** Colours and movements of a terminal, which mean nothing here. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: those are what it looks for
+const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
+
+/** What stands on a line in the end: a progress bar writes it anew each time. */
+const lastWriting = (line: string) => line.replace(/\r+$/, '').split('\r').at(-1) ?? '';
+
+/** A log in rows of equal height, none of them wider than the place for it. */
+export function logRows(log: string, columns: number): string[] {
+  const rows: string[] = [];
+  for (const written of log.replace(TERMINAL_CODES, '').trimEnd().split('\n')) {
+    const line = lastWriting(written);
+    for (let from = 0; from === 0 || from < line.length; from += columns) {
+      rows.push(line.slice(from, from + columns));
+    }
+  }
+  return rows;
+}

@@ -1,0 +1,79 @@
+import { ErrorBanner, ProviderLogo } from '../../kit';
+import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
+import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import { ActivityAvatar } from '../../transcript/turn/activity-avatar';
+import { agentIcon } from '../../transcript/turn/agent-icon';
+import { isActiveStatus } from './activity-status';
+import { capitalized, cleanSubagentRole, formatActivityElapsed, runTitle } from './activity-texts';
+import { BackgroundActivityRow } from './background-activity-row';
+import { useStopDelegatedAgent } from './use-stop-delegated-agent';
+
+const PROVIDERS: Readonly<Record<string, string>> = {
+  anthropic: 'Anthropic',
+  openai: 'OpenAI',
+  google: 'Google',
+  openrouter: 'OpenRouter',
+};
+
+interface RunMetaProps {
+  run: DelegationRun;
+  modelCatalog: ProviderAvailability;
+}
+
+function RunMeta({ run: { provider, model_id, role }, modelCatalog }: RunMetaProps) {
+  const known = modelCatalog.model_catalog.find(
+    ({ model_selection: model }) => model.provider === provider && model.model_id === model_id,
+  );
+  const model = known?.label ?? model_id;
+  const hint = [PROVIDERS[provider ?? ''] ?? provider, model].filter(Boolean).join(' - ');
+  return (
+    <>
+      {model && (
+        <span title={hint}>
+          <ProviderLogo provider={provider} size={12} />
+          {model}
+        </span>
+      )}
+      {role && <span>{capitalized(cleanSubagentRole(role))}</span>}
+    </>
+  );
+}
+
+export const StopFailure = ({ error, onRetry }: { error: string; onRetry(): void }) => (
+  <ErrorBanner title={error} action={{ label: 'Retry', onClick: onRetry }} />
+);
+
+interface SubagentActivityRowProps extends RunMetaProps {
+  onOpen(): void;
+  /** Reads its chat ahead. */
+  onPrefetch(conversationId: string): void;
+}
+
+export function SubagentActivityRow({
+  run,
+  modelCatalog,
+  onOpen,
+  onPrefetch,
+}: SubagentActivityRowProps) {
+  const { pending, error, stop } = useStopDelegatedAgent(run);
+  const { child_conversation_id: childId, created_at, updated_at } = run;
+  const description = run.task_preview || run.summary || run.error || '';
+  const title = runTitle(run);
+  return (
+    <BackgroundActivityRow
+      activity={{
+        status: run.status,
+        title,
+        description,
+        descriptionText: description,
+        meta: <RunMeta run={run} modelCatalog={modelCatalog} />,
+        avatar: <ActivityAvatar icon={agentIcon(run.role ?? '', title)} seed={run.id} />,
+        elapsed: formatActivityElapsed(created_at, isActiveStatus(run.status) ? null : updated_at),
+      }}
+      open={{ onOpen, disabled: !childId, prefetch: () => childId && onPrefetch(childId) }}
+      stop={stop && { pending, action: stop }}
+    >
+      {error && stop && <StopFailure error={error} onRetry={stop} />}
+    </BackgroundActivityRow>
+  );
+}

@@ -1,0 +1,26 @@
+import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
+import { runTitle } from './activity-texts';
+import { BackgroundActivityPage } from './background-activity-page';
+import { StopFailure } from './subagent-activity-row';
+import { SubagentTranscript } from './subagent-transcript';
+import { useStopDelegatedAgent } from './use-stop-delegated-agent';
+
+interface SubagentDetailPageProps {
+  run: DelegationRun;
+  onBack(): void;
+}
+
+export function SubagentDetailPage({ run, onBack }: SubagentDetailPageProps) {
+  const { pending, error, stop } = useStopDelegatedAgent(run);
+  return (
+    <BackgroundActivityPage
+      title={runTitle(run)}
+      status={run.status}
+      stop={stop && { pending, action: stop }}
+      onBack={onBack}
+    >
+      {error && stop && <StopFailure error={error} onRetry={stop} />}
+      <SubagentTranscript run={run} />
+    </BackgroundActivityPage>
+  );
+}
