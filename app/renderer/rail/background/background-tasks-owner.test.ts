@@ -12,9 +12,9 @@ let listed = [backgroundTask('server')];
 beforeEach(async () => {
   bridge = stubBridge();
   listed = [backgroundTask('server')];
-  bridge.answer(channels.listBackgroundTasks, () => ({ success: true, tasks: listed }));
+  bridge.answer(channels.listBackgroundTasks, () => ({ success: true as const, tasks: listed }));
   for (const channel of [channels.subscribeTaskOutput, channels.unsubscribeTaskOutput]) {
-    bridge.answer(channel, () => ({ success: true }));
+    bridge.answer(channel, () => ({ success: true as const }));
   }
   owner = new BackgroundTasksOwner();
   owner.follow();
