@@ -240,6 +240,13 @@ const targets = {
       constants: { __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)) },
       head: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
     });
+    // Git starts it.
+    await bundleNode(
+      present({
+        'vostrel-sidecar-runtime/credential-helper':
+          'vostrel-sidecar-runtime/repository/credential-helper.ts',
+      }),
+    );
     await bundlePage(
       present({
         'main/bridge': 'app/bridge/bridge.ts',

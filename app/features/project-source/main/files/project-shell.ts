@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
+import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { runProgram } from '../../../../../base/node/run-program';
 import { fileChannels } from '../../../../shared/channels/files';
@@ -17,8 +18,6 @@ export interface ProjectShellOptions {
 
 const refuse = (error: string): IpcResult => ({ success: false, error });
 
-/** Between these marks a shell takes every character as it is. */
-const quoteForShell = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
 const quoteForAppleScript = (text: string) =>
   `"${text.replaceAll('\\', '\\\\').replaceAll('"', '\\"')}"`;
 

@@ -1,0 +1,88 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { GuestContents } from '../../../shell';
+import type { BrowserWorkspaceRecord } from './browser-workspace-types';
+import type { WorkspaceGuests } from './guest-contract';
+import { createRegularTabRecord, WorkspaceTabs } from './workspace-tabs';
+
+const guest = { canGoBack: () => true, goBack: vi.fn(), canGoForward: () => false };
+const guests = {
+  ensure: vi.fn(async () => guest as unknown as GuestContents),
+  load: vi.fn<WorkspaceGuests['load']>(async () => ({ ok: true })),
+  blank: vi.fn(),
+  unregisterTab: vi.fn(),
+};
+const told = vi.fn();
+let workspace: BrowserWorkspaceRecord;
+let tabs: WorkspaceTabs;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  const pages = ['a', 'b', 'c'].map((tabId) => ({
+    ...createRegularTabRecord(`https://${tabId}.example`),
+    tabId,
+  }));
+  workspace = { workspaceId: 'w', tabs: pages, activeTabId: 'b' } as BrowserWorkspaceRecord;
+  const owner = {
+    ready: Promise.resolve(),
+    getWorkspace: (id: string) => (id === 'w' ? workspace : undefined),
+    buildStateSnapshot: () => ({ ...workspace, projectPath: null, revision: 1 }),
+    schedulePersist: vi.fn(),
+    emitStateChanged: told,
+  };
+  tabs = new WorkspaceTabs(owner, guests as unknown as WorkspaceGuests);
+});
+const order = () =>
+  workspace.tabs.map(({ tabId }) => tabId + (tabId === workspace.activeTabId ? '*' : '')).join(' ');
+
+it('open, close and change places', async () => {
+  await tabs.closeTab('w', 'b');
+  expect(order()).toBe('a* c');
+  expect(guests.unregisterTab).toHaveBeenCalledWith('w', 'b');
+  await tabs.reorderTabs('w', ['c', 'a']);
+  expect(order()).toBe('c a*');
+  await tabs.activateTab('w', 'gone');
+  await tabs.createTab('w', 'ftp://a.example', false);
+  expect(workspace.tabs[2]).toMatchObject({ url: '', title: 'New Tab' });
+  expect(workspace.activeTabId).toBe('a');
+  for (const wrong of [
+    ['a', 'c'],
+    ['a', 'a', 'c'],
+    ['a', 'c', 'gone'],
+  ]) {
+    await expect(tabs.reorderTabs('w', wrong)).rejects.toThrow('exactly once');
+  }
+  expect(await tabs.createTab('gone')).toBeNull();
+});
+
+it('are there for whoever sees the browser, who alone hears of it', async () => {
+  workspace.activeTabId = 'gone';
+  await tabs.setVisible('w', true);
+  expect(order()).toBe('a* b c');
+  for (const tabId of ['a', 'b', 'c']) await tabs.closeTab('w', tabId);
+  expect(workspace.activeTabId).toBeNull();
+  told.mockClear();
+  const state = await tabs.setVisible('w', true);
+  expect(state).toMatchObject({ visible: true, tabs: [{ title: 'New Tab' }] });
+  expect(told).not.toHaveBeenCalled();
+});
+
+it('go where they are sent', async () => {
+  await tabs.navigateTab('w', 'a', 'localhost:3000');
+  const [, , , url] = guests.load.mock.calls[0] ?? [];
+  expect(url).toBe('http://localhost:3000/');
+  await expect(tabs.navigateTab('w', 'a', 'ftp://a.example')).rejects.toThrow('Only http');
+  await tabs.navigateTab('w', 'a', ' ');
+  expect(guests.blank).toHaveBeenCalledTimes(1);
+  await tabs.goBack('w', 'a');
+  await tabs.goForward('w', 'a');
+  expect(guest.goBack).toHaveBeenCalledTimes(1);
+});
+
+it('say why a page could not be read again, unless another was asked for', async () => {
+  const fail = (code: string) =>
+    guests.load.mockResolvedValueOnce({ ok: false, error: { code, message: 'ERR_FAILED' } });
+  fail('-2');
+  await expect(tabs.refreshTab('w', 'a')).rejects.toThrow('ERR_FAILED');
+  fail('navigation_superseded');
+  await tabs.refreshTab('w', 'a');
+});

@@ -1,0 +1,165 @@
+import { randomUUID } from 'node:crypto';
+import type { GuestContents } from '../../../shell';
+import { isBlankBrowserUrl, normalizeAndValidateBrowserUrl } from '../contract/browser-url';
+import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
+import {
+  type BrowserTabRecord,
+  type BrowserWorkspaceRecord,
+  NEW_TAB_TITLE,
+} from './browser-workspace-types';
+import type { WorkspaceGuests } from './guest-contract';
+
+/** What the tabs ask of the service that holds their workspaces. */
+export interface TabsOwner {
+  /** The saved workspaces are read. */
+  readonly ready: Promise<unknown>;
+  getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
+  buildStateSnapshot(workspaceId: string): BrowserWorkspaceStateSnapshot;
+  schedulePersist(): void;
+  emitStateChanged(workspaceId: string): void;
+}
+
+type StateAnswer = Promise<BrowserWorkspaceStateSnapshot | null>;
+
+const now = () => new Date().toISOString();
+
+/** An address that no tab may open gives a blank one. */
+export function createRegularTabRecord(address: string): BrowserTabRecord {
+  const url = normalizeAndValidateBrowserUrl(address).url ?? '';
+  return {
+    tabId: `tab_${randomUUID()}`,
+    url,
+    title: url || NEW_TAB_TITLE,
+    faviconUrl: null,
+    isLoading: false,
+    canGoBack: false,
+    canGoForward: false,
+    lastActiveAt: now(),
+    loadErrorCode: '',
+    loadErrorMessage: '',
+    viewReady: false,
+  };
+}
+
+/** What the user does with the tabs of a workspace. A workspace that is gone answers null. */
+export class WorkspaceTabs {
+  constructor(
+    private readonly owner: TabsOwner,
+    private readonly guests: WorkspaceGuests,
+  ) {}
+
+  /** Whoever sees a workspace sees a tab of it. The caller gets the state; nobody else is told. */
+  async setVisible(workspaceId: string, visible: boolean): StateAnswer {
+    const workspace = await this.find(workspaceId);
+    if (!workspace) return null;
+    workspace.visible = visible;
+    if (visible) this.ensureActiveTab(workspace);
+    return this.changed(workspace, { isTold: false });
+  }
+
+  async createTab(workspaceId: string, url = '', activate = true): StateAnswer {
+    const workspace = await this.find(workspaceId);
+    if (!workspace) return null;
+    const tab = createRegularTabRecord(url);
+    workspace.tabs.push(tab);
+    if (activate) workspace.activeTabId = tab.tabId;
+    return this.changed(workspace);
+  }
+
+  async closeTab(workspaceId: string, tabId: string): StateAnswer {
+    const workspace = await this.find(workspaceId);
+    if (!workspace) return null;
+    const place = workspace.tabs.findIndex((tab) => tab.tabId === tabId);
+    if (place < 0) return this.owner.buildStateSnapshot(workspaceId);
+    workspace.tabs.splice(place, 1);
+    if (workspace.activeTabId === tabId) workspace.activeTabId = workspace.tabs[0]?.tabId ?? null;
+    this.guests.unregisterTab(workspaceId, tabId);
+    return this.changed(workspace);
+  }
+
+  async activateTab(workspaceId: string, tabId: string): StateAnswer {
+    const workspace = await this.find(workspaceId);
+    if (!workspace) return null;
+    const tab = tabOf(workspace, tabId);
+    if (!tab) return this.owner.buildStateSnapshot(workspaceId);
+    workspace.activeTabId = tabId;
+    tab.lastActiveAt = now();
+    return this.changed(workspace);
+  }
+
+  async reorderTabs(workspaceId: string, tabIds: readonly string[]): StateAnswer {
+    const workspace = await this.find(workspaceId);
+    if (!workspace) return null;
+    const tabs = [...new Set(tabIds)].flatMap((tabId) => tabOf(workspace, tabId) ?? []);
+    if (tabs.length !== tabIds.length || tabs.length !== workspace.tabs.length) {
+      throw new Error('Tab order must include every browser tab exactly once.');
+    }
+    workspace.tabs = tabs;
+    return this.changed(workspace);
+  }
+
+  /** A page that can't be loaded says so on its tab; an address that can't be opened throws. */
+  async navigateTab(workspaceId: string, tabId: string, address: string): StateAnswer {
+    const workspace = await this.find(workspaceId);
+    const tab = workspace && tabOf(workspace, tabId);
+    if (!tab) return null;
+    const { url, error } = normalizeAndValidateBrowserUrl(address);
+    if (error) throw new Error(error.message || 'Invalid URL');
+    if (isBlankBrowserUrl(url)) {
+      this.guests.blank(workspaceId, tab);
+    } else {
+      const guest = await this.guests.ensure(workspaceId, tabId);
+      await this.guests.load(workspace, tab, guest, url);
+      // It may have been removed while its page was loading.
+      if (!this.owner.getWorkspace(workspaceId)) return null;
+    }
+    tab.lastActiveAt = now();
+    return this.changed(workspace);
+  }
+
+  goBack = (workspaceId: string, tabId: string) =>
+    this.move(workspaceId, tabId, (guest) => guest.canGoBack() && guest.goBack());
+
+  goForward = (workspaceId: string, tabId: string) =>
+    this.move(workspaceId, tabId, (guest) => guest.canGoForward() && guest.goForward());
+
+  async refreshTab(workspaceId: string, tabId: string): Promise<void> {
+    const workspace = await this.find(workspaceId);
+    const tab = workspace && tabOf(workspace, tabId);
+    if (!tab || isBlankBrowserUrl(tab.url)) return;
+    const guest = await this.guests.ensure(workspaceId, tabId);
+    const loaded = await this.guests.load(workspace, tab, guest, tab.url);
+    // Whoever has asked for another page since then gets that one.
+    if (!loaded.ok && loaded.error.code !== 'navigation_superseded') {
+      throw new Error(loaded.error.message);
+    }
+  }
+
+  private async move(workspaceId: string, tabId: string, go: (guest: GuestContents) => unknown) {
+    await this.owner.ready;
+    go(await this.guests.ensure(workspaceId, tabId));
+  }
+
+  private async find(workspaceId: string): Promise<BrowserWorkspaceRecord | undefined> {
+    await this.owner.ready;
+    return this.owner.getWorkspace(workspaceId);
+  }
+
+  private ensureActiveTab(workspace: BrowserWorkspaceRecord): void {
+    const { activeTabId, tabs } = workspace;
+    if (activeTabId && tabOf(workspace, activeTabId)) return;
+    if (tabs.length === 0) tabs.push(createRegularTabRecord(''));
+    workspace.activeTabId = tabs[0]?.tabId ?? null;
+  }
+
+  private changed(workspace: BrowserWorkspaceRecord, { isTold = true } = {}) {
+    const { workspaceId } = workspace;
+    workspace.updatedAt = now();
+    this.owner.schedulePersist();
+    if (isTold) this.owner.emitStateChanged(workspaceId);
+    return this.owner.buildStateSnapshot(workspaceId);
+  }
+}
+
+const tabOf = ({ tabs }: BrowserWorkspaceRecord, tabId: string): BrowserTabRecord | undefined =>
+  tabs.find((tab) => tab.tabId === tabId);

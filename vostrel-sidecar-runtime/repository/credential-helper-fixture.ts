@@ -1,0 +1,12 @@
+import { join } from 'node:path';
+import { build } from 'esbuild';
+
+/** The program that git starts, as the build makes it. */
+export async function buildCredentialHelper(folder: string): Promise<string> {
+  const outfile = join(folder, 'credential-helper.js');
+  await build({
+    entryPoints: [join(import.meta.dirname, 'credential-helper.ts')],
+    ...{ outfile, bundle: true, platform: 'node', format: 'cjs', logLevel: 'warning' },
+  });
+  return outfile;
+}

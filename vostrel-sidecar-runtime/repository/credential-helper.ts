@@ -1,0 +1,30 @@
+// Started by git, which writes its question to the input and adds what it wants to the command line.
+import { createConnection } from 'node:net';
+import { json, text } from 'node:stream/consumers';
+import { isRecord } from '../../base/common/is-record';
+
+async function ask(socketPath: string, question: object): Promise<Record<string, unknown>> {
+  const socket = createConnection(socketPath);
+  socket.end(JSON.stringify(question));
+  const answer = await json(socket);
+  return isRecord(answer) ? answer : {};
+}
+
+async function main(): Promise<void> {
+  const [socketPath = '', operation = ''] = process.argv.slice(-2);
+  // What git would have kept is kept already.
+  if (operation !== 'get' && operation !== 'erase') return;
+  const lines = (await text(process.stdin)).split('\n');
+  const fields = lines.map((line) => [line.split('=', 1)[0], line.slice(line.indexOf('=') + 1)]);
+  const { protocol = '', host = '', path = '' } = Object.fromEntries(fields);
+  const answer = await ask(socketPath, { protocol, host, path, operation });
+  if (answer.error) throw new Error(String(answer.error));
+  for (const name of ['username', 'password', 'password_expiry_utc']) {
+    if (answer[name] !== undefined) console.log(`${name}=${answer[name]}`);
+  }
+}
+
+main().catch((error) => {
+  console.error(`Vostrel has no credential for this repository: ${error.message}`);
+  process.exitCode = 1;
+});

@@ -1,0 +1,72 @@
+import { SharedFlights } from '../../base/common/single-flight';
+import { RepositoryFailure } from './repository-failure';
+
+export interface GitCredential {
+  username: string;
+  password: string;
+  /** In milliseconds of the clock that the cache was given. */
+  expiresAtMonotonic: number;
+  expiresAtUnixSeconds?: number;
+}
+
+const RENEWED_BEFORE_MS = 30_000;
+const LEAST_VALIDITY_MS = 1000;
+const LONGEST_PASSWORD = 8192;
+
+/** Git reads an answer line by line: a line end in a password would begin another field. */
+const isUsable = (
+  { username, password, expiresAtMonotonic, expiresAtUnixSeconds }: GitCredential,
+  now: number,
+): boolean =>
+  Number.isFinite(expiresAtMonotonic) &&
+  expiresAtMonotonic > now + LEAST_VALIDITY_MS &&
+  /^[\w-]+$/.test(username) &&
+  password.length > 0 &&
+  !/[\r\n\0]/.test(password) &&
+  Buffer.byteLength(password) <= LONGEST_PASSWORD &&
+  (expiresAtUnixSeconds === undefined ||
+    (Number.isSafeInteger(expiresAtUnixSeconds) && expiresAtUnixSeconds >= 1));
+
+const changed = () =>
+  new RepositoryFailure('EXECUTION_UNAVAILABLE', 'Git credential context changed.');
+
+/** A credential of git for as long as it is valid; its supplier is asked once for all who wait. */
+export class GitCredentialCache {
+  private cached: GitCredential | null = null;
+  private readonly flights = new SharedFlights<GitCredential>();
+  /** Moves with each erasure: what was asked for before it is worth nothing after it. */
+  private fence = 0;
+  private isClosed = false;
+
+  constructor(
+    private readonly supply: () => Promise<GitCredential>,
+    private readonly now: () => number,
+  ) {}
+
+  clear(): void {
+    this.cached = null;
+    this.fence += 1;
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.clear();
+  }
+
+  async read(): Promise<GitCredential> {
+    if (this.isClosed) {
+      throw new RepositoryFailure('EXECUTION_UNAVAILABLE', 'Git credential context closed.');
+    }
+    const { cached, fence } = this;
+    if (cached && this.now() < cached.expiresAtMonotonic - RENEWED_BEFORE_MS) return cached;
+    const credential = await this.flights.run(String(fence), this.supply);
+    if (this.fence !== fence) throw changed();
+    if (!isUsable(credential, this.now())) {
+      this.clear();
+      const message = 'The provider credential is unavailable.';
+      throw new RepositoryFailure('AUTHENTICATION_REQUIRED', message);
+    }
+    this.cached = credential;
+    return credential;
+  }
+}

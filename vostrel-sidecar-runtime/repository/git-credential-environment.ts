@@ -1,0 +1,58 @@
+import { type GitSetting, withGitSettings } from '../../base/node/git';
+import type { RepositoryGitCredentialHelper } from './git-credential-helper';
+import { RepositoryFailure } from './repository-failure';
+
+const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
+
+/** What git needs to take another way of writing the repository's address for the same. */
+function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {
+  const { host, pathname, href } = canonical;
+  if (canonical.protocol === 'https:') {
+    if (spelling === href.replace(/\.git$/, '')) {
+      return [
+        { key: `credential.${spelling}.helper`, value: helperCommand },
+        { key: `http.${spelling}.extraHeader`, value: '' },
+      ];
+    }
+    if ([`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`].includes(spelling)) {
+      return [{ key: `url.${href}.insteadOf`, value: spelling }];
+    }
+  }
+  throw invalid('Git destination does not match the canonical repository.');
+}
+
+/**
+ * Binds git to the helper for this repository alone. Whatever else the user's settings would ask for
+ * a credential, or send along, is left out.
+ */
+export function gitCredentialHelperEnvironment(
+  {
+    canonicalUrl,
+    helperCommand,
+  }: Pick<RepositoryGitCredentialHelper, 'canonicalUrl' | 'helperCommand'>,
+  verifiedSpellings: readonly string[],
+): NodeJS.ProcessEnv {
+  if (!/^!exec [^\r\n\0]*$/.test(helperCommand) || verifiedSpellings.length === 0) {
+    throw invalid('Verified Git authentication is required.');
+  }
+  const canonical = new URL(canonicalUrl);
+  const others = [...new Set(verifiedSpellings)].filter((spelling) => spelling !== canonicalUrl);
+  return withGitSettings(
+    {
+      GIT_CONFIG_PARAMETERS: '',
+      GIT_TERMINAL_PROMPT: '0',
+      GIT_ASKPASS: '/usr/bin/false',
+      SSH_ASKPASS: '/usr/bin/false',
+    },
+    [
+      { key: 'credential.helper', value: '' },
+      { key: `credential.${canonicalUrl}.helper`, value: helperCommand },
+      { key: 'credential.useHttpPath', value: 'true' },
+      { key: 'core.askPass', value: '' },
+      { key: 'http.extraHeader', value: '' },
+      { key: `http.${canonicalUrl}.extraHeader`, value: '' },
+      { key: 'http.followRedirects', value: 'false' },
+      ...others.flatMap((spelling) => settingsFor(spelling, canonical, helperCommand)),
+    ],
+  );
+}

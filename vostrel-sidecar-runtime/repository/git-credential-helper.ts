@@ -1,0 +1,120 @@
+import { chmod, lstat, mkdtemp, realpath, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { githubAddresses } from '../../base/common/github-addresses';
+import { quoteForShell } from '../../base/common/quote-for-shell';
+import { type GitCredential, GitCredentialCache } from './git-credential-cache';
+import { GitCredentialSocket } from './git-credential-socket';
+import { RepositoryFailure } from './repository-failure';
+
+export interface GitCredentialHelperOptions {
+  canonicalUrl: string;
+  /** "github", or any other for Vostrel's own host. */
+  provider: string;
+  helperProgramPath: string;
+  now: () => number;
+  credential: () => Promise<GitCredential>;
+}
+
+export interface RepositoryGitCredentialHelper {
+  programPath: string;
+  socketPath: string;
+  runtimeExecutable: string;
+  canonicalUrl: string;
+  /** What git runs to ask for a credential. */
+  helperCommand: string;
+  close: () => Promise<void>;
+}
+
+const HELPER_PROGRAM = 'credential-helper.js';
+const FOLDER_PREFIX = 'vostrel-repository-git-';
+const SOCKET = 'credential.sock';
+/** Systems cut the path of a socket at about 107 bytes. */
+const LONGEST_SOCKET_PATH = 99;
+
+const PATH_ON_GITHUB = /^\/[\w.-]+\/[\w.-]+\.git$/;
+const PATH_ON_OWN_HOST = /^(?:\/[\w.-]+)+\/[\w.-]+\.git$/;
+
+function canonicalForm(text: string, isGitHub: boolean): URL {
+  const refuse = (message: string) => new RepositoryFailure('NOT_SUPPORTED', message);
+  const url = URL.canParse(text) ? new URL(text) : null;
+  const isPlain =
+    url?.protocol === 'https:' &&
+    !(url.username || url.password || url.search || url.hash) &&
+    (isGitHub ? PATH_ON_GITHUB : PATH_ON_OWN_HOST).test(url.pathname);
+  if (!url || !isPlain) throw refuse('The canonical Git transport is unsupported.');
+  if (isGitHub && url.origin !== `https://${githubAddresses(process.env).host}`) {
+    throw refuse('This GitHub transport host is unsupported.');
+  }
+  return url;
+}
+
+/** The program gets credentials: nobody else may have a hand in it. */
+async function verifiedProgram(path: string): Promise<string> {
+  const program = await realpath(path).catch(() => '');
+  const found = program ? await stat(program).catch(() => null) : null;
+  if (basename(program) === HELPER_PROGRAM && found?.isFile() && (found.mode & 0o022) === 0) {
+    return program;
+  }
+  const message = 'The packaged Git credential helper is unavailable.';
+  throw new RepositoryFailure('EXECUTION_UNAVAILABLE', message);
+}
+
+async function folderForSockets(): Promise<string> {
+  const usual = await realpath(tmpdir());
+  const length = Buffer.byteLength(join(usual, `${FOLDER_PREFIX}XXXXXX`, SOCKET));
+  return length <= LONGEST_SOCKET_PATH ? usual : realpath('/tmp');
+}
+
+async function makePrivate(folder: string): Promise<void> {
+  await chmod(folder, 0o700);
+  const found = await lstat(folder);
+  if (!found.isDirectory() || found.uid !== process.getuid?.()) {
+    throw new Error('Invalid Git credential directory');
+  }
+}
+
+/**
+ * Lets git's commands ask for a credential of one repository, over a socket that only this user
+ * reaches. No credential gets into a file, a setting or a command line.
+ */
+export async function createRepositoryGitCredentialHelper({
+  canonicalUrl,
+  provider,
+  helperProgramPath,
+  now,
+  credential,
+}: GitCredentialHelperOptions): Promise<RepositoryGitCredentialHelper> {
+  const url = canonicalForm(canonicalUrl, provider === 'github');
+  if (process.platform === 'win32') {
+    const message = 'This Git helper requires a verified Unix runtime.';
+    throw new RepositoryFailure('NOT_SUPPORTED', message);
+  }
+  const programPath = await verifiedProgram(helperProgramPath);
+  const runtimeExecutable = await realpath(process.execPath);
+  const folder = await mkdtemp(join(await folderForSockets(), FOLDER_PREFIX));
+  const socketPath = join(folder, SOCKET);
+  const socket = new GitCredentialSocket(url, new GitCredentialCache(credential, now));
+  const close = async () => {
+    await socket.close();
+    await rm(folder, { recursive: true, force: true });
+  };
+  try {
+    await makePrivate(folder);
+    await socket.listen(socketPath);
+    await chmod(socketPath, 0o600);
+  } catch (error) {
+    await close();
+    throw error;
+  }
+  const words = [runtimeExecutable, programPath, socketPath].map(quoteForShell);
+  const helperCommand = `!exec ${words.join(' ')}`;
+  return {
+    programPath,
+    socketPath,
+    runtimeExecutable,
+    canonicalUrl: url.href,
+    helperCommand,
+    close,
+  };
+}

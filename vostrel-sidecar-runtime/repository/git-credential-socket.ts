@@ -1,0 +1,120 @@
+import { createServer, type Server, type Socket } from 'node:net';
+import { isRecord } from '../../base/common/is-record';
+import type { GitCredentialCache } from './git-credential-cache';
+import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
+
+const MOST_AT_ONCE = 4;
+const IDLE_MS = 50_000;
+const LARGEST_REQUEST_BYTES = 8192;
+const MEMBERS = ['protocol', 'host', 'path', 'operation'];
+
+const refusal = (code: RepositoryFailureCode) => new RepositoryFailure(code, '');
+const codeOf = (error: unknown): RepositoryFailureCode =>
+  error instanceof RepositoryFailure ? error.code : 'SERVICE_UNAVAILABLE';
+
+/** What is asked, once it is certain that the question is about the one repository. */
+function operationOf(request: Buffer, { protocol, host, pathname }: URL): 'get' | 'erase' {
+  const question: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(request));
+  if (!isRecord(question)) throw refusal('INVALID_ARGUMENT');
+  const { operation } = question;
+  const names = Object.keys(question);
+  const isWhole = names.length === MEMBERS.length && MEMBERS.every((name) => names.includes(name));
+  if (!isWhole || (operation !== 'get' && operation !== 'erase')) {
+    throw refusal('INVALID_ARGUMENT');
+  }
+  const path = pathname.slice(1);
+  const isOurs =
+    question.protocol === protocol.slice(0, -1) &&
+    question.host === host &&
+    [path, path.replace(/\.git$/, '')].includes(String(question.path));
+  if (!isOurs) throw refusal('ACCESS_DENIED');
+  return operation;
+}
+
+/** Answers git's questions for a credential of one repository, one for each connection. */
+export class GitCredentialSocket {
+  private readonly server: Server = createServer({ allowHalfOpen: true }, (socket) =>
+    this.receive(socket),
+  );
+  private readonly sockets = new Set<Socket>();
+  private readonly served = new Set<Socket>();
+  private retrievals = 0;
+  private isClosed = false;
+
+  constructor(
+    private readonly repository: URL,
+    private readonly credentials: GitCredentialCache,
+  ) {}
+
+  listen(path: string): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.server.once('error', reject);
+      this.server.listen(path, resolve);
+    });
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true;
+    this.credentials.close();
+    for (const socket of this.sockets) socket.destroy();
+    if (!this.server.listening) return;
+    await new Promise((resolve) => this.server.close(resolve));
+  }
+
+  private receive(socket: Socket): void {
+    this.sockets.add(socket);
+    socket.on('error', () => {});
+    socket.once('close', () => {
+      this.sockets.delete(socket);
+      this.served.delete(socket);
+    });
+    socket.setTimeout(IDLE_MS, () => socket.destroy());
+    const answer = (result: object) => {
+      if (socket.writable) socket.end(`${JSON.stringify(result)}\n`);
+    };
+    const isSaturated = this.served.size >= MOST_AT_ONCE || this.retrievals >= MOST_AT_ONCE;
+    if (this.isClosed || isSaturated) {
+      answer({ error: this.isClosed ? 'EXECUTION_UNAVAILABLE' : 'RATE_LIMITED' });
+      socket.resume();
+      return;
+    }
+
+    this.served.add(socket);
+    const chunks: Buffer[] = [];
+    let size = 0;
+    socket.on('data', (chunk: Buffer) => {
+      chunks.push(chunk);
+      size += chunk.length;
+      if (size > LARGEST_REQUEST_BYTES) socket.destroy();
+    });
+    socket.once('end', async () => {
+      if (size <= LARGEST_REQUEST_BYTES) answer(await this.serve(Buffer.concat(chunks)));
+    });
+  }
+
+  private async serve(request: Buffer): Promise<object> {
+    if (this.retrievals >= MOST_AT_ONCE) return { error: 'RATE_LIMITED' };
+    this.retrievals += 1;
+    try {
+      if (operationOf(request, this.repository) === 'get') return await this.read();
+      this.credentials.clear();
+      return { erased: true };
+    } catch (error) {
+      return { error: codeOf(error) };
+    } finally {
+      this.retrievals -= 1;
+    }
+  }
+
+  private async read(): Promise<object> {
+    try {
+      const { username, password, expiresAtUnixSeconds } = await this.credentials.read();
+      return { username, password, password_expiry_utc: expiresAtUnixSeconds };
+    } catch (error) {
+      if (['EXECUTION_UNAVAILABLE', 'ACCESS_DENIED'].includes(codeOf(error))) {
+        this.credentials.clear();
+      }
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,64 @@
+import { request } from 'node:https';
+import { json } from 'node:stream/consumers';
+import type { ManagedPullRequestAction } from './managed-actions';
+import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
+
+export interface ManagedCallOptions {
+  canonicalUrl: string;
+  /** What git would sign in with. */
+  credential: () => Promise<{ username: string; password: string }>;
+  /** The host's own, trusted for this host alone; without it those of the system count. */
+  certificate?: string;
+  signal?: AbortSignal;
+  /** The host no longer takes the credential. */
+  onUnauthorized?: () => void;
+}
+
+const CALL_TIMEOUT_MS = 60_000;
+
+const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
+  403: 'ACCESS_DENIED',
+  409: 'MERGE_BLOCKED',
+};
+
+/** A definite refusal changed nothing; of all else nobody knows. */
+function refusalOf(status: number): RepositoryFailure {
+  const isDefinite = status >= 400 && status < 500 && status !== 408;
+  return new RepositoryFailure(
+    CODES[status] ?? 'SERVICE_UNAVAILABLE',
+    'The managed repository rejected this request.',
+    { outcome: isDefinite ? 'not_started' : 'unknown' },
+  );
+}
+
+/**
+ * Asks Vostrel's own host for actions with pull requests, where git asks for the files. `fetch` can't
+ * be told of a certificate.
+ */
+export const createManagedCall =
+  ({ canonicalUrl, credential, certificate, signal, onUnauthorized }: ManagedCallOptions) =>
+  async (action: ManagedPullRequestAction): Promise<unknown> => {
+    const { username, password } = await credential();
+    const deadline = signal ?? AbortSignal.timeout(CALL_TIMEOUT_MS);
+    return new Promise((resolve, reject) => {
+      const sent = request(`${canonicalUrl.replace(/\.git$/, '')}/pull-requests`, {
+        method: 'POST',
+        auth: `${username}:${password}`,
+        headers: { 'Content-Type': 'application/json' },
+        signal: deadline,
+        ...(certificate && { ca: certificate }),
+      });
+      sent.once('error', reject);
+      sent.once('response', (response) => {
+        const { statusCode = 0 } = response;
+        if (statusCode >= 200 && statusCode < 300) {
+          json(response).then(resolve, reject);
+          return;
+        }
+        response.resume();
+        if (statusCode === 401) onUnauthorized?.();
+        reject(refusalOf(statusCode));
+      });
+      sent.end(JSON.stringify(action));
+    });
+  };
