@@ -22,6 +22,7 @@ import { guestOf } from './guest-deed';
 import { GuestDoor, NoFolderYet } from './guest-door';
 import type { AskHost } from './guest-question';
 import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
+import { withRepositoryApplicationRequest } from './repository-application';
 
 export type HostOperationServices = GitActionRunServices & WorktreeOperationServices;
 
@@ -135,7 +136,9 @@ export class HostOperationRouter {
       if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
-      return answer(await operation({ root, payload, request, guest }));
+      const run = () => operation({ root, payload, request, guest });
+      const mayUseSessions = payload.repositoryClientEnabled === true;
+      return answer(await withRepositoryApplicationRequest(request, mayUseSessions, run));
     };
     try {
       return await (guestOf(request) ? withoutGitHooks(perform) : perform());

@@ -1,0 +1,125 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+
+export interface GitHubBackend {
+  apiBaseUrl: string;
+  getAccountId: () => string | null;
+  getAccessToken: () => Promise<string | null>;
+  fetch?: typeof fetch;
+}
+
+interface BackendRequest {
+  method?: 'GET' | 'POST' | 'DELETE';
+  body?: unknown;
+  signal?: AbortSignal;
+  /** Shows that the request comes from the agent runtime's own desktop. */
+  proof?: string;
+}
+
+/** Why the cloud service gave no access to a repository. */
+export class GitHubConnectionError extends Error {
+  override readonly name = 'GitHubConnectionError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+    /** In seconds. */
+    readonly retryAfter?: number,
+  ) {
+    super(message);
+  }
+}
+
+const SESSION_ROUTE = '/agents/sidecar/runtimes/repository-session';
+const TIMEOUT_MS = 25_000;
+/** The service may have to ask the runtime first. */
+const TIMEOUT_WITH_PROOF_MS = 45_000;
+
+const SENTENCES = new Map([
+  [
+    'GITHUB_CONNECTION_REQUIRED',
+    'Reconnect the Vostrel GitHub App in Settings > Code Backup, then retry.',
+  ],
+  [
+    'GITHUB_DEVICE_FLOW_DISABLED',
+    'Enable Device Flow in the development GitHub App settings, then connect again.',
+  ],
+  [
+    'REPOSITORY_UNAVAILABLE',
+    'Check the project’s repository link and add this repository to the Vostrel GitHub App in Settings > Code Backup > Manage repositories.',
+  ],
+  [
+    'ACCESS_DENIED',
+    'This GitHub operation is not authorized. Check project access and the Vostrel GitHub App’s repository permissions.',
+  ],
+  [
+    'AUTHENTICATION_REQUIRED',
+    'The desktop runtime must reconnect before authorizing GitHub. Retry shortly.',
+  ],
+  [
+    'EXECUTION_UNAVAILABLE',
+    'The desktop runtime or repository binding changed. Reconnect and retry.',
+  ],
+  ['NOT_SUPPORTED', 'Use this project’s configured source provider for Git operations.'],
+]);
+
+function secondsToWait(headers: Headers): number | undefined {
+  const text = headers.get('Retry-After') ?? '';
+  const seconds = /^\d+$/.test(text) ? Number(text) : 0;
+  return Number.isSafeInteger(seconds) && seconds > 0 ? seconds : undefined;
+}
+
+function refusalOf({ status, headers }: Response, body: unknown): Error {
+  const detail = isRecord(body) && isRecord(body.detail) ? body.detail : {};
+  const code = typeof detail.code === 'string' ? detail.code : 'SERVICE_UNAVAILABLE';
+  const sentence = SENTENCES.get(code);
+  if (sentence) return new GitHubConnectionError(code, sentence);
+  if (status === 401) return new Error('Sign in to Vostrel again to manage GitHub.');
+  return new GitHubConnectionError(
+    code,
+    status === 404
+      ? 'Update the Vostrel backend before connecting GitHub.'
+      : 'The backend GitHub connection could not be checked. Retry shortly.',
+    code === 'GITHUB_DEVICE_THROTTLED' ? secondsToWait(headers) : undefined,
+  );
+}
+
+/** Asks the cloud service for access to repositories. No answer reaches another account. */
+export async function githubBackendRequest(
+  { apiBaseUrl, getAccountId, getAccessToken, fetch }: GitHubBackend,
+  route: string,
+  { signal, proof, ...request }: BackendRequest = {},
+): Promise<unknown> {
+  const account = getAccountId();
+  const checkAccount = () => {
+    if (getAccountId() === account) return;
+    throw new Error('Your Vostrel account changed. Open GitHub settings again.');
+  };
+  const signInFirst = () => new Error('Sign in to Vostrel to manage GitHub.');
+  if (!account) throw signInFirst();
+  const accessToken = await getAccessToken();
+  checkAccount();
+  if (!accessToken) throw signInFirst();
+
+  const options = {
+    ...request,
+    accessToken,
+    signal,
+    redirect: 'error' as const,
+    timeoutMs: proof ? TIMEOUT_WITH_PROOF_MS : TIMEOUT_MS,
+    headers: {
+      'Content-Type': 'application/json',
+      ...(route === SESSION_ROUTE && { 'X-Vostrel-Repository-Protocol': 'cli-v1' }),
+      ...(proof && { 'X-Vostrel-Runtime-Token': proof }),
+    },
+  };
+  const response = await sendToCloud(apiBaseUrl, route, options, fetch).catch(() => {
+    checkAccount();
+    signal?.throwIfAborted();
+    throw new Error('Could not reach Vostrel. Check your connection and try again.');
+  });
+  const body: unknown = await response.json().catch(() => null);
+  checkAccount();
+  if (!response.ok) throw refusalOf(response, body);
+  return body;
+}

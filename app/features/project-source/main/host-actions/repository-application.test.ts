@@ -1,0 +1,89 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import {
+  closeRepositoryApplications,
+  openRepositoryApplications,
+  repositoryApplication,
+  repositoryApplicationScope,
+  setRepositoryApplicationResolver,
+  withRepositoryApplicationRequest,
+} from './repository-application';
+
+const sessionOf = () => ({ close: vi.fn(async () => {}) }) as unknown as RepositoryClient;
+
+const requestOf = (operationName: string, timeLeft = 60_000) =>
+  HostActionRequest.fromPartial({
+    ...{ operationName, conversationId: 'c' },
+    deadline: new Date(Date.now() + timeLeft),
+  });
+
+const uninstall: (() => void)[] = [];
+const install = (resolve: (root: string) => Promise<RepositoryClient | null>) => {
+  const remove = setRepositoryApplicationResolver(resolve);
+  uninstall.push(remove);
+  return remove;
+};
+afterEach(() => {
+  for (const remove of uninstall.splice(0)) remove();
+});
+
+it('has no session where nobody gives one', async () => {
+  expect(await repositoryApplication('/shop')).toBeNull();
+});
+
+it('gives each caller a session, and tells for whom', async () => {
+  const resolve = vi.fn(async () => sessionOf());
+  install(resolve);
+  const seen = await withRepositoryApplicationRequest(requestOf('git.push'), true, async () => {
+    await repositoryApplication('/shop');
+    await repositoryApplication('/shop');
+    return repositoryApplicationScope();
+  });
+  expect(resolve).toHaveBeenCalledTimes(2);
+  expect(seen).toMatchObject({ conversationId: 'c', enabled: true });
+  expect(repositoryApplicationScope()).toBeUndefined();
+});
+
+describe('an operation that reads pull requests', () => {
+  it('shares one session, which ends with it', async () => {
+    const session = sessionOf();
+    const resolve = vi.fn(async () => session);
+    install(resolve);
+    const read = withRepositoryApplicationRequest(
+      requestOf('repository.pr.list'),
+      true,
+      async () => {
+        const [one] = await Promise.all([repositoryApplication('/a'), repositoryApplication('/a')]);
+        await one?.close();
+        expect(session.close).not.toHaveBeenCalled();
+        throw new Error('unreadable');
+      },
+    );
+    await expect(read).rejects.toThrow('unreadable');
+    expect(resolve).toHaveBeenCalledTimes(1);
+    expect(session.close).toHaveBeenCalledTimes(1);
+  });
+
+  it('fails at its deadline, even if it has its answer', async () => {
+    const operation = vi.fn(() => new Promise((resolve) => setTimeout(resolve, 60)));
+    const run = (timeLeft: number) =>
+      withRepositoryApplicationRequest(requestOf('repository.pr.files', timeLeft), true, operation);
+    const timedOut = { name: 'TimeoutError', message: 'Pull request read timed out.' };
+    await expect(run(-1)).rejects.toMatchObject(timedOut);
+    expect(operation).not.toHaveBeenCalled();
+    await expect(run(20)).rejects.toMatchObject(timedOut);
+  });
+});
+
+it('closes what is open with its resolver, but not for one that was replaced', async () => {
+  const session = sessionOf();
+  const removeOld = install(async () => null);
+  install(async () => session);
+  openRepositoryApplications.add(session);
+  removeOld();
+  expect(session.close).not.toHaveBeenCalled();
+  expect(await repositoryApplication('/shop')).toBe(session);
+  await closeRepositoryApplications();
+  expect(session.close).toHaveBeenCalled();
+});

@@ -1,0 +1,88 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+
+type PendingSession = Promise<RepositoryClient | null>;
+
+/** Answers null for a checkout that needs no session. */
+export type RepositoryApplicationResolver = (root: string) => PendingSession;
+
+/** On whose behalf the checkout's repository is asked now. */
+export interface RepositoryApplicationScope extends HostActionRequest {
+  /** The cloud service wants sessions used. */
+  enabled: boolean;
+  /** Of an operation that only reads pull requests: all of it shares one end, and its sessions. */
+  read?: { signal: AbortSignal; sessions: Map<string, PendingSession> };
+}
+
+const READS = ['repository.pr.list', 'repository.pr.details', 'repository.pr.files'];
+
+const scopes = new AsyncLocalStorage<RepositoryApplicationScope>();
+const open = new Set<RepositoryClient>();
+let resolver: RepositoryApplicationResolver | null = null;
+
+export const repositoryApplicationScope = () => scopes.getStore();
+export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
+
+/** The sessions that have to end with the account, whoever still holds them. */
+export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
+
+/** Waits until all are closed, in whatever way. */
+export async function closeRepositoryApplications(): Promise<void> {
+  const sessions = [...open];
+  open.clear();
+  await Promise.allSettled(sessions.map((session) => session.close()));
+}
+
+/** Answers what takes it away again. */
+export function setRepositoryApplicationResolver(next: RepositoryApplicationResolver): () => void {
+  resolver = next;
+  return () => {
+    if (resolver !== next) return;
+    resolver = null;
+    void closeRepositoryApplications();
+  };
+}
+
+const closeLater = (session: PendingSession) => session.then((client) => client?.close());
+
+/** Runs a host operation so that whatever asks for a repository knows for whom. */
+export async function withRepositoryApplicationRequest<Result>(
+  request: HostActionRequest,
+  enabled: boolean,
+  operation: () => Promise<Result>,
+): Promise<Result> {
+  const { deadline, operationName } = request;
+  const scope = { ...request, enabled };
+  if (!deadline || !READS.includes(operationName)) return scopes.run(scope, operation);
+
+  const ending = new AbortController();
+  const end = () => ending.abort(new DOMException('Pull request read timed out.', 'TimeoutError'));
+  const timeLeft = deadline.getTime() - Date.now();
+  if (timeLeft <= 0) end();
+  const timer = setTimeout(end, timeLeft);
+  const { signal } = ending;
+  const sessions = new Map<string, PendingSession>();
+  try {
+    signal.throwIfAborted();
+    const result = await scopes.run({ ...scope, read: { signal, sessions } }, operation);
+    signal.throwIfAborted();
+    return result;
+  } finally {
+    clearTimeout(timer);
+    await Promise.allSettled([...sessions.values()].map(closeLater));
+  }
+}
+
+/** A session for the checkout's repository; null where the other ways to sign in have to serve. */
+export async function repositoryApplication(root: string): Promise<RepositoryClient | null> {
+  const read = scopes.getStore()?.read;
+  if (!read) return resolver?.(root) ?? null;
+  read.signal.throwIfAborted();
+  const pending = read.sessions.get(root) ?? resolver?.(root);
+  if (!pending) return null;
+  read.sessions.set(root, pending);
+  const session = await pending;
+  // The operation closes it at its end.
+  return session && Object.create(session, { close: { value: async () => {} } });
+}

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import {
+  closeRepositoryApplications,
+  withRepositoryApplicationRequest,
+} from './repository-application';
+import {
+  desktopRepositoryApplicationResolver,
+  type RepositorySessionOptions,
+} from './repository-session';
+
+const proof = RepositoryRuntimeProofResponse.fromPartial({
+  ...{ proof: 'proof', repositoryClientAvailable: true },
+});
+
+let account: string | null;
+let close: () => Promise<void>;
+let answer: () => Response;
+let sent: [url: string, init: RequestInit][];
+
+beforeEach(() => {
+  account = 'ada';
+  close = vi.fn(async () => {});
+  answer = () => Response.json({ repository_context: {} });
+  sent = [];
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
+  desktopRepositoryApplicationResolver({
+    apiBaseUrl: 'https://cloud.test',
+    getAccountId: () => account,
+    getAccessToken: async () => 'token',
+    getRuntimeProof: async () => proof,
+    projectId: async () => 'proj_0123456789ab',
+    fetch: async (url, init) => {
+      sent.push([String(url), init ?? {}]);
+      return answer();
+    },
+    connectRepositoryApplication: async ({ backend }) => {
+      await backend('prepare');
+      return { close } as unknown as RepositoryClient;
+    },
+    ...change,
+  });
+
+it("opens a session for the checkout's project, or for the conversation that asks", async () => {
+  const resolve = resolverWith();
+  await resolve('/shop');
+  const [url, { body, headers, redirect }] = sent[0] ?? ['', {}];
+  expect(url).toBe('https://cloud.test/agents/sidecar/runtimes/repository-session');
+  expect(JSON.parse(String(body))).toEqual({
+    target: { kind: 'project', project_id: 'proj_0123456789ab' },
+    phase: 'prepare',
+  });
+  expect(headers).toMatchObject({
+    'X-Vostrel-Runtime-Token': 'proof',
+    'X-Vostrel-Repository-Protocol': 'cli-v1',
+  });
+  expect(redirect).toBe('error');
+
+  const request = HostActionRequest.fromPartial({ conversationId: 'c' });
+  await withRepositoryApplicationRequest(request, true, () => resolve('/shop'));
+  expect(String(sent[1]?.[1].body)).toContain('"conversation_id":"c"');
+  expect(await withRepositoryApplicationRequest(request, false, () => resolve('/shop'))).toBeNull();
+  await closeRepositoryApplications();
+});
+
+it.each<[string, Partial<RepositorySessionOptions>]>([
+  ['a folder of no project', { projectId: async () => null }],
+  ['a runtime that is not ready', { getRuntimeProof: async () => null }],
+  [
+    'a runtime without sessions',
+    { getRuntimeProof: async () => ({ ...proof, repositoryClientAvailable: false }) },
+  ],
+])('leaves %s to the other ways to sign in', async (_name, change) => {
+  expect(await resolverWith(change)('/shop')).toBeNull();
+  expect(sent).toEqual([]);
+});
+
+it('gives no session to another account', async () => {
+  const resolve = resolverWith({
+    connectRepositoryApplication: async () => {
+      account = 'eve';
+      return { close } as unknown as RepositoryClient;
+    },
+  });
+  await expect(resolve('/shop')).rejects.toThrow('account changed');
+  expect(close).toHaveBeenCalled();
+  account = null;
+  await expect(resolve('/shop')).rejects.toThrow('Sign in to Vostrel');
+});
+
+it('ends a session after five minutes, whoever holds it', async () => {
+  vi.useFakeTimers();
+  await resolverWith()('/shop');
+  vi.advanceTimersByTime(299_999);
+  expect(close).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(close).toHaveBeenCalledTimes(1);
+});
+
+it.each<[number, object | null, string]>([
+  [403, { detail: { code: 'ACCESS_DENIED' } }, 'This GitHub operation is not authorized.'],
+  [401, { detail: { code: 'GITHUB_CONNECTION_REQUIRED' } }, 'Reconnect the Vostrel GitHub App'],
+  [401, null, 'Sign in to Vostrel again'],
+  [404, null, 'Update the Vostrel backend'],
+  [500, null, 'could not be checked'],
+])('says what a refusal with %i means', async (status, body, message) => {
+  answer = () => Response.json(body, { status });
+  await expect(resolverWith()('/shop')).rejects.toThrow(message);
+});
