@@ -9,6 +9,7 @@ export const GUEST_ELEMENT = 'guest-page';
 export interface GuestElementEvents {
   'guest-attached': null;
   'guest-document-ready': null;
+  /** Reason "launch-failed" when there never was one. */
   'guest-process-gone': { reason: string };
   /** The guest script's word to the page that holds the element. */
   'guest-message': { channel: string; args: unknown[] };

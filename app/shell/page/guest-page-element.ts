@@ -60,6 +60,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private stream: WebSocket | null = null;
   private waiting: ElementFrame[] = [];
   private attachedId: number | null = null;
+  private isRefused = false;
   private stopWatching = () => {};
 
   constructor() {
@@ -107,6 +108,12 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     stream.addEventListener('open', () => {
       for (const frame of this.waiting.splice(0)) this.send(frame);
     });
+    stream.addEventListener('close', () => {
+      // The guest's browser did not start.
+      if (stream === this.stream && this.attachedId === null && !this.isRefused) {
+        this.tell('guest-process-gone', { reason: 'launch-failed' });
+      }
+    });
     stream.addEventListener('message', ({ data }) => {
       if (stream !== this.stream) return;
       if (typeof data === 'string') this.receive(JSON.parse(data) as GuestFrame);
@@ -131,6 +138,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** What is typed here is the guest's alone; false leaves the event to the window's page. */
   takeEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
+    // Everywhere the way out of a page, whose own keys all others are.
+    if (event instanceof KeyboardEvent && event.key === 'F6') return false;
     if (this.list.isOpen && event instanceof KeyboardEvent) this.list.takeKey(event);
     else this.takeTyping(event);
     return true;
@@ -156,6 +165,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         this.tell('guest-attached', null);
         break;
       case 'refused':
+        this.isRefused = true;
         console.warn('The main process refused to attach a guest page.');
         break;
       case 'document-ready':

@@ -108,3 +108,6 @@ export const projectFolders = ():
 export const newProjectFolders = ():
   | Pick<Bridge['session'], 'pickFolder' | 'createProjectFolder' | 'validateProjectName'>
   | undefined => window.DesktopBridge?.session;
+
+/** The pages that are open beside the chats. */
+export const browserWorkspaces = () => window.DesktopBridge?.browserWorkspace;

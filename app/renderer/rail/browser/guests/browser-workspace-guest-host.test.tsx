@@ -1,0 +1,185 @@
+import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createFakeBridge, type FakeBridge } from '../../../../bridge/fake-bridge';
+import {
+  type BrowserWorkspaceStateSnapshot,
+  BROWSER_WORKSPACE_IPC as channels,
+} from '../../../../features/browser-workspace/contract/browser-workspace';
+import { BrowserWorkspaceGuestHost } from './browser-workspace-guest-host';
+import { type GuestHost, useBrowserWorkspaceGuestHost } from './guest-host-context';
+
+let fake: FakeBridge;
+let revision = 0;
+
+const snapshot = (change: Partial<BrowserWorkspaceStateSnapshot> = {}) =>
+  ({
+    workspaceId: 'bws_1',
+    partition: 'persist:browser-workspace-bws_1',
+    visible: true,
+    activeTabId: 'tab_1',
+    tabs: [tab()],
+    revision: ++revision,
+    ...change,
+  }) as BrowserWorkspaceStateSnapshot;
+const tab = (change = {}) => ({
+  tabId: 'tab_1',
+  url: 'https://example.com/',
+  isLoading: false,
+  loadErrorMessage: '',
+  ...change,
+});
+
+function Panel({ onHost }: { onHost(host: GuestHost): void }) {
+  onHost(useBrowserWorkspaceGuestHost());
+  return null;
+}
+
+const guests = () => [...document.querySelectorAll<HTMLElement>('guest-page')];
+const guest = () => guests()[0] as HTMLElement;
+const sent = (channel: { name: string }) =>
+  fake.sent.filter((each) => each.channel === channel.name).map(({ args }) => args[0]);
+
+let nextId = 0;
+async function attach(element = guest()) {
+  Object.assign(element, { contentsId: ++nextId });
+  await act(async () => void element.dispatchEvent(new CustomEvent('guest-attached')));
+}
+const die = () =>
+  act(async () => void guest().dispatchEvent(new CustomEvent('guest-process-gone')));
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const report = (state: BrowserWorkspaceStateSnapshot) =>
+  act(async () => fake.emit(channels.stateChanged, state));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  nextId = 0;
+  fake = createFakeBridge();
+  vi.stubGlobal('DesktopBridge', fake.bridge);
+  const answer = () => ({ success: true as const, state: snapshot() });
+  fake.answer(channels.registerGuest, answer);
+  fake.answer(channels.unregisterGuest, answer);
+  fake.answer(channels.updateGuestViewport, () => ({ success: true }));
+  Element.prototype.getAnimations = () => [];
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it('keeps a page for each tab, wherever its chat is, until the tab is closed', async () => {
+  render(<BrowserWorkspaceGuestHost currentWorkspace={null}>chat</BrowserWorkspaceGuestHost>);
+  await report(snapshot());
+  const first = guest();
+  expect(first.getAttribute('partition')).toBe('persist:browser-workspace-bws_1');
+  expect([first.style.width, first.style.height]).toEqual(['480px', '720px']);
+  await attach();
+  expect(sent(channels.registerGuest)).toEqual([
+    {
+      workspaceId: 'bws_1',
+      tabId: 'tab_1',
+      webContentsId: 1,
+      viewportWidth: 480,
+      viewportHeight: 720,
+    },
+  ]);
+
+  await report(snapshot({ tabs: [tab({ title: 'New' }), tab({ tabId: 'tab_2' })] as never }));
+  expect(guests()).toHaveLength(2);
+  expect(guest()).toBe(first);
+  await report(snapshot({ tabs: [] }));
+  expect(guests()).toEqual([]);
+  expect(sent(channels.unregisterGuest)).toMatchObject([{ webContentsId: 1 }]);
+});
+
+it('undoes a registration that comes after its tab was closed', async () => {
+  let answer = () => {};
+  fake.answer(
+    channels.registerGuest,
+    () =>
+      new Promise((resolve) => {
+        answer = () => resolve({ success: true, state: snapshot() });
+      }),
+  );
+  const { unmount } = render(
+    <BrowserWorkspaceGuestHost currentWorkspace={snapshot()}>chat</BrowserWorkspaceGuestHost>,
+  );
+  await attach();
+  unmount();
+  expect(sent(channels.unregisterGuest)).toEqual([]);
+  answer();
+  await pass(0);
+  expect(sent(channels.unregisterGuest)).toMatchObject([{ webContentsId: 1 }]);
+});
+
+it('makes a page anew three times when its process dies, and again when somebody wants it', async () => {
+  const show = (isLoading: boolean) => (
+    <BrowserWorkspaceGuestHost currentWorkspace={snapshot({ tabs: [tab({ isLoading })] as never })}>
+      chat
+    </BrowserWorkspaceGuestHost>
+  );
+  const { rerender } = render(show(false));
+  for (const delay of [250, 500, 1000]) {
+    await attach();
+    await die();
+    await pass(delay - 1);
+    expect(guests()).toEqual([]);
+    await pass(1);
+    expect(guests()).toHaveLength(1);
+  }
+  await die();
+  await pass(60_000);
+  expect(guests()).toEqual([]);
+  rerender(show(true));
+  expect(guests()).toHaveLength(1);
+});
+
+it('lays the active page over its panel while the panel rests', async () => {
+  let host: GuestHost | undefined;
+  const take = (found: GuestHost) => {
+    host = found;
+  };
+  render(
+    <BrowserWorkspaceGuestHost currentWorkspace={snapshot()}>
+      <Panel onHost={take} />
+    </BrowserWorkspaceGuestHost>,
+  );
+  const element = document.createElement('div');
+  document.body.append(element);
+  element.getBoundingClientRect = () => new DOMRect(700.4, 80, 480, 600);
+  const onInteraction = vi.fn();
+  const onLeave = vi.fn();
+  let takeAway = () => {};
+  await act(async () => {
+    takeAway =
+      host?.registerForegroundTarget({
+        element,
+        workspaceId: 'bws_1',
+        onInteraction,
+        onLeave,
+      }) ?? takeAway;
+  });
+  const { style } = guest();
+  expect([style.position, style.left, style.top, style.width]).toEqual([
+    'fixed',
+    '700px',
+    '80px',
+    '480px',
+  ]);
+  expect(guest().inert).toBe(false);
+  for (const workspaceId of ['bws_1', 'bws_2']) {
+    fake.emit(channels.guestInteraction, { workspaceId, tabId: 'tab_1', type: 'pointer' });
+  }
+  expect(onInteraction).toHaveBeenCalledOnce();
+  fireEvent.keyDown(guest(), { key: 'F6' });
+  expect(onLeave).toHaveBeenCalledOnce();
+
+  await report(snapshot({ tabs: [tab({ loadErrorMessage: 'ERR_FAILED' })] as never }));
+  expect(guest().inert).toBe(true);
+  await act(async () => takeAway());
+  expect(style.position).toBe('absolute');
+  // It keeps the size in which it was last seen.
+  expect(style.width).toBe('480px');
+  expect(style.height).toBe('600px');
+  element.remove();
+});

@@ -1,0 +1,170 @@
+import {
+  BROWSER_WORKSPACE_GUEST_CHANNELS,
+  type BrowserTabRequest,
+} from '../../../../features/browser-workspace/contract/browser-workspace';
+import {
+  GUEST_ELEMENT,
+  type GuestElementEvents,
+  type GuestElementProperties,
+} from '../../../../shared/guest-element';
+import type { browserWorkspaces } from '../../../services/platform/main-process';
+import { NO_CRASH, retryAfterCrash } from './crash-retries';
+import type { Bounds, Size } from './use-page-area';
+
+type Workspaces = NonNullable<ReturnType<typeof browserWorkspaces>>;
+type GuestElement = HTMLElement & GuestElementProperties;
+
+export interface GuestTab extends BrowserTabRequest {
+  partition: string;
+}
+
+export interface Presentation {
+  /** The page is the one that the panel shows. */
+  isActive: boolean;
+  isLoading: boolean;
+  /** Where it lies over the panel; null while it rests out of sight. */
+  bounds: Bounds | null;
+  /** How large it is there. */
+  restingSize: Size;
+}
+
+/**
+ * The live page of one tab. Its element never moves in the document, which would load the page anew;
+ * it is made again when the page's process dies.
+ */
+export class GuestView {
+  private element: GuestElement | null = null;
+  private registeredId: number | null = null;
+  private presentation: Presentation | null = null;
+  private reported = '';
+  private retries = NO_CRASH;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private hasGivenUp = false;
+
+  constructor(
+    private readonly place: HTMLElement,
+    private readonly workspaces: Workspaces,
+    private readonly tab: GuestTab,
+    private readonly onInteraction: () => void,
+  ) {
+    this.create();
+  }
+
+  present(presentation: Presentation): void {
+    const beginsToLoad = presentation.isLoading && !this.presentation?.isLoading;
+    this.presentation = presentation;
+    // Somebody wants the page again.
+    if (this.hasGivenUp && beginsToLoad) {
+      this.retries = NO_CRASH;
+      this.create();
+    }
+    this.arrange();
+  }
+
+  end(): void {
+    clearTimeout(this.retry);
+    this.remove();
+  }
+
+  private create(): void {
+    this.hasGivenUp = false;
+    const element = document.createElement(GUEST_ELEMENT) as GuestElement;
+    element.setAttribute('src', 'about:blank');
+    element.setAttribute('partition', this.tab.partition);
+    element.setAttribute('allowpopups', '');
+    element.dataset.tabId = this.tab.tabId;
+    const hear = <Name extends keyof GuestElementEvents>(
+      name: Name,
+      listener: (detail: GuestElementEvents[Name]) => void,
+    ) =>
+      element.addEventListener(name, (event) => {
+        if (element === this.element) listener((event as CustomEvent).detail);
+      });
+    hear('guest-attached', () => void this.register(element));
+    hear('guest-document-ready', () => void this.register(element));
+    hear('guest-process-gone', () => this.recover());
+    hear('guest-message', ({ channel }) => {
+      if (channel === BROWSER_WORKSPACE_GUEST_CHANNELS.interaction) this.onInteraction();
+    });
+    this.element = element;
+    this.arrange();
+    this.place.append(element);
+  }
+
+  private remove(): void {
+    this.element?.remove();
+    this.element = null;
+    if (this.registeredId !== null) this.unregister(this.registeredId);
+    this.registeredId = null;
+  }
+
+  private recover(): void {
+    this.remove();
+    const { retries, delayMs } = retryAfterCrash(this.retries, Date.now());
+    this.retries = retries;
+    if (delayMs === null) this.hasGivenUp = true;
+    else this.retry = setTimeout(() => this.create(), delayMs);
+  }
+
+  private async register(element: GuestElement): Promise<void> {
+    const webContentsId = element.contentsId;
+    const { viewport } = this;
+    const registration = { ...this.names, webContentsId, ...viewport };
+    // The next document of the page tries again.
+    const answer = await this.workspaces.registerWebView(registration).catch(() => null);
+    if (!answer?.success) return;
+    if (element !== this.element) {
+      this.unregister(webContentsId);
+      return;
+    }
+    this.registeredId = webContentsId;
+    this.reported = JSON.stringify(viewport);
+    this.reportViewport();
+  }
+
+  private unregister(webContentsId: number): void {
+    this.workspaces.unregisterWebView({ ...this.names, webContentsId }).catch(() => {});
+  }
+
+  private get names(): BrowserTabRequest {
+    const { workspaceId, tabId } = this.tab;
+    return { workspaceId, tabId };
+  }
+
+  private get viewport() {
+    if (!this.presentation) return null;
+    const { width, height } = this.presentation.bounds ?? this.presentation.restingSize;
+    return { viewportWidth: width, viewportHeight: height };
+  }
+
+  private reportViewport(): void {
+    const { registeredId: webContentsId, viewport } = this;
+    const text = JSON.stringify(viewport);
+    if (webContentsId === null || !viewport || text === this.reported) return;
+    this.reported = text;
+    const report = { ...this.names, webContentsId, ...viewport };
+    this.workspaces.updateWebViewViewport(report).catch(() => {});
+  }
+
+  private arrange(): void {
+    const { element, presentation } = this;
+    if (!element || !presentation) return;
+    const { isActive, bounds, restingSize } = presentation;
+    const isInteractive = isActive && bounds !== null;
+    const classes = [isActive ? 'is-active' : 'is-inactive', ...(bounds ? [] : ['is-background'])];
+    element.className = ['browser-workspace__webview', ...classes].join(' ');
+    element.dataset.active = String(isActive);
+    element.ariaHidden = String(!isInteractive);
+    element.inert = !isInteractive;
+    if (!isInteractive) element.blur();
+
+    const { left, top, width, height } = bounds ?? { left: 0, top: 0, ...restingSize };
+    const { style } = element;
+    style.position = bounds ? 'fixed' : 'absolute';
+    style.left = `${left}px`;
+    style.top = `${top}px`;
+    style.width = `${width}px`;
+    style.height = `${height}px`;
+    this.reportViewport();
+  }
+}
