@@ -250,6 +250,7 @@ const targets = {
     await bundlePage(
       present({
         'main/bridge': 'app/bridge/bridge.ts',
+        'main/browser-guest': 'app/features/browser-workspace/guest/guest-script.ts',
         'main/page/window': 'app/shell/page/window.ts',
         'main/page/guest-element': 'app/shell/page/guest-element.ts',
         'main/page/guest': 'app/shell/page/guest.ts',

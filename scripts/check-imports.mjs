@@ -38,6 +38,7 @@ const MAY_IMPORT = {
   'app/bridge': [...WINDOW, 'app/features/*/bridge', 'app/shell/page'],
   'app/features/*/contract': ['base/common', 'app/shared'],
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
+  'app/features/*/guest': [...WINDOW, 'app/shell/page'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
   'app/main': [...MAIN, 'app/features/*/main', 'vostrel-sidecar-runtime'],
   'app/main/main.ts': ['base', 'app/main', 'app/shell/create-desktop-shell.ts'],

@@ -55,7 +55,7 @@ export async function startApplication(
   }
   let restartRequested = false;
   const headlessShutdown = new AbortController();
-  const mainWindow = createMainWindow(shell, join(scriptFolder, 'bridge.js'), env);
+  const mainWindow = createMainWindow(shell, scriptFolder, env);
   let cleanUp = async () => {};
 
   /** For those who cannot answer a question: the start script, and programs that drive us. */

@@ -21,6 +21,9 @@ import { setupWindowControlIpc } from './window-controls';
 import { keepWindowPlace } from './window-place';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
+/** The world of our own scripts in the pages of the in-app browser. */
+const GUEST_WORLD = 998;
+
 export interface MainWindow {
   current(): ShellWindow | null;
   /** Shows an empty window, which takes its time. */
@@ -38,7 +41,7 @@ export interface MainWindow {
 /** The application's one window, and the policies around its page. */
 export function createMainWindow(
   shell: DesktopShell,
-  bridgeScript: string,
+  scriptFolder: string,
   env: Environment = process.env,
 ): MainWindow {
   const { application, windows } = shell;
@@ -80,8 +83,9 @@ export function createMainWindow(
       minimumWidth: APP_MIN_WIDTH,
       minimumHeight: APP_MIN_HEIGHT,
       icon: icon(),
-      bridgeScript,
+      bridgeScript: join(scriptFolder, 'bridge.js'),
       allowsGuests: true,
+      guestScript: { path: join(scriptFolder, 'browser-guest.js'), world: GUEST_WORLD },
       ...(isMacOS && {
         frameless: true,
         ...(review ? { background: review.background } : TRANSLUCENT_BACKDROP),
