@@ -79,6 +79,9 @@ export async function frozenGitTransport(
     { key: 'core.bare', value: 'false' },
     { key: 'core.hooksPath', value: hooks },
     ...parseGitSettings(listing).filter(({ key }) => !LEFT_OUT.test(key)),
+    // A clean-up from here would take what only reflogs and other worktrees hold for waste.
+    { key: 'gc.auto', value: '0' },
+    { key: 'maintenance.auto', value: 'false' },
   ];
   const env = withGitSettings(
     {

@@ -8,7 +8,12 @@ import {
   withGitSettings,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
-import { type FrozenGitTransport, frozenGitTransport, parseGitSettings } from './frozen-transport';
+import {
+  type FrozenGitSource,
+  type FrozenGitTransport,
+  frozenGitTransport,
+  parseGitSettings,
+} from './frozen-transport';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
 
@@ -46,7 +51,7 @@ export class GitBranchSyncError extends Error {
   }
 }
 
-type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
+export type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
 /** Of git's commands here, this one alone runs a hook of the project. */
 const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPushOptions) =>
@@ -54,7 +59,12 @@ const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPush
 
 const refuse = (error: string) => ({ success: false as const, error });
 
-async function freeze(git: Git, env: NodeJS.ProcessEnv, { localBranch, sha }: GitPushTarget) {
+/** The checkout as it is now, which commands with the copy's environment go on to see. */
+export async function freezeCheckout(
+  git: Git,
+  env: NodeJS.ProcessEnv,
+  { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
+): Promise<{ listing: string; frozen: FrozenGitTransport }> {
   const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const pathOf = (name: string) =>
     git(['rev-parse', '--path-format=absolute', '--git-path', name], { env });
@@ -70,9 +80,13 @@ async function freeze(git: Git, env: NodeJS.ProcessEnv, { localBranch, sha }: Gi
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
 
-/** Whether git goes to the address itself, for reading and for writing. */
+/** Whether git reads from the address itself. */
+export const isReadAddressKept = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
+  (await git(['ls-remote', '--get-url', url], { env })) === url;
+
+/** The same, for writing too. */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
-  if ((await git(['ls-remote', '--get-url', url], { env })) !== url) return false;
+  if (!(await isReadAddressKept(git, env, url))) return false;
   return parseGitSettings(listing).every(
     ({ key, value }) => !/^url\..*\.pushinsteadof$/is.test(key) || !url.startsWith(value),
   );
@@ -120,7 +134,7 @@ async function pushToTarget(
   let frozen: FrozenGitTransport | undefined;
   try {
     if (strictRemoteUrl) {
-      const copy = await freeze(git, env, target);
+      const copy = await freezeCheckout(git, env, target);
       frozen = copy.frozen;
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {

@@ -1,0 +1,68 @@
+import { runGitCommand } from '../../../../../base/node/git';
+import { parseGitSettings } from '../publishing/frozen-transport';
+
+/** Where Vostrel itself keeps the checkout's code. */
+export interface ManagedRemote {
+  name: string;
+  /** As it stands in the settings. */
+  url: string;
+}
+
+const MANAGED_GIT_TIMEOUT_MS = 60_000;
+
+/** Git in a checkout that Vostrel keeps; what it printed. */
+export async function managedGit(root: string, args: readonly string[]): Promise<string> {
+  const { code, stdout, stderr } = await runGitCommand(args, root, {
+    timeoutMs: MANAGED_GIT_TIMEOUT_MS,
+    env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
+  });
+  if (code === 0) return stdout.trim();
+  throw new Error(stderr.trim() || 'Managed Git operation failed.');
+}
+
+const isSameUrl = (one: string, other: string) =>
+  URL.canParse(one) && URL.canParse(other) && new URL(one).href === new URL(other).href;
+
+function leadsTo(address: string, repository: string, isAuthorized: boolean): boolean {
+  if (!URL.canParse(address)) return false;
+  const { protocol, username, password, search, hash, pathname } = new URL(address);
+  if (protocol !== 'https:' || username || password || search || hash) return false;
+  const path = pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '');
+  // Only an address that the cloud service has named may have more in front.
+  return path === repository || (isAuthorized && path.endsWith(`/${repository}`));
+}
+
+const PINNED = '^(vostrel\\.remote(url)?|remote\\..*\\.url)$';
+
+/**
+ * The remote that was noted when Vostrel took the checkout in. It fails when the settings now lead
+ * anywhere else.
+ */
+export async function resolveManagedGitRemote(
+  root: string,
+  repository: string,
+  authorizedUrl?: string,
+): Promise<ManagedRemote> {
+  const listing = await managedGit(root, ['config', '--null', '--get-regexp', PINNED]).catch(
+    () => '',
+  );
+  const settings = parseGitSettings(listing);
+  const valuesOf = (key: string) =>
+    settings.filter((setting) => setting.key === key).map(({ value }) => value);
+  const name = valuesOf('vostrel.remote').at(-1);
+  const pinned = valuesOf('vostrel.remoteurl').at(-1);
+  if (!name || !pinned) throw new Error('The managed checkout has no pinned remote identity.');
+  if (authorizedUrl !== undefined && !isSameUrl(authorizedUrl, pinned)) {
+    throw new Error('The managed checkout remote differs from the authorized Forge destination.');
+  }
+  const [url, ...more] = valuesOf(`remote.${name}.url`);
+  const isPinned =
+    url !== undefined &&
+    more.length === 0 &&
+    isSameUrl(url, pinned) &&
+    leadsTo(url, repository, authorizedUrl !== undefined);
+  if (isPinned) return { name, url };
+  throw new Error(
+    'The managed checkout remote is missing, ambiguous, or points to a different repository.',
+  );
+}

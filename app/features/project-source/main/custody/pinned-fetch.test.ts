@@ -1,0 +1,132 @@
+import { once } from 'node:events';
+import { readFile, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { generate } from 'selfsigned';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import {
+  type HostedProject,
+  openHostedProject,
+} from '../../../../../local/cloud/git-host/git-host-fixture';
+import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
+import { manageCheckout } from './managed-checkout-fixture';
+import { resolveManagedGitRemote } from './managed-remote';
+import { fetchPinnedGitBranch, refreshManagedTrunk } from './pinned-fetch';
+
+let service: TestService;
+let project: HostedProject;
+let place: { repository: string; url: string };
+let first: string;
+let second: string;
+let git: HostedProject['git'];
+let settings: string;
+
+/** The host's main branch is one commit ahead of what the checkout knows of it. */
+beforeAll(async () => {
+  service = await startTestService();
+  project = await openHostedProject(await service.signIn('host'), 'shop');
+  ({ git } = project);
+  place = await manageCheckout(project);
+  settings = await readFile(join(project.work, '.git/config'), 'utf8');
+  first = await project.commit('a.txt', 'first');
+  second = await project.commit('a.txt', 'second');
+  await git('push', '--quiet', 'origin', 'main');
+  await git('reset', '--quiet', '--hard', first);
+});
+beforeEach(async () => {
+  await writeFile(join(project.work, '.git/config'), settings);
+  await git('update-ref', 'refs/remotes/origin/main', first);
+});
+afterAll(async () => {
+  await project.remove();
+  await service.close();
+});
+
+const known = () => git('rev-parse', 'refs/remotes/origin/main');
+const pinned = () => resolveManagedGitRemote(project.work, place.repository);
+
+describe('the pinned remote', () => {
+  it.each<[string, (url: string) => string[], string]>([
+    ['no name', () => ['--unset', 'vostrel.remote'], 'no pinned remote identity'],
+    ['another address', (url) => ['remote.origin.url', `${url}x`], 'points to a different'],
+    ['a second address', (url) => ['--add', 'remote.origin.url', `${url}x`], 'ambiguous'],
+    ['a second pinned remote', () => ['vostrel.remote', 'other'], 'missing, ambiguous'],
+  ])('is refused with %s', async (_name, change, message) => {
+    await git('config', ...change(place.url));
+    await expect(pinned()).rejects.toThrow(message);
+  });
+
+  it.each(['http://', 'https://token@'])('never begins with %s', async (start) => {
+    const url = place.url.replace('https://', start);
+    for (const key of ['remote.origin.url', 'vostrel.remoteUrl']) await git('config', key, url);
+    await expect(pinned()).rejects.toThrow('points to a different repository');
+  });
+
+  it('is where the cloud service says', async () => {
+    const resolve = (url: string) => resolveManagedGitRemote(project.work, place.repository, url);
+    expect(await resolve(place.url.replace('https', 'HTTPS'))).toEqual({
+      name: 'origin',
+      url: place.url,
+    });
+    await expect(resolve('https://elsewhere.test/a.git')).rejects.toThrow('differs from');
+  });
+});
+
+describe('a pinned fetch', () => {
+  it('brings the branch in, also without a HEAD on a branch', async () => {
+    await git('checkout', '--quiet', '--detach');
+    expect(await refreshManagedTrunk(project.work, 'main')).toBe('refs/remotes/origin/main');
+    expect(await known()).toBe(second);
+  });
+
+  it('can leave what the checkout knows as it is', async () => {
+    const options = { returnCommit: true };
+    expect(await fetchPinnedGitBranch(project.work, await pinned(), 'main', options)).toBe(second);
+    expect(await known()).toBe(first);
+  });
+
+  it('brings in a branch that the checkout does not know yet', async () => {
+    await git('update-ref', '-d', 'refs/remotes/origin/main');
+    await Promise.all([1, 2].map(() => refreshManagedTrunk(project.work, 'main')));
+    expect(await known()).toBe(second);
+  });
+
+  it('refuses to be led elsewhere', async () => {
+    await git('config', 'url.https://elsewhere.test/.insteadOf', project.origin);
+    await expect(refreshManagedTrunk(project.work, 'main')).rejects.toThrow('is redirected');
+    expect(await known()).toBe(first);
+  });
+
+  it('follows no redirect', async () => {
+    const { cert, private: key } = await generate([{ name: 'commonName', value: 'Elsewhere' }]);
+    const asked: string[] = [];
+    const server = createServer({ cert, key }, ({ url = '' }, answer) => {
+      asked.push(url);
+      answer.writeHead(302, { Location: place.url.replace(/\/[^/]*\/[^/]*$/, url) }).end();
+    });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    const origin = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const url = place.url.replace(project.origin, origin);
+    await git('config', `http.${origin}/.sslVerify`, 'false');
+    const fetching = fetchPinnedGitBranch(project.work, { name: 'origin', url }, 'main');
+    await expect(fetching).rejects.toThrow('Could not fetch the selected Git branch.');
+    expect(asked).toHaveLength(1);
+    server.close();
+  });
+
+  it('throws nothing away that only the checkout itself knows of', async () => {
+    // Stashes below the newest one are in no ref.
+    for (const text of ['one', 'two']) {
+      await writeFile(join(project.work, 'a.txt'), text);
+      await git('stash', '--quiet');
+      await git('repack', '--quiet');
+    }
+    // Git cleans up after a fetch, as it does when much has gathered.
+    await git('config', 'gc.autoPackLimit', '1');
+    await git('config', 'gc.pruneExpire', 'now');
+    await git('config', 'gc.autoDetach', 'false');
+    await refreshManagedTrunk(project.work, 'main');
+    expect(await git('show', 'stash@{1}:a.txt')).toBe('one');
+  });
+});

@@ -1,0 +1,102 @@
+import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { runGit, runGitCommand } from '../../../../../base/node/git';
+import { repositoryApplication } from '../host-actions/repository-application';
+import { freezeCheckout, type Git, isReadAddressKept } from '../publishing/push';
+import { type ManagedRemote, managedGit, resolveManagedGitRemote } from './managed-remote';
+
+interface PinnedFetchOptions {
+  /** Answers the commit, and leaves the checkout's own notes of the remote as they are. */
+  returnCommit?: boolean;
+  /** For each command that speaks with the remote. */
+  timeoutMs?: number;
+}
+
+const FETCH_TIMEOUT_MS = 15_000;
+const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
+
+/** The address and the credentials of the checkout's session, where it has one. */
+async function transportFor(url: string, root: string): Promise<RepositoryTransport> {
+  const env = { ...process.env };
+  const session = await repositoryApplication(root);
+  return session ? session.managedTransport(url, env) : { url, env };
+}
+
+/** Null for a detached HEAD. */
+async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string | null> {
+  const read = await runGitCommand(['symbolic-ref', '--quiet', '--short', 'HEAD'], root, { env });
+  const { code, spawnError, stdout, stderr } = read;
+  const branch = stdout.trim();
+  if (code === 0 && branch) return branch;
+  if (code === 1 && !spawnError && !stdout && !stderr) return null;
+  throw new Error(stderr.trim() || HEAD_UNREADABLE);
+}
+
+/** Somebody else may have fetched meanwhile: the same, or something newer, is as good. */
+async function noteFetched(root: string, ref: string, fetched: string, before: string) {
+  const git = (...args: string[]) => managedGit(root, args);
+  try {
+    await git('update-ref', ref, fetched, before);
+  } catch (error) {
+    const now = await git('rev-parse', '--verify', ref).catch(() => '');
+    const isAhead = () =>
+      git('merge-base', '--is-ancestor', fetched, now).then(
+        () => true,
+        () => false,
+      );
+    if (now !== fetched && !(now && (await isAhead()))) throw error;
+  }
+}
+
+/**
+ * Fetches one branch from exactly this address, whatever the checkout's settings say of it or come
+ * to say meanwhile. Answers the name under which the checkout now knows the branch.
+ */
+export async function fetchPinnedGitBranch(
+  root: string,
+  remote: ManagedRemote,
+  trunk: string,
+  { returnCommit = false, timeoutMs = FETCH_TIMEOUT_MS }: PinnedFetchOptions = {},
+): Promise<string> {
+  const ref = `refs/remotes/${remote.name}/${trunk}`;
+  await managedGit(root, ['check-ref-format', ref]);
+  const transport = await transportFor(remote.url, root);
+  const git: Git = (args, options) => runGit(args, root, options);
+  const [before, localBranch, sha] = await Promise.all([
+    returnCommit ? '' : managedGit(root, ['rev-parse', '--verify', ref]).catch(() => ''),
+    readBranch(root, transport.env),
+    git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
+  ]);
+  const { frozen } = await freezeCheckout(git, transport.env, { localBranch, sha });
+  try {
+    const { env } = frozen;
+    const ask: Git = (args) =>
+      runGit(args, root, { env, timeoutMs }).catch((cause) => {
+        throw new Error('Could not fetch the selected Git branch.', { cause });
+      });
+    const addresses = [...new Set([remote.url, transport.url])];
+    const kept = await Promise.all(addresses.map((url) => isReadAddressKept(ask, env, url)));
+    if (kept.includes(false)) {
+      throw new Error('The managed Git destination is redirected by local configuration.');
+    }
+    const flags = ['--quiet', '--no-tags', '--no-recurse-submodules', '--refmap='];
+    const fetched = [...flags, transport.url, `+refs/heads/${trunk}:${ref}`];
+    await ask(['-c', 'http.followRedirects=false', 'fetch', ...fetched]);
+    const commit = await ask(['rev-parse', '--verify', ref]);
+    if (returnCommit) return commit;
+    await noteFetched(root, ref, commit, before || '0'.repeat(sha.length));
+    return ref;
+  } finally {
+    await frozen.cleanup();
+  }
+}
+
+/** Brings in what Vostrel's host has of the project's main branch. */
+export async function refreshManagedTrunk(root: string, trunk: string): Promise<string> {
+  const repository = await managedGit(root, ['config', '--get', 'vostrel.repository']);
+  const remote = await resolveManagedGitRemote(root, repository);
+  if (new URL(remote.url).hostname === githubAddresses(process.env).host) {
+    throw new Error('The managed checkout points to GitHub instead of Vostrel Git.');
+  }
+  return fetchPinnedGitBranch(root, remote, trunk);
+}
