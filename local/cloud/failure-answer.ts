@@ -22,14 +22,19 @@ function asCloudError(error: unknown): CloudError {
   return UNEXPECTED;
 }
 
-/** Clients look for the reason under `detail` or under `error`; whoever renews a session wants a plain text. */
-export function failureAnswer(error: unknown, c: Context): Response {
+/** Clients look for the reason under `detail` or under `error`. */
+export function describeFailure(error: unknown) {
   const { status, code, message, retryable } = asCloudError(error);
   const record = { message, code, error_code: code, retryable };
+  return { status, body: { detail: record, error: record, error_code: code } };
+}
+
+export function failureAnswer(error: unknown, c: Context): Response {
+  const { status, body } = describeFailure(error);
+  const { message, code } = body.detail;
   return c.json(
-    c.req.path === '/auth/refresh'
-      ? { detail: message, error_code: code }
-      : { detail: record, error: record, error_code: code },
+    // Whoever renews a session wants a plain text.
+    c.req.path === '/auth/refresh' ? { detail: message, error_code: code } : body,
     status as ContentfulStatusCode,
   );
 }

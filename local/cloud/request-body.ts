@@ -34,7 +34,8 @@ export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema):
   return accept(schema, c.req.query());
 }
 
-function accept<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+/** What the schema makes of a value, or a refusal that names the first fault. */
+export function accept<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
   const issue = result.error.issues[0];

@@ -33,3 +33,9 @@ export {
   gitTimeoutForArgs,
   runGit,
 } from './run-git';
+export {
+  type MergedCommits,
+  type MergeRepository,
+  mergeTrees,
+  squashMerge,
+} from './squash-merge';

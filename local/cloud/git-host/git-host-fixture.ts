@@ -1,7 +1,9 @@
 import { execFile } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { request } from 'node:https';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { checkoutFacts, type TestCaller } from '../test-service';
 
@@ -11,6 +13,17 @@ interface Place {
   enabled: boolean;
   push_base_url: string;
   certificate: string;
+}
+
+export async function joinProject(owner: TestCaller, guest: TestCaller, projectId: string) {
+  await owner.json('POST', `/projects/${projectId}/members`, {
+    email: 'collaborator@vostrel.localhost',
+  });
+  const [invitation] = await guest.json<{ invitation_id: string }[]>(
+    'GET',
+    '/projects/invitations/pending',
+  );
+  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
 }
 
 /** A new project of the caller, and git on his computer that knows where it is kept. */
@@ -46,6 +59,8 @@ export async function openHostedProject(caller: TestCaller, name: string, more =
         GIT_CONFIG_GLOBAL: devNull,
         GIT_TERMINAL_PROMPT: '0',
         GIT_SSL_CAINFO: trusted,
+        // Otherwise each command reads all certificates of the system.
+        GIT_SSL_CAPATH: folder,
         GIT_AUTHOR_NAME: 'Ann',
         GIT_AUTHOR_EMAIL: 'ann@example.com',
         GIT_COMMITTER_NAME: 'Ann',
@@ -72,6 +87,30 @@ export async function openHostedProject(caller: TestCaller, name: string, more =
       await git('add', '--all');
       await git('commit', '--quiet', '--message', `Change ${file}`);
       return git('rev-parse', 'HEAD');
+    },
+    /** Asks for pull requests with a git token, as agents do. */
+    askWithToken: (token: string, action: object) =>
+      new Promise<{ status: number; body: unknown }>((resolve, reject) => {
+        const address = `${push_base_url}/${id.slice(5, 7)}/${id}/pull-requests`;
+        const options = {
+          method: 'POST',
+          ca: certificate,
+          auth: `x-access-token:${token}`,
+        };
+        request(address, options, async (answer) => {
+          resolve({ status: answer.statusCode ?? 0, body: await json(answer) });
+        })
+          .on('error', reject)
+          .end(JSON.stringify(action));
+      }),
+    /** The same as the owner's or a member's own programs do. */
+    async ask(who: TestCaller, action: object) {
+      const answer = await who.request('POST', '/forge/pull-requests', {
+        project_id: id,
+        ...action,
+      });
+      // biome-ignore lint/suspicious/noExplicitAny: tests compare it with what they expect
+      return { status: answer.status, body: (await answer.json()) as any };
     },
     remove: () => rm(folder, { recursive: true, force: true }),
   };

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
-import { join as joinPath } from 'node:path';
+import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
-import { type HostedProject, openHostedProject } from './git-host-fixture';
+import { type HostedProject, joinProject, openHostedProject } from './git-host-fixture';
 
 let service: TestService;
 let owner: TestCaller;
@@ -25,21 +25,10 @@ async function open(name: string, more = {}) {
   return project;
 }
 
-async function join(project: HostedProject) {
-  await owner.json('POST', `/projects/${project.id}/members`, {
-    email: 'collaborator@vostrel.localhost',
-  });
-  const [invitation] = await guest.json<{ invitation_id: string }[]>(
-    'GET',
-    '/projects/invitations/pending',
-  );
-  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
-}
-
 describe('Vostrel Git', () => {
   it('takes what git pushes and gives it back, also after a restart', async () => {
     const project = await open('kept');
-    await writeFile(joinPath(project.work, 'large.bin'), randomBytes(3_000_000));
+    await writeFile(join(project.work, 'large.bin'), randomBytes(3_000_000));
     const commit = await project.commit('notes.txt', 'first');
     const address = project.address(await project.mint());
     await project.git('push', address, 'main', `${commit}:refs/vostrel/checkpoints`);
@@ -88,7 +77,7 @@ describe('Vostrel Git', () => {
       return [answer.status, error?.code];
     };
     expect(await ask(guest, project.id)).toEqual([404, 'project_not_found']);
-    await join(project);
+    await joinProject(owner, guest, project.id);
     expect(await ask(guest, project.id)).toEqual([403, 'owner_only']);
     await owner.json('DELETE', `/projects/${project.id}`);
     await expect(list(token)).rejects.toThrow('Repository not found');

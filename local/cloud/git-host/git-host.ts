@@ -4,12 +4,16 @@ import type { AccessChanges } from '../access-changes';
 import { type CloudArea, type CloudContext, CloudError } from '../area';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody } from '../request-body';
+import type { Accounts } from '../sign-in/accounts';
 import { createGitListener } from './git-listener';
+import { createGitRequests } from './git-requests';
 import { createGitTokens } from './git-tokens';
+import { createPullRequests } from './pull-requests/pull-requests';
 import { createRepositories } from './repositories';
 
 export interface GitHostServices {
   context: CloudContext;
+  accounts: Accounts;
   projects: ProjectStore;
   access: AccessChanges;
   dataFolder: string;
@@ -17,16 +21,30 @@ export interface GitHostServices {
 
 const tokenBody = z.object({ project_id: z.string(), scope: z.literal('write') });
 
+const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string() });
+
 /** Vostrel Git: holds the history and the backups of projects that have no other home. */
 export function createGitHost({
   context,
+  accounts,
   projects,
   access,
   dataFolder,
 }: GitHostServices): CloudArea {
   const tokens = createGitTokens(context);
   const repositories = createRepositories(join(dataFolder, 'repositories'));
-  const listener = createGitListener({ context, tokens, repositories, dataFolder });
+  const pullRequests = createPullRequests({
+    context,
+    accounts,
+    repositories,
+    async address() {
+      const place = await listener.place();
+      if (place) return place.address;
+      throw new CloudError(503, 'git_host_unavailable', 'Vostrel Git is not available now.', true);
+    },
+  });
+  const requests = createGitRequests({ context, tokens, repositories, pullRequests });
+  const listener = createGitListener({ requests, repositories, dataFolder, now: context.now });
 
   /** The project of somebody who may have a token for it. */
   function ownedProject(userId: string, projectId: string) {
@@ -87,6 +105,14 @@ export function createGitHost({
         }
         const { token, expires_at } = await tokens.issue({ ...caller, projectId: project_id });
         return c.json({ project_id, scope, token, expires_at });
+      });
+
+      app.post('/forge/pull-requests', async (c) => {
+        const { project_id, ...wanted } = readBody(c, pullRequestBody);
+        const answer = await pullRequests.perform(c.get('caller'), project_id, wanted);
+        // Here the comments come without the frame that tells of further pages.
+        const isFramed = wanted.action === 'comments.list';
+        return c.json(isFramed ? (answer as { items: unknown[] }).items : answer);
       });
     },
   };

@@ -1,7 +1,7 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
-import { runGit } from '../../../base/node/git';
+import { type GitRunOptions, type MergeRepository, runGit } from '../../../base/node/git';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
@@ -26,6 +26,21 @@ export function createRepositories(folder: string) {
     folder,
     pathOf,
     environment: () => hostGitEnvironment(hooks),
+
+    /** Where a merge finds the project's commits. */
+    forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): MergeRepository => ({
+      gitPath: hostGitPath(),
+      gitFolder: pathOf(projectId),
+      env: { ...hostGitEnvironment(hooks), ...person },
+    }),
+
+    /** Runs git in a project's repository. */
+    git: (projectId: string, args: string[], options: GitRunOptions = {}): Promise<string> =>
+      runGit([`--git-dir=${pathOf(projectId)}`, ...args], folder, {
+        gitPath: hostGitPath(),
+        env: hostGitEnvironment(hooks),
+        ...options,
+      }),
 
     async open(): Promise<void> {
       await ensurePrivateDirectory(hooks);

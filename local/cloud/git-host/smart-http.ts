@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
+import { forgeRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
 import { hostGitPath } from './host-git';
 import type { Repositories } from './repositories';
 
@@ -19,13 +20,13 @@ const isService = (name: string | null | undefined): name is GitService =>
   name === 'git-upload-pack' || name === 'git-receive-pack';
 
 /** Null for whatever git doesn't ask. */
-export function readGitRequest(method: string, url: URL): GitRequest | null {
-  const [, shard, projectId = '', place] =
-    /^\/([0-9a-f]{2})\/(proj_[0-9a-f]{12})\.git\/(info\/refs|git-[a-z-]+)$/.exec(url.pathname) ??
-    [];
-  if (projectId.slice(5, 7) !== shard) return null;
+export function readGitRequest(method: string, address: string): GitRequest | null {
+  const [path = '', query] = address.split('?');
+  const [, repository, projectId = '', place] =
+    /^\/([^/]+\/([^/]+)\.git)\/(info\/refs|git-[a-z-]+)$/.exec(path) ?? [];
+  if (!isProjectId(projectId) || repository !== forgeRepositoryPath(projectId)) return null;
   const isAdvertisement = place === 'info/refs';
-  const service = isAdvertisement ? url.searchParams.get('service') : place;
+  const service = isAdvertisement ? new URLSearchParams(query).get('service') : place;
   if (!isService(service) || method !== (isAdvertisement ? 'GET' : 'POST')) return null;
   return { projectId, service, isAdvertisement };
 }

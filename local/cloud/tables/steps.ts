@@ -1,5 +1,6 @@
 import { FIRST_TABLES } from './first-tables';
 import { MESSAGE_INDEX } from './message-index';
+import { PULL_REQUESTS } from './pull-requests';
 
 /**
  * How the tables became what they are. To change them, add your SQL at the end: every database takes the
@@ -13,4 +14,5 @@ export const STEPS: string[] = [
      WHERE status <> 'pending';`,
   MESSAGE_INDEX,
   'ALTER TABLE accounts ADD COLUMN avatar_version INTEGER NOT NULL DEFAULT 1',
+  PULL_REQUESTS,
 ];

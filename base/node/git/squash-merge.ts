@@ -1,0 +1,107 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type CommandResult, runCommand } from './run-command';
+
+export interface MergeRepository {
+  gitPath: string;
+  /** Also of bare repositories. */
+  gitFolder: string;
+  /** The whole environment of git; names the author of the commit. */
+  env: NodeJS.ProcessEnv;
+}
+
+export interface MergedCommits {
+  /** The commit that the new one follows. */
+  base: string;
+  /** The commit whose changes it takes. */
+  head: string;
+}
+
+export type SquashResult = { commit: string } | { conflicts: string[] };
+
+const MERGE_TIMEOUT_MS = 60_000;
+/** What git ends with when it doesn't know an option. */
+const USAGE = 129;
+
+const listed = (output: string) => output.split('\0').filter(Boolean);
+
+function succeeded({ code, stdout, stderr }: CommandResult): string {
+  if (code !== 0) throw new Error(stderr.trim() || 'Git could not merge.');
+  return stdout.trim();
+}
+
+type MergedTree = { tree: string } | { conflicts: string[] };
+
+/** For versions of git that merge only where files lie. */
+async function mergeInWorktree(
+  { gitPath, gitFolder, env }: MergeRepository,
+  { base, head }: MergedCommits,
+): Promise<MergedTree> {
+  const folder = await mkdtemp(join(tmpdir(), 'merge-'));
+  const files = join(folder, 'files');
+  const options = { env, timeoutMs: MERGE_TIMEOUT_MS };
+  const outside = (...args: string[]) =>
+    runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], folder, options);
+  const inside = (...args: string[]) => runCommand(gitPath, args, files, options);
+  try {
+    succeeded(await outside('worktree', 'add', '--quiet', '--detach', files, base));
+    const merged = await inside('merge', '--squash', '--allow-unrelated-histories', head);
+    const unmerged = succeeded(await inside('diff', '--name-only', '--diff-filter=U', '-z'));
+    if (unmerged) return { conflicts: listed(unmerged) };
+    succeeded(merged);
+    return { tree: succeeded(await inside('write-tree')) };
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+    await runCommand(gitPath, [`--git-dir=${gitFolder}`, 'worktree', 'prune'], tmpdir(), options);
+  }
+}
+
+/** How both commits look together. Nothing is checked out, and no branch moves. */
+export async function mergeTrees(
+  repository: MergeRepository,
+  merge: MergedCommits,
+): Promise<MergedTree> {
+  const { gitPath, gitFolder, env } = repository;
+  const merged = await runCommand(
+    gitPath,
+    [
+      `--git-dir=${gitFolder}`,
+      'merge-tree',
+      '--write-tree',
+      '--allow-unrelated-histories',
+      '--name-only',
+      '--no-messages',
+      '-z',
+      merge.base,
+      merge.head,
+    ],
+    gitFolder,
+    { env, timeoutMs: MERGE_TIMEOUT_MS },
+  );
+  if (merged.code === USAGE) return mergeInWorktree(repository, merge);
+  const [tree = '', ...conflicts] = listed(merged.stdout);
+  if (merged.code === 1 && tree) return { conflicts };
+  succeeded(merged);
+  return { tree };
+}
+
+/**
+ * One commit upon the base with all that the head changes. No branch moves: whoever moves one to it lets
+ * git check that it still stands at exactly that base.
+ */
+export async function squashMerge(
+  repository: MergeRepository,
+  merge: MergedCommits & { message: string },
+): Promise<SquashResult> {
+  const merged = await mergeTrees(repository, merge);
+  if ('conflicts' in merged) return merged;
+  const { gitPath, gitFolder, env } = repository;
+  const committed = await runCommand(
+    gitPath,
+    [`--git-dir=${gitFolder}`, 'commit-tree', merged.tree, '-p', merge.base, '-F', '-'],
+    gitFolder,
+    { env, stdin: merge.message },
+  );
+  return { commit: succeeded(committed) };
+}

@@ -1,0 +1,65 @@
+import { type Caller, type CloudContext, CloudError } from '../../area';
+import type { Accounts } from '../../sign-in/accounts';
+import { pageOf } from './page-of';
+import type { Comment, PullRequestStore } from './pull-request-store';
+import { commentRecord, nameOf } from './records';
+import type { RequestOf } from './requests';
+
+const SHOWN = 100;
+
+export function createComments(
+  context: Pick<CloudContext, 'projectRole'>,
+  accounts: Accounts,
+  store: PullRequestStore,
+) {
+  function commentOf(projectId: string, number: number, id: number): Comment {
+    const comment = store.comment(projectId, number, id);
+    if (!comment) throw new CloudError(404, 'comment_not_found', 'Comment not found.');
+    return comment;
+  }
+
+  return {
+    list(projectId: string, { number, page, limit }: RequestOf<'comments.list'>) {
+      const comments = store.comments(projectId, number, limit + 1, (page - 1) * limit);
+      return pageOf(
+        comments.map((comment) => commentRecord(accounts, comment)),
+        { page, limit },
+      );
+    },
+
+    read: (projectId: string, { number, comment_id }: RequestOf<'comments.get'>) =>
+      commentRecord(accounts, commentOf(projectId, number, comment_id)),
+
+    /** Writes a new one, or another text for an earlier one. */
+    write(
+      { userId }: Caller,
+      projectId: string,
+      { number, body, comment_id }: Omit<RequestOf<'comments.upsert'>, 'action'>,
+    ) {
+      if (!comment_id) {
+        return commentRecord(accounts, store.addComment(projectId, number, userId, body));
+      }
+      const { author_id } = commentOf(projectId, number, comment_id);
+      if (author_id !== userId && context.projectRole(userId, projectId) !== 'owner') {
+        throw new CloudError(403, 'not_your_comment', 'Somebody else wrote this comment.');
+      }
+      return commentRecord(accounts, store.changeComment(comment_id, body));
+    },
+
+    /** As the window shows them. */
+    shown(projectId: string, number: number) {
+      const comments = store.comments(projectId, number, SHOWN + 1, 0);
+      return {
+        comments: comments.slice(0, SHOWN).map((comment) => ({
+          id: comment.id,
+          author: nameOf(accounts, comment.author_id),
+          avatarUrl: null,
+          body: comment.body,
+          createdAt: comment.created_at,
+          updatedAt: comment.updated_at,
+        })),
+        commentsHasMore: comments.length > SHOWN,
+      };
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { GIT_LIST_MAX_OUTPUT_BYTES } from '../../../../base/node/git';
+import type { Repositories } from '../repositories';
+import { type ChangedFile, readChangedFiles } from './changed-files';
+import type { ProposedCommits } from './commit-keeper';
+
+/** The tree without files, which every repository knows. */
+const NOTHING = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
+const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
+const COMMITS_SHOWN = 100;
+const WHOLE = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
+
+/** What the commits of a pull request change. */
+export function createCommitReader({ git }: Pick<Repositories, 'git'>) {
+  /** Histories that were begun apart have no commit in common. */
+  const startOf = (projectId: string, { base, head }: ProposedCommits) =>
+    git(projectId, ['merge-base', base, head]).catch(() => NOTHING);
+
+  const listed = (projectId: string, start: string, head: string) =>
+    git(projectId, [...DIFF, '--raw', '--numstat', '-z', start, head], WHOLE);
+
+  return {
+    async files(projectId: string, commits: ProposedCommits): Promise<ChangedFile[]> {
+      const start = await startOf(projectId, commits);
+      return readChangedFiles(await listed(projectId, start, commits.head));
+    },
+
+    /** The same with the changed lines, unless they are too many to be read at once. */
+    async changes(projectId: string, commits: ProposedCommits) {
+      const start = await startOf(projectId, commits);
+      const list = await listed(projectId, start, commits.head);
+      const patch = await git(projectId, [...DIFF, '--patch', start, commits.head], WHOLE).catch(
+        () => null,
+      );
+      return {
+        files: readChangedFiles(list, patch ?? ''),
+        warning: patch === null ? 'The changes are too large to be shown line by line.' : undefined,
+      };
+    },
+
+    /** The newest of them, in the order in which they were made. */
+    async commits(projectId: string, { base, head }: ProposedCommits) {
+      const log = await git(
+        projectId,
+        [
+          'log',
+          '-z',
+          '--reverse',
+          `--max-count=${COMMITS_SHOWN + 1}`,
+          '--format=%H%n%an%n%aI%n%B',
+          head,
+          `^${base}`,
+        ],
+        WHOLE,
+      );
+      const commits = log
+        .split('\0')
+        .filter(Boolean)
+        .map((text) => {
+          const [sha = '', author = '', createdAt = '', ...message] = text.split('\n');
+          return { sha, author, createdAt, avatarUrl: null, message: message.join('\n').trim() };
+        });
+      return {
+        commits: commits.slice(-COMMITS_SHOWN),
+        commitsHasMore: commits.length > COMMITS_SHOWN,
+      };
+    },
+  };
+}

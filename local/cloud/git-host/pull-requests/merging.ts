@@ -1,0 +1,114 @@
+import { mergeTrees, squashMerge } from '../../../../base/node/git';
+import type { Caller, CloudContext } from '../../area';
+import type { Accounts } from '../../sign-in/accounts';
+import type { Repositories } from '../repositories';
+import { branchOf } from './commit-keeper';
+import type { Followed } from './followed-pull-requests';
+import type { PullRequestStore } from './pull-request-store';
+import { loginOf, nameOf } from './records';
+import { baseMoved, conflict, headMoved } from './refusals';
+
+const FILES_NAMED = 5;
+
+export interface MergingOptions {
+  context: Pick<CloudContext, 'projectRole'>;
+  accounts: Accounts;
+  repositories: Repositories;
+  store: PullRequestStore;
+}
+
+export function createMerging({ context, accounts, repositories, store }: MergingOptions) {
+  /** By pull request and person, the base that he was told a merge would follow. */
+  const promisedBases = new Map<string, string>();
+  const promiseTo = ({ userId }: Caller, { pullRequest }: Followed) =>
+    `${pullRequest.project_id}/${pullRequest.number}/${userId}`;
+
+  function identityOf(accountId: string): NodeJS.ProcessEnv {
+    const name = nameOf(accounts, accountId);
+    const email = accounts.byId(accountId)?.primary_email;
+    return {
+      GIT_AUTHOR_NAME: name,
+      GIT_AUTHOR_EMAIL: email,
+      GIT_COMMITTER_NAME: name,
+      GIT_COMMITTER_EMAIL: email,
+    };
+  }
+
+  async function isMergeable({ pullRequest, commits }: Followed): Promise<boolean> {
+    if (pullRequest.state !== 'open') return false;
+    const merged = await mergeTrees(repositories.forMerge(pullRequest.project_id), commits);
+    return 'tree' in merged;
+  }
+
+  return {
+    isMergeable,
+
+    async policy(caller: Caller, found: Followed) {
+      const { pullRequest, commits } = found;
+      promisedBases.set(promiseTo(caller, found), commits.base);
+      const isOwner = context.projectRole(caller.userId, pullRequest.project_id) === 'owner';
+      return {
+        policy_verified: true,
+        squash_allowed: true,
+        can_merge: isOwner && (await isMergeable(found)),
+        head_sha: commits.head,
+        base: pullRequest.base,
+        base_sha: commits.base,
+        expected_actor: loginOf(caller.userId),
+      };
+    },
+
+    async merge(caller: Caller, found: Followed, expectedHead: string): Promise<void> {
+      const { pullRequest, references } = found;
+      const { project_id, number } = pullRequest;
+      if (pullRequest.state !== 'open') {
+        throw conflict('not_open', 'This pull request is not open any more.');
+      }
+      const headBranch = branchOf(pullRequest.head);
+      const baseBranch = branchOf(pullRequest.base);
+      const [head, base] = [references.get(headBranch), references.get(baseBranch)];
+      if (!head || !base || head !== expectedHead) throw headMoved();
+      const promise = promiseTo(caller, found);
+      const promisedBase = promisedBases.get(promise);
+      promisedBases.delete(promise);
+      if (promisedBase && promisedBase !== base) throw baseMoved(pullRequest.base);
+
+      const repository = repositories.forMerge(project_id, identityOf(caller.userId));
+      const message = `${pullRequest.title} (#${number})\n\n${pullRequest.body}`.trim();
+      const merged = await squashMerge(repository, { base, head, message });
+      if ('conflicts' in merged) {
+        const files = merged.conflicts.slice(0, FILES_NAMED).join(', ');
+        throw conflict(
+          'merge_conflict',
+          `Both branches changed the same places, in ${files}. Merge "${pullRequest.base}" into "${pullRequest.head}" first.`,
+        );
+      }
+
+      // If all ends after this note, the branch itself says whether the merge counts.
+      const { commit } = merged;
+      const noted = store.change(pullRequest, { merge_commit: commit, merged_by: caller.userId });
+      const input = `start\nverify ${headBranch} ${head}\nupdate ${baseBranch} ${commit} ${base}\nprepare\ncommit\n`;
+      await repositories.git(project_id, ['update-ref', '--stdin'], { input }).catch((error) => {
+        console.error('[git-host] a branch did not move to its merge:', error);
+        throw baseMoved(pullRequest.base);
+      });
+      store.change(noted, { state: 'merged', merged_at: store.time() });
+    },
+
+    /** The proof that a merge did what was asked for, and nothing else. */
+    async result(caller: Caller, { pullRequest, commits }: Followed) {
+      const { project_id, state, merge_commit, merged_by } = pullRequest;
+      if (state !== 'merged' || !merge_commit || !merged_by) {
+        throw conflict('not_merged', 'This pull request was not merged here.');
+      }
+      const parents = await repositories.git(project_id, ['rev-parse', `${merge_commit}^@`]);
+      return {
+        head_sha: commits.head,
+        merge_commit_sha: merge_commit,
+        merged_by: loginOf(merged_by),
+        expected_actor: loginOf(caller.userId),
+        parents: parents.split('\n').filter(Boolean),
+      };
+    },
+  };
+}

@@ -1,0 +1,53 @@
+import type { Caller } from '../../area';
+import type { Repositories } from '../repositories';
+import { branchOf, type CommitKeeper, type References } from './commit-keeper';
+import type { FollowedPullRequests } from './followed-pull-requests';
+import type { PullRequestStore } from './pull-request-store';
+import { unprocessable } from './refusals';
+import type { RequestOf } from './requests';
+
+export interface ProposingOptions {
+  repositories: Pick<Repositories, 'git'>;
+  store: PullRequestStore;
+  keeper: CommitKeeper;
+  followed: FollowedPullRequests;
+}
+
+export function createProposing({ repositories, store, keeper, followed }: ProposingOptions) {
+  /** The commit of a branch that was pushed. */
+  async function tipOf(projectId: string, name: string, references: References): Promise<string> {
+    const isName = await repositories.git(projectId, ['check-ref-format', branchOf(name)]).then(
+      () => !name.startsWith('-'),
+      () => false,
+    );
+    if (!isName) throw unprocessable('invalid_branch', 'This is no name of a branch.');
+    const commit = references.get(branchOf(name));
+    if (commit) return commit;
+    throw unprocessable('branch_not_found', `Vostrel Git has no branch "${name}". Push it first.`);
+  }
+
+  /** Answers the number of the new pull request. */
+  return async function propose(
+    { userId }: Caller,
+    projectId: string,
+    { head, base, title, body }: RequestOf<'create'>,
+  ): Promise<number> {
+    const references = await keeper.references(projectId);
+    const commits = {
+      head: await tipOf(projectId, head, references),
+      base: await tipOf(projectId, base, references),
+    };
+    const [open] = await followed.list(projectId, { state: 'open', head, base });
+    if (open) {
+      const { number } = open.pullRequest;
+      throw unprocessable('already_open', `Pull request #${number} proposes this already.`);
+    }
+    if (await keeper.has(projectId, commits.head, commits.base)) {
+      throw unprocessable('nothing_to_merge', `"${base}" has everything of "${head}" already.`);
+    }
+    const number = store.nextNumber(projectId);
+    await keeper.keep({ project_id: projectId, number }, commits);
+    store.add({ project_id: projectId, number, author_id: userId, head, base, title, body });
+    return number;
+  };
+}

@@ -1,0 +1,262 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { startTestService, type TestCaller, type TestService } from '../../test-service';
+import { type HostedProject, joinProject, openHostedProject } from '../git-host-fixture';
+
+let service: TestService;
+let owner: TestCaller;
+let guest: TestCaller;
+let project: HostedProject;
+let address: string;
+
+beforeAll(async () => {
+  service = await startTestService();
+  owner = await service.signIn('host');
+  guest = await service.signIn('collaborator');
+  project = await openHostedProject(owner, 'proposals');
+  address = project.address(await project.mint());
+  await project.commit('notes.txt', 'first\n');
+  await project.git('push', '--quiet', address, 'main');
+});
+afterAll(async () => {
+  await project.remove();
+  await service.close();
+});
+
+/** A pushed branch with one more commit than main has at the host. */
+async function pushBranch(name: string, file = `${name}.txt`, text = 'new\n'): Promise<string> {
+  await project.git('fetch', '--quiet', address, 'main');
+  await project.git('checkout', '--quiet', '-B', name, 'FETCH_HEAD');
+  const commit = await project.commit(file, text);
+  await project.git('push', '--quiet', address, name);
+  return commit;
+}
+
+async function propose(head: string, title = `Bring ${head}`) {
+  const answer = await project.ask(owner, {
+    action: 'create',
+    head,
+    base: 'main',
+    title,
+    body: '',
+  });
+  expect(answer).toMatchObject({ status: 200, body: { state: 'open', merged: false } });
+  return answer.body as { number: number };
+}
+
+const merge = (number: number, expected_head: string) =>
+  project.ask(owner, { action: 'merge', number, method: 'squash', expected_head });
+
+const main = async () => (await project.git('ls-remote', address, 'main')).split('\t')[0];
+
+describe('a pull request', () => {
+  it('is proposed, read, discussed and merged', async () => {
+    const head = await pushBranch('feature');
+    const before = await main();
+    const { number } = await propose('feature', 'Add a feature');
+    const repository = `${project.id.slice(5, 7)}/${project.id}`;
+    const read = (action: object) => project.ask(owner, { number, ...action });
+    expect((await read({ action: 'get' })).body).toMatchObject({
+      number,
+      html_url: `${project.origin}/${repository}/pulls/${number}`,
+      title: 'Add a feature',
+      draft: false,
+      head: { ref: 'feature', sha: head, repo: { full_name: repository } },
+      base: { ref: 'main', sha: before, repo: { full_name: repository } },
+      user: { login: expect.stringMatching(/^vostrel-user-[0-9a-f]{24}$/), full_name: 'Host' },
+      additions: 1,
+      deletions: 0,
+      changed_files: 1,
+      mergeable: true,
+    });
+    expect((await read({ action: 'files.list' })).body).toMatchObject({
+      items: [{ filename: 'feature.txt', status: 'added', patch: '@@ -0,0 +1 @@\n+new' }],
+      truncated: false,
+    });
+    expect((await read({ action: 'edit', title: 'Better' })).body).toMatchObject({
+      title: 'Better',
+      body: '',
+    });
+    await read({ action: 'comments.upsert', body: 'Looks good' });
+    const [comment] = (await read({ action: 'comments.list' })).body;
+    await read({ action: 'comments.upsert', body: 'Looks fine', comment_id: comment.id });
+    expect((await read({ action: 'activity' })).body).toMatchObject({
+      comments: [{ author: 'Host', body: 'Looks fine' }],
+      commits: [{ sha: head, message: 'Change feature.txt', author: 'Ann' }],
+    });
+
+    expect(await merge(number, head)).toMatchObject({
+      status: 200,
+      body: { merged: true, state: 'closed', additions: 1, changed_files: 1 },
+    });
+    await project.git('fetch', '--quiet', address, 'main');
+    expect(await project.git('log', '-1', '--format=%s|%an|%P', 'FETCH_HEAD')).toBe(
+      `Better (#${number})|Host|${before}`,
+    );
+    expect(await project.git('show', 'FETCH_HEAD:feature.txt')).toBe('new');
+    expect((await merge(number, head)).status).toBe(409);
+  });
+
+  it('is refused what would lose or repeat something', async () => {
+    const head = await pushBranch('refused', 'notes.txt', 'mine\n');
+    const { number } = await propose('refused');
+    const create = (changes: object) =>
+      project.ask(owner, {
+        action: 'create',
+        head: 'refused',
+        base: 'main',
+        title: 'T',
+        body: '',
+        ...changes,
+      });
+    for (const [changes, code] of [
+      [{}, 'already_open'],
+      [{ head: 'main' }, 'nothing_to_merge'],
+      [{ head: 'nowhere' }, 'branch_not_found'],
+      [{ head: '--all' }, 'invalid_branch'],
+      [{ base: 'a..b' }, 'invalid_branch'],
+    ] as const) {
+      expect(await create(changes)).toMatchObject({ status: 422, body: { error: { code } } });
+    }
+    const untouched = await main();
+    expect(await merge(number, untouched ?? '')).toMatchObject({
+      status: 409,
+      body: { error: { code: 'head_moved' } },
+    });
+    const other = await pushBranch('other', 'notes.txt', 'yours\n');
+    const { number: first } = await propose('other');
+    await merge(first, other);
+    const conflicting = await main();
+    expect(await merge(number, head)).toMatchObject({
+      status: 409,
+      body: { error: { code: 'merge_conflict', message: expect.stringContaining('notes.txt') } },
+    });
+    expect(await main()).toBe(conflicting);
+    expect((await project.ask(owner, { action: 'get', number })).body).toMatchObject({
+      state: 'open',
+      mergeable: false,
+    });
+  });
+
+  it('stays whole when two are merged at once', async () => {
+    const heads = [await pushBranch('one'), await pushBranch('two')];
+    const numbers = [(await propose('one')).number, (await propose('two')).number];
+    const answers = await Promise.all(
+      numbers.map((number, place) => merge(number, heads[place] ?? '')),
+    );
+    expect(answers.map(({ status }) => status)).toEqual([200, 200]);
+    await project.git('fetch', '--quiet', address, 'main');
+    expect(await project.git('ls-tree', '--name-only', 'FETCH_HEAD')).toMatch(
+      /one.txt[\s\S]*two.txt/,
+    );
+  });
+
+  it.each([
+    ['after', true],
+    ['before', false],
+  ])('is merged or open when all ends %s the branch moved', async (_, hasMoved) => {
+    const name = `killed-${hasMoved}`;
+    const head = await pushBranch(name);
+    const { number } = await propose(name);
+    const before = await main();
+    const write = `UPDATE ON pull_requests WHEN NEW.state = '${hasMoved ? 'merged' : 'open'}'`;
+    await service.refuseWrite(write, async () => {
+      expect((await merge(number, head)).status).toBe(500);
+    });
+    const { body } = await project.ask(owner, { action: 'get', number });
+    expect(body.merged).toBe((await main()) !== before);
+    expect(body.merged).toBe(hasMoved);
+  });
+
+  it('follows what is pushed', async () => {
+    const read = async (number: number) =>
+      (await project.ask(owner, { action: 'get', number })).body;
+    const merged = await pushBranch('by-hand');
+    const { number: first } = await propose('by-hand');
+    await project.git('push', '--quiet', address, 'by-hand:main');
+    expect(await read(first)).toMatchObject({ merged: true, head: { sha: merged }, additions: 1 });
+
+    await pushBranch('dropped');
+    const { number: second } = await propose('dropped');
+    const last = await project.commit('dropped.txt', 'more\n');
+    await project.git('push', '--quiet', address, 'dropped');
+    await project.git('push', '--quiet', address, ':dropped');
+    expect(await read(second)).toMatchObject({
+      merged: false,
+      state: 'closed',
+      head: { sha: last },
+    });
+    const find = (state: string) =>
+      project.ask(owner, { action: 'find', head: 'dropped', base: 'main', state });
+    expect((await find('closed')).body).toMatchObject([{ number: second }]);
+    expect((await find('open')).body).toEqual([]);
+
+    await pushBranch('put-back');
+    const { number: third } = await propose('put-back');
+    await project.git('push', '--quiet', '--force', address, `${await main()}:put-back`);
+    expect(await read(third)).toMatchObject({ merged: false, state: 'open' });
+  });
+
+  it('answers agents with a git token, and proves a merge', async () => {
+    const head = await pushBranch('agent');
+    const token = await project.mint();
+    const ask = (action: object) => project.askWithToken(token, action);
+    const { number } = await propose('agent');
+    expect(await ask({ action: 'list', state: 'open', limit: 1 })).toMatchObject({
+      status: 200,
+      body: { items: [{ number }], truncated: true, next_page: 2 },
+    });
+    expect((await ask({ action: 'comments.list', number, limit: 200 })).body).toEqual({
+      items: [],
+      truncated: false,
+      next_page: null,
+    });
+    const base_sha = await main();
+    const policy = {
+      can_merge: true,
+      squash_allowed: true,
+      head_sha: head,
+      base: 'main',
+      base_sha,
+    };
+    expect((await ask({ action: 'merge.policy', number })).body).toMatchObject(policy);
+    await pushBranch('between');
+    await project.git('push', '--quiet', address, 'between:main');
+    const wanted = { action: 'merge', number, method: 'squash', expected_head: head };
+    expect(await ask(wanted)).toMatchObject({
+      status: 409,
+      body: { error: { code: 'base_moved' } },
+    });
+    const { expected_actor, base_sha: parent } = (await ask({ action: 'merge.policy', number }))
+      .body as Record<string, string>;
+    const { body } = await ask(wanted);
+    expect((await ask({ action: 'merge.result', number })).body).toEqual({
+      head_sha: head,
+      merge_commit_sha: (body as { merge_commit_sha: string }).merge_commit_sha,
+      merged_by: expected_actor,
+      expected_actor,
+      parents: [parent],
+    });
+    expect((await project.askWithToken('invented', wanted)).status).toBe(401);
+  });
+
+  it('lets members read and comment', async () => {
+    const head = await pushBranch('shared');
+    const { number } = await propose('shared');
+    const read = () => project.ask(guest, { action: 'get', number });
+    expect((await read()).status).toBe(404);
+    await joinProject(owner, guest, project.id);
+    expect((await read()).status).toBe(200);
+    const comment = { action: 'comments.create', number, body: 'Why?' };
+    expect((await project.ask(guest, comment)).body).toMatchObject({
+      user: { full_name: 'Collaborator' },
+    });
+    for (const action of [
+      { action: 'merge', number, expected_head: head },
+      { action: 'edit', number, title: 'Mine' },
+    ]) {
+      expect((await project.ask(guest, action)).status).toBe(403);
+    }
+    await owner.json('DELETE', `/projects/${project.id}/members/${guest.id}`);
+    expect((await project.ask(guest, comment)).status).toBe(404);
+  });
+});

@@ -1,0 +1,57 @@
+import { forgeRepositoryPath } from '../../../../base/common/forge-remote';
+import type { Accounts } from '../../sign-in/accounts';
+import type { ProposedCommits } from './commit-keeper';
+import type { Comment, PullRequest } from './pull-request-store';
+
+const repositoryOf = (projectId: string) => forgeRepositoryPath(projectId).replace(/\.git$/, '');
+
+/** Clients know by this form that a person stands behind the name. */
+export const loginOf = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
+
+export const nameOf = (accounts: Accounts, accountId: string) =>
+  accounts.publicProfile(accountId)?.name ?? 'Somebody';
+
+/** Pictures are left out: each is as large as all the rest. */
+const userRecord = (accounts: Accounts, accountId: string) => ({
+  login: loginOf(accountId),
+  full_name: nameOf(accounts, accountId),
+  avatar_url: null,
+});
+
+export const commentRecord = (accounts: Accounts, comment: Comment) => ({
+  id: comment.id,
+  body: comment.body,
+  user: userRecord(accounts, comment.author_id),
+  created_at: comment.created_at,
+  updated_at: comment.updated_at,
+});
+
+export function pullRequestRecord(
+  accounts: Accounts,
+  address: string,
+  pullRequest: PullRequest,
+  commits: ProposedCommits,
+) {
+  const { project_id, number, state, merged_at } = pullRequest;
+  const repo = { full_name: repositoryOf(project_id) };
+  const url = `${address}/${repo.full_name}/pulls/${number}`;
+  const isMerged = state === 'merged';
+  return {
+    number,
+    html_url: url,
+    url,
+    url_aliases: [],
+    title: pullRequest.title,
+    body: pullRequest.body,
+    state: state === 'open' ? 'open' : 'closed',
+    merged: isMerged,
+    merged_at,
+    merge_commit_sha: isMerged ? pullRequest.merge_commit : null,
+    draft: false,
+    created_at: pullRequest.created_at,
+    updated_at: pullRequest.updated_at,
+    base: { ref: pullRequest.base, sha: commits.base, repo },
+    head: { ref: pullRequest.head, sha: commits.head, repo },
+    user: userRecord(accounts, pullRequest.author_id),
+  };
+}
