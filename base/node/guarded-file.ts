@@ -1,6 +1,7 @@
 import { copyFile, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from './atomic-file';
+import { isAlive } from './is-alive';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from './private-file';
 
 /** Beside the file while a write is under way, and after one whose restore failed. */
@@ -10,14 +11,6 @@ export interface GuardedWrite {
   /** Whether what was read back is what was meant. */
   isGood?: (content: string) => boolean;
   onRestoreFailure?: (error: unknown) => void;
-}
-
-function isAlive(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }
 
 /** What a process left that ended in the middle of a write: secrets too, and perhaps good ones. */

@@ -23,6 +23,15 @@ export function withGitSettings(
   };
 }
 
+const LEADS_ELSEWHERE =
+  /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|CEILING_DIRECTORIES|DISCOVERY_ACROSS_FILESYSTEM)$/;
+
+/** The environment without what would lead git to another repository than the one it is asked about. */
+export const isolatedFromInheritedRepository = (
+  env: NodeJS.ProcessEnv = process.env,
+): NodeJS.ProcessEnv =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => !LEADS_ELSEWHERE.test(name)));
+
 /**
  * A look at a folder must start nothing that its maker has prepared: neither a monitor of files, nor
  * the settings of a repository that lies among the files of another.

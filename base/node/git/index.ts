@@ -2,6 +2,7 @@ export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   type GitSetting,
   hookSettings,
+  isolatedFromInheritedRepository,
   ownGitEnvironment,
   withGitSettings,
   withoutGitHooks,

@@ -18,7 +18,7 @@ export interface CommandOptions {
   maxBuffer?: number;
   /** The whole environment of the child. */
   env?: NodeJS.ProcessEnv;
-  stdin?: string;
+  stdin?: string | Uint8Array;
   includeErrorMessage?: boolean;
   /** "latin1" keeps the bytes of names that are no text. */
   encoding?: BufferEncoding;

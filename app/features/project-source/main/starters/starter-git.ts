@@ -1,13 +1,15 @@
 import { devNull } from 'node:os';
 import { dirname, join } from 'node:path';
-import { resolvedGitPath, runGit } from '../../../../../base/node/git';
+import {
+  isolatedFromInheritedRepository,
+  resolvedGitPath,
+  runGit,
+} from '../../../../../base/node/git';
 
 const TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 
-/** What would lead git to another repository, or bring settings of somebody else. */
-const INHERITED =
-  /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|CEILING_DIRECTORIES|DISCOVERY_ACROSS_FILESYSTEM|CONFIG|CONFIG_(?:PARAMETERS|COUNT|(?:KEY|VALUE)_\d+))$/;
+const SETTINGS_OF_OTHERS = /^GIT_CONFIG(?:_(?:PARAMETERS|COUNT|(?:KEY|VALUE)_\d+))?$/;
 
 export class StarterGitError extends Error {
   override readonly name = 'StarterGitError';
@@ -19,7 +21,9 @@ export class StarterGitError extends Error {
 
 /** Neither the user's settings nor the system's decide what a new project's first commit holds. */
 export function starterGitEnvironment(): NodeJS.ProcessEnv {
-  const inherited = Object.entries(process.env).filter(([name]) => !INHERITED.test(name));
+  const inherited = Object.entries(isolatedFromInheritedRepository()).filter(
+    ([name]) => !SETTINGS_OF_OTHERS.test(name),
+  );
   const env: NodeJS.ProcessEnv = {
     ...Object.fromEntries(inherited),
     GIT_TERMINAL_PROMPT: '0',

@@ -1,0 +1,64 @@
+import {
+  type CommandResult,
+  GIT_HOOK_TIMEOUT_MS,
+  isolatedFromInheritedRepository,
+  runGitCommand,
+  withGitSettings,
+} from '../../../../../../base/node/git';
+
+export interface CheckpointGitOptions {
+  /** What this command finds besides the usual environment. */
+  env?: NodeJS.ProcessEnv;
+  stdin?: string | Uint8Array;
+}
+
+/** Runs git to its end; the answer's code says how it went. Names of files are bytes, not text. */
+export type CheckpointGit = (
+  args: readonly string[],
+  folder: string,
+  options?: CheckpointGitOptions,
+) => Promise<CommandResult>;
+
+const TIMEOUT_MS = 60_000;
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
+
+/** What the user ignores everywhere decides nothing here: only the project's own rules do. */
+export const runCheckpointGit: CheckpointGit = (args, folder, { env, stdin } = {}) =>
+  runGitCommand(args, folder, {
+    // A first backup reads every file of the project.
+    timeoutMs: args.includes('add') ? GIT_HOOK_TIMEOUT_MS : TIMEOUT_MS,
+    maxBuffer: MAX_OUTPUT_BYTES,
+    encoding: 'latin1',
+    stdin,
+    env: {
+      ...withGitSettings(isolatedFromInheritedRepository(), [
+        { key: 'core.excludesFile', value: '' },
+      ]),
+      ...env,
+    },
+  });
+
+/** The input of a command that reads paths, as they came from another one. */
+export const pathInput = (paths: readonly string[]): Uint8Array =>
+  Buffer.from(paths.map((path) => `${path}\0`).join(''), 'latin1');
+
+/** A path as the user knows it. */
+export const readablePath = (path: string): string => Buffer.from(path, 'latin1').toString();
+
+export function describeGitFailure(
+  { stderr, spawnError }: CommandResult,
+  otherwise: string,
+): string {
+  const words = stderr.trim() || otherwise;
+  return spawnError ? `${words} (git did not exit normally: ${spawnError})` : words;
+}
+
+/** What git printed, or an error in its words. */
+export async function answerOf(
+  command: Promise<CommandResult>,
+  otherwise = 'git command failed.',
+): Promise<string> {
+  const result = await command;
+  if (result.code !== 0) throw new Error(describeGitFailure(result, otherwise));
+  return result.stdout;
+}

@@ -1,0 +1,56 @@
+import { chmod, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { ensurePrivateDirectory } from '../../../../../../base/node/private-file';
+import {
+  answerOf,
+  type CheckpointGit,
+  describeGitFailure,
+  runCheckpointGit,
+} from './checkpoint-git';
+
+/** The newest checkpoint; each one's parent is the one before. */
+export const CHECKPOINT_REF = 'refs/vostrel/checkpoints';
+
+const isThere = (repository: string) =>
+  stat(join(repository, 'HEAD')).then(
+    () => true,
+    () => false,
+  );
+
+/** Makes the private repository of a project's checkpoints where there is none yet. */
+export async function ensureCheckpointRepository(
+  repository: string,
+  git: CheckpointGit = runCheckpointGit,
+): Promise<void> {
+  if (await isThere(repository)) return;
+  const parent = dirname(repository);
+  await ensurePrivateDirectory(parent);
+  // Made aside: whatever ends this, there is a whole repository or none.
+  const aside = `${repository}.new-${process.pid}`;
+  const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', aside];
+  try {
+    await answerOf(git(init, parent), 'Could not create the checkpoint repository.');
+    await chmod(aside, 0o700);
+    // What a filter would keep elsewhere, as large files often are, belongs to the backup.
+    await writeFile(join(aside, 'info/attributes'), '* -filter\n');
+    await rename(aside, repository);
+  } catch (error) {
+    await rm(aside, { recursive: true, force: true });
+    // Another process may have been faster.
+    if (!(await isThere(repository))) throw error;
+  }
+}
+
+/** Null before the first checkpoint. */
+export async function readCheckpointTip(
+  repository: string,
+  project: string,
+  git: CheckpointGit = runCheckpointGit,
+): Promise<string | null> {
+  const read = ['--git-dir', repository, 'rev-parse', '--verify', '--quiet', CHECKPOINT_REF];
+  const result = await git(read, project);
+  if (result.code === 0) return result.stdout.trim();
+  if (result.code === 1 && !result.spawnError) return null;
+  const why = `Could not read the checkpoint history (git exited ${result.code}).`;
+  throw new Error(describeGitFailure(result, why));
+}

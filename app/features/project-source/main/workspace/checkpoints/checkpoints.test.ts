@@ -1,0 +1,195 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { type CheckpointGit, runCheckpointGit } from './checkpoint-git';
+import { ensureCheckpointRepository } from './checkpoint-repository';
+import { createCheckpoint } from './create-checkpoint';
+
+let folder: string;
+let project: string;
+let store: string;
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  store = join(folder, 'accounts/a/checkpoints/p.git');
+  await mkdir(project);
+  await ensureCheckpointRepository(store);
+});
+
+const write = async (path: string, text = path) => {
+  await mkdir(join(project, path, '..'), { recursive: true });
+  await writeFile(join(project, path), text);
+};
+const inStore = (...args: string[]) => runGit(['--git-dir', store, ...args], folder);
+const checkpoint = (git?: CheckpointGit) =>
+  createCheckpoint(
+    { projectPath: project, repositoryPath: store, identity: { name: 'V', email: 'v@x' } },
+    git,
+  );
+const filesOf = async (commit: string) =>
+  (await inStore('ls-tree', '-r', '--name-only', commit)).split('\n').filter(Boolean);
+/** All content that the repository of checkpoints holds, reachable or not. */
+const contents = () => inStore('cat-file', '--batch', '--batch-all-objects');
+
+describe('a checkpoint', () => {
+  it('holds what the project does not ignore, and follows the one before', async () => {
+    for (const name of ['a.txt', 'ä/b "c".txt', 'gone.txt', 'dist/out.js']) await write(name);
+    await write('.gitignore', 'dist\n');
+    await symlink('a.txt', join(project, 'link'));
+    const first = await checkpoint();
+    expect(first).toMatchObject({
+      parent: null,
+      excluded: [],
+      conflicted: false,
+      pruneError: null,
+    });
+    expect(await filesOf(`${first.commit}^{tree}`)).toHaveLength(5);
+
+    await write('a.txt', 'two');
+    await rm(join(project, 'gone.txt'));
+    // From now on it is ignored, and nobody has committed it.
+    await write('.gitignore', 'dist\nlink\n');
+    const [second, third] = await Promise.all([checkpoint(), checkpoint()]);
+    expect([second.parent, third.parent]).toEqual([first.commit, second.commit]);
+    expect(third.tree).toBe(second.tree);
+    expect(await filesOf(third.commit)).toEqual([
+      '.gitignore',
+      'a.txt',
+      '"\\303\\244/b \\"c\\".txt"',
+    ]);
+    expect(await inStore('show', `${third.commit}:a.txt`)).toBe('two');
+    expect(existsSync(join(project, '.git'))).toBe(false);
+  });
+
+  it('never holds a secret, nor a repository inside the project', async () => {
+    await makeRepository(project);
+    await commitFile(project, '.env', 'PASSWORD=tracked');
+    await write('keys/server.pem', 'PRIVATE');
+    // A folder whose name is no text.
+    await mkdir(Buffer.from(join(project, 'caf\xe9'), 'latin1'));
+    await writeFile(Buffer.from(join(project, 'caf\xe9/.env'), 'latin1'), 'PASSWORD=hidden');
+    await mkdir(join(project, 'clone'));
+    await makeRepository(join(project, 'clone'));
+    await mkdir(join(project, 'begun'));
+    await runGit(['init'], join(project, 'begun'));
+    await write('begun/x');
+    for (const round of ['first', 'second']) {
+      await write('a.txt', round);
+      const { commit, excluded } = await checkpoint();
+      expect(excluded.map(({ path, reason }) => `${reason} ${path}`).sort()).toEqual([
+        'nested-repository begun',
+        'nested-repository clone',
+        'sensitive .env',
+        'sensitive caf\ufffd/.env',
+        'sensitive keys/server.pem',
+      ]);
+      expect(await filesOf(commit)).toEqual(['a.txt', 'readme.md']);
+    }
+    expect(await contents()).not.toMatch(/PASSWORD|PRIVATE/);
+  });
+
+  it('removes a secret that came while the files were being read', async () => {
+    await write('a.txt');
+    const late: CheckpointGit = async (args, ...rest) => {
+      if (args.includes('add')) {
+        await write('.env', 'PASSWORD=late');
+      }
+      return runCheckpointGit(args, ...rest);
+    };
+    const { commit, excluded } = await checkpoint(late);
+    expect(excluded).toEqual([{ path: '.env', reason: 'sensitive' }]);
+    expect(await filesOf(commit)).toEqual(['a.txt']);
+    expect(await contents()).not.toContain('PASSWORD');
+  });
+
+  it("follows the project's own rules, not those that the user has for everything", async () => {
+    await makeRepository(project);
+    await writeFile(join(folder, 'global'), '[core]\n\texcludesFile = ~/ignored\n');
+    await writeFile(join(folder, 'ignored'), '*.txt\n');
+    vi.stubEnv('HOME', folder);
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'global'));
+    vi.stubEnv('GIT_DIR', join(folder, 'elsewhere'));
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await write('.git/info/exclude', 'excluded\n');
+    await write('rules', 'by-rules\n');
+    vi.stubEnv('GIT_DIR', undefined);
+    await commitFile(project, 'tracked.log', 'log');
+    await runGit(['config', 'core.excludesFile', 'rules'], project);
+    vi.stubEnv('GIT_DIR', join(folder, 'elsewhere'));
+    await write('.gitignore', '*.log\n');
+    for (const name of ['a.txt', 'excluded', 'by-rules', 'b.log']) await write(name);
+    const { commit } = await checkpoint();
+    vi.stubEnv('GIT_DIR', undefined);
+    expect(await filesOf(commit)).toEqual([
+      '.gitignore',
+      'a.txt',
+      'readme.md',
+      'rules',
+      'tracked.log',
+    ]);
+  });
+
+  it('holds files whole that git would keep elsewhere', async () => {
+    vi.stubEnv('GIT_CONFIG_COUNT', '1');
+    vi.stubEnv('GIT_CONFIG_KEY_0', 'filter.large.clean');
+    vi.stubEnv('GIT_CONFIG_VALUE_0', 'echo pointer');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await write('.gitattributes', '* filter=large\n');
+    await write('film', 'moving pictures');
+    const { commit } = await checkpoint();
+    expect(await inStore('show', `${commit}:film`)).toBe('moving pictures');
+  });
+
+  it('tells of a merge that waits for its end', async () => {
+    await makeRepository(project);
+    await runGit(['switch', '-qc', 'other'], project);
+    await commitFile(project, 'readme.md', 'theirs');
+    await runGit(['switch', '-q', 'main'], project);
+    await commitFile(project, 'readme.md', 'ours');
+    await runGit(['merge', 'other'], project).catch(() => {});
+    expect((await checkpoint()).conflicted).toBe(true);
+  });
+});
+
+describe('a checkpoint that fails', () => {
+  it('leaves the one before, and the next goes well', async () => {
+    await write('a.txt');
+    const { commit } = await checkpoint();
+    await write('b.txt', 'new content');
+    const isFull: CheckpointGit = async (args, ...rest) => {
+      const result = await runCheckpointGit(args, ...rest);
+      const stderr = 'error: unable to write file: No space left on device';
+      return args.includes('add') ? { ...result, code: 1, stderr } : result;
+    };
+    await expect(checkpoint(isFull)).rejects.toThrow('No space left on device');
+    expect(await inStore('rev-parse', 'refs/vostrel/checkpoints')).toBe(commit);
+    expect(await contents()).not.toContain('new content');
+    expect((await checkpoint()).parent).toBe(commit);
+    expect((await readdir(store)).filter((name) => name.startsWith('vostrel'))).toEqual([]);
+  });
+
+  it.each([
+    ['of a process that was ended', `999999999 now x ${hostname()}\n`, 0, true],
+    ["of another computer's process", '999999999 now x elsewhere\n', 0, false],
+    ["of another computer's process long ago", '999999999 now x elsewhere\n', 31, true],
+    ['of a running process', `${process.pid} now x ${hostname()}\n`, 0, false],
+    ['that nobody can read', 'x\n', 31, false],
+  ])('meets the lock %s', async (_name, token, ageInMinutes, isTaken) => {
+    await write('a.txt');
+    const lock = join(store, 'vostrel-checkpoint.lock');
+    await writeFile(lock, token);
+    const then = Date.now() / 1000 - ageInMinutes * 60;
+    await utimes(lock, then, then);
+    // What an interrupted checkpoint leaves besides.
+    await mkdir(join(store, 'vostrel-checkpoint-x'));
+    await mkdir(join(store, 'refs/vostrel'), { recursive: true });
+    await writeFile(join(store, 'refs/vostrel/checkpoints.lock'), '');
+    if (isTaken) await expect(checkpoint()).resolves.toMatchObject({ parent: null });
+    else await expect(checkpoint()).rejects.toThrow('Another checkpoint is already running');
+  });
+});

@@ -1,0 +1,154 @@
+import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { InTurn } from '../../../../../../base/common/in-turn';
+import { messageOf } from '../../../../../../base/common/message-of';
+import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { withProjectGitLock } from '../../../../../../base/node/git';
+import { readFileIfPresent } from '../../../../../../base/node/private-file';
+import type { GitIdentity } from '../../publishing/commit';
+import { answerOf, type CheckpointGit, runCheckpointGit } from './checkpoint-git';
+import { CHECKPOINT_REF, readCheckpointTip } from './checkpoint-repository';
+import { readProjectExcludes } from './project-excludes';
+import { type ExcludedPath, type Staged, type Staging, stageProject } from './stage-project';
+import { acquireStoreLock } from './store-lock';
+
+export interface CheckpointRequest {
+  /** The project's folder, without links. */
+  projectPath: string;
+  /** The private repository of the project's checkpoints. */
+  repositoryPath: string;
+  identity: GitIdentity;
+  message?: string;
+}
+
+export interface CheckpointResult {
+  commit: string;
+  tree: string;
+  parent: string | null;
+  excluded: ExcludedPath[];
+  /** The project waits for a merge or the like to be finished. */
+  conflicted: boolean;
+  /** Why content that must not stay is still in the repository of checkpoints. */
+  pruneError: string | null;
+}
+
+const WORK_FOLDER = 'vostrel-checkpoint-';
+const checkpoints = new InTurn();
+
+const identityEnvironment = ({ name, email }: GitIdentity) => ({
+  GIT_AUTHOR_NAME: name,
+  GIT_AUTHOR_EMAIL: email,
+  GIT_COMMITTER_NAME: name,
+  GIT_COMMITTER_EMAIL: email,
+});
+
+/** What earlier checkpoints have left that never came to their end. */
+async function removeLeftovers(repository: string): Promise<void> {
+  const left = (await readdir(repository)).filter((name) => name.startsWith(WORK_FOLDER));
+  const locks = [`${CHECKPOINT_REF}.lock`, 'packed-refs.lock'];
+  await Promise.all(
+    [...left, ...locks].map((name) => rm(join(repository, name), { recursive: true, force: true })),
+  );
+}
+
+async function writeExcludes(path: string, rules: string): Promise<void> {
+  if ((await readFileIfPresent(path)) !== rules) await writeFile(path, rules, { mode: 0o600 });
+}
+
+/**
+ * The index of the last checkpoint knows which files have not changed since. Where it does not lead
+ * to a whole one, all files are read again.
+ */
+async function stageFromLast(staging: Staging, tip: string | null, kept: string, index: string) {
+  const isKept = await rename(kept, index).then(
+    () => true,
+    () => false,
+  );
+  if (isKept) {
+    const staged = await stageProject(staging, tip).catch(() => null);
+    if (staged && !staged.isPartial) return staged;
+    await rm(index, { force: true });
+  }
+  return stageProject(staging, tip);
+}
+
+async function recordCheckpoint(
+  { projectPath: project, repositoryPath: repository, identity, message }: CheckpointRequest,
+  git: CheckpointGit,
+  begun: () => void,
+): Promise<Omit<CheckpointResult, 'pruneError'> & Pick<Staged, 'mustPrune'>> {
+  await removeLeftovers(repository);
+  const excludesFile = join(repository, 'info/exclude');
+  await writeExcludes(excludesFile, await readProjectExcludes(project, git));
+  const workFolder = await mkdtemp(join(repository, WORK_FOLDER));
+  const index = join(workFolder, 'index');
+  const kept = join(repository, 'index');
+  const inRepository = (args: readonly string[], env?: NodeJS.ProcessEnv) =>
+    git(['--git-dir', repository, ...args], project, { env });
+  const staging: Staging = {
+    project,
+    excludesFile,
+    inProject: (args) => git(args, project),
+    inStore: (args, options) =>
+      git(['--git-dir', repository, '--work-tree', project, ...args], project, {
+        ...options,
+        env: { GIT_INDEX_FILE: index },
+      }),
+  };
+  try {
+    const parent = await readCheckpointTip(repository, project, git);
+    begun();
+    const staged = await stageFromLast(staging, parent, kept, index);
+    const tree = (await answerOf(staging.inStore(['write-tree']))).trim();
+    const parents = parent ? ['-p', parent] : [];
+    const text = ['-m', message ?? 'Vostrel checkpoint'];
+    const make = ['commit-tree', tree, ...parents, ...text];
+    const commit = (await answerOf(inRepository(make, identityEnvironment(identity)))).trim();
+    // Only when nobody else has moved it.
+    const advance = ['update-ref', CHECKPOINT_REF, commit, parent ?? ''];
+    await answerOf(inRepository(advance), 'Could not record the checkpoint.');
+    if (!staged.isPartial) await rename(index, kept).catch(() => {});
+
+    const unmerged = await staging.inProject(['ls-files', '-u']);
+    const { excluded, mustPrune } = staged;
+    const conflicted = Boolean(unmerged.spawnError || unmerged.stdout);
+    return { commit, tree, parent, excluded, conflicted, mustPrune };
+  } finally {
+    await rm(workFolder, { recursive: true, force: true });
+  }
+}
+
+/**
+ * Records the state of a project's files in the repository of its checkpoints. The project's own
+ * branches, index and files stay as they are.
+ */
+export function createCheckpoint(
+  request: CheckpointRequest,
+  git: CheckpointGit = runCheckpointGit,
+): Promise<CheckpointResult> {
+  const { projectPath, repositoryPath } = request;
+  const prune = () =>
+    answerOf(
+      git(['--git-dir', repositoryPath, 'prune', '--expire=now'], projectPath),
+      'Could not remove the excluded files from the checkpoint store.',
+    ).then(() => null, messageOf);
+
+  return checkpoints.run(canonicalPathKey(repositoryPath), async () => {
+    let release = async () => {};
+    let hasBegun = false;
+    try {
+      const { mustPrune, ...checkpoint } = await withProjectGitLock(projectPath, async () => {
+        release = await acquireStoreLock(repositoryPath);
+        return recordCheckpoint(request, git, () => {
+          hasBegun = true;
+        });
+      });
+      return { ...checkpoint, pruneError: mustPrune ? await prune() : null };
+    } catch (error) {
+      const pruneError = hasBegun ? await prune() : null;
+      throw pruneError ? Object.assign(error as Error, { pruneError }) : error;
+    } finally {
+      await release();
+    }
+  });
+}

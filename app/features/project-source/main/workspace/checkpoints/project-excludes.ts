@@ -1,0 +1,52 @@
+import { resolve } from 'node:path';
+import type { CommandResult } from '../../../../../../base/node/git';
+import { readFileIfPresent } from '../../../../../../base/node/private-file';
+import { type CheckpointGit, describeGitFailure, readablePath } from './checkpoint-git';
+
+const UNREADABLE = 'Could not read the project folder.';
+
+const readRules = async (path: string, what: string): Promise<string> => {
+  try {
+    return (await readFileIfPresent(path)) ?? '';
+  } catch {
+    throw new Error(`Could not read the project's ${what} (${path}).`);
+  }
+};
+
+function refuse(result: CommandResult, otherwise: string): never {
+  throw new Error(describeGitFailure(result, result.spawnError ? UNREADABLE : otherwise));
+}
+
+/** The file that the project's own settings name; a worktree's setting comes before the common one. */
+async function findOwnExcludesFile(project: string, git: CheckpointGit): Promise<string | null> {
+  const list = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
+  const result = await git(list, project);
+  // One means that nothing is set.
+  if (result.spawnError || result.code > 1) {
+    refuse(result, "Could not read the project's core.excludesFile setting.");
+  }
+  const parts = result.stdout.split('\0');
+  const valueIn = (scope: string) => {
+    const place = parts.findLastIndex((part, place) => place % 2 === 0 && part === scope);
+    return place < 0 ? null : parts[place + 1];
+  };
+  const value = valueIn('worktree') ?? valueIn('local');
+  return value ? resolve(project, readablePath(value)) : null;
+}
+
+/** What is ignored in this project besides its `.gitignore` files; never what the user ignores everywhere. */
+export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
+  const result = await git(['rev-parse', '--git-common-dir', '--show-prefix'], project);
+  if (result.code === 128 && result.stderr.startsWith('fatal: not a git repository')) return '';
+  if (result.code !== 0) {
+    refuse(result, 'Could not read the project repository exclusion rules.');
+  }
+  const [commonFolder, prefix] = readablePath(result.stdout).split('\n');
+  // The rules of a larger repository count from its own top.
+  if (!commonFolder || prefix) return '';
+  const path = resolve(project, commonFolder, 'info/exclude');
+  const rules = await readRules(path, 'local exclude rules');
+  const ownFile = await findOwnExcludesFile(project, git);
+  const ownRules = ownFile ? await readRules(ownFile, 'core.excludesFile') : '';
+  return ownRules ? `${ownRules}\n${rules}` : rules;
+}

@@ -1,0 +1,170 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inPieces, piecesOf } from '../../../../../../base/common/in-pieces';
+import { isSensitiveProjectPath } from '../../../../../../base/common/sensitive-project-path';
+import type { CommandResult } from '../../../../../../base/node/git';
+import {
+  answerOf,
+  type CheckpointGitOptions,
+  describeGitFailure,
+  pathInput,
+  readablePath,
+} from './checkpoint-git';
+
+export interface ExcludedPath {
+  /** In the project. */
+  path: string;
+  reason: 'nested-repository' | 'sensitive' | 'unreadable';
+}
+
+type Git = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
+
+export interface Staging {
+  project: string;
+  /** Git in the project's own repository, which is only read. */
+  inProject: Git;
+  /** Git in the repository of checkpoints, over the project's files. */
+  inStore: Git;
+  /** The rules that hold besides the `.gitignore` files. */
+  excludesFile: string;
+}
+
+const UNREADABLE = 'Could not read the project folder.';
+const UNOPENED_FOLDER = /^warning: could not open directory '(.*?)\/?':/gm;
+/** The fault lies where the checkpoint is kept, not in the project: a later try can go well. */
+const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
+const NESTED_MODE = '160000';
+
+const split = (output: string) => output.split('\0').filter(Boolean);
+
+/** What must not be recorded, of files that are new. Nested repositories are listed as folders. */
+function* findLeftOut(paths: readonly string[]) {
+  const found: ExcludedPath[] = [];
+  for (const piece of piecesOf(paths)) {
+    for (const path of piece) {
+      if (path.endsWith('/')) found.push({ path: path.slice(0, -1), reason: 'nested-repository' });
+      else if (isSensitiveProjectPath(path)) found.push({ path, reason: 'sensitive' });
+    }
+    yield undefined;
+  }
+  return found;
+}
+
+/** Files that the project has in its history although its rules ignore them: they belong to it. */
+async function listTrackedButIgnored({ project, inProject, excludesFile }: Staging) {
+  const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];
+  const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
+  if (result.spawnError) throw new Error(describeGitFailure(result, UNREADABLE));
+  if (result.code !== 0) return [];
+  const paths = split(result.stdout);
+  const exists = (path: string) =>
+    lstat(join(project, readablePath(path))).then(
+      () => true,
+      () => false,
+    );
+  const areThere = await Promise.all(paths.map(exists));
+  return paths.filter((_, place) => areThere[place]);
+}
+
+const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
+  if (paths.length === 0) return;
+  await answerOf(
+    inStore(['update-index', '--force-remove', '-z', '--stdin'], { stdin: pathInput(paths) }),
+    'Could not exclude sensitive paths from the checkpoint.',
+  );
+};
+
+/** True when some of the files could not be read; they are not staged. */
+async function add(staging: Staging, flags: readonly string[], pathspecs: readonly string[]) {
+  const quiet = ['-c', 'advice.addEmbeddedRepo=false'];
+  const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
+  const result = await staging.inStore(
+    [...quiet, 'add', ...flags, '--ignore-errors', ...fromInput],
+    {
+      stdin: pathInput(pathspecs),
+    },
+  );
+  const unopened = [...result.stderr.matchAll(UNOPENED_FOLDER)].map(([, folder = '']) => folder);
+  const isPartial = (result.code === 1 && !result.spawnError) || unopened.length > 0;
+  if (STORE_FAULT.test(result.stderr) || (result.code !== 0 && !isPartial)) {
+    throw new Error(describeGitFailure(result, UNREADABLE));
+  }
+  return { isPartial, unopened: new Set(unopened) };
+}
+
+/** What came between the look at the project and its staging, or was hidden in a changed entry. */
+async function findForbiddenEntries({ inStore }: Staging, tip: string | null) {
+  const base =
+    tip ?? (await answerOf(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' })));
+  const compare = ['diff-index', '--cached', '--raw', '-z', '--no-renames', '--diff-filter=d'];
+  const fields = split(await answerOf(inStore([...compare, base.trim()])));
+  const paths = fields.flatMap((field, place) => {
+    if (place % 2 === 0) return [];
+    const isNested = fields[place - 1]?.split(' ')[1] === NESTED_MODE;
+    return isNested ? [`${field}/`] : [field];
+  });
+  return inPieces(findLeftOut(paths));
+}
+
+export interface Staged {
+  excluded: ExcludedPath[];
+  /** Something was staged that must not stay: its content is in the repository of checkpoints. */
+  mustPrune: boolean;
+  /** The index holds less than the project. */
+  isPartial: boolean;
+}
+
+/** Brings the index to the state of the project's files, without what must never leave the computer. */
+export async function stageProject(staging: Staging, tip: string | null): Promise<Staged> {
+  const { inStore } = staging;
+  const listNew = ['ls-files', '-z', '--others', '--exclude-standard'];
+  const [news, staleEntries, tracked] = await Promise.all([
+    answerOf(inStore(listNew), UNREADABLE).then(split),
+    answerOf(inStore(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])).then(
+      split,
+    ),
+    listTrackedButIgnored(staging),
+  ]);
+  const leftOut = await inPieces(findLeftOut([...news, ...tracked]));
+  const isLeftOut = new Set(leftOut.map(({ path }) => path));
+
+  const isTracked = new Set(tracked);
+  await unstage(
+    staging,
+    staleEntries.filter((path) => !isTracked.has(path)),
+  );
+  const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
+  const added = await add(staging, ['-A'], ['.', ...exceptions]);
+  const forced = tracked.filter((path) => !isLeftOut.has(path));
+  const isForcedPartial =
+    forced.length > 0 &&
+    (
+      await add(
+        staging,
+        ['-f'],
+        forced.map((path) => `:(literal)${path}`),
+      )
+    ).isPartial;
+
+  const forbidden = await findForbiddenEntries(staging, tip);
+  await unstage(
+    staging,
+    forbidden.map(({ path }) => path),
+  );
+  const isPartial = added.isPartial || isForcedPartial;
+  const unread = isPartial ? split((await inStore(listNew)).stdout) : [];
+  const unreadable = new Set([...unread, ...added.unopened]);
+  for (const { path } of [...leftOut, ...forbidden]) {
+    unreadable.delete(path);
+    unreadable.delete(`${path}/`);
+  }
+  return {
+    excluded: [
+      ...leftOut,
+      ...forbidden,
+      ...[...unreadable].map((path) => ({ path, reason: 'unreadable' as const })),
+    ].map(({ path, reason }) => ({ path: readablePath(path), reason })),
+    mustPrune: forbidden.length > 0,
+    isPartial,
+  };
+}
