@@ -1,0 +1,177 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { isRecord } from '../../../../../base/common/is-record';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { SharedFlights } from '../../../../../base/common/single-flight';
+import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
+
+/** Whether Vostrel Git is offered, and where. */
+export interface ForgeCustodyCapability {
+  enabled: boolean;
+  /** Below this address the host keeps the projects' repositories. */
+  pushBaseUrl: string | null;
+  /** The file with the host's own certificate, for a host on this computer. */
+  certificate: string | null;
+}
+
+export interface ForgeWriteToken {
+  token: string;
+  /** Milliseconds since 1970. */
+  expiresAt: number;
+  pushBaseUrl: string;
+  certificate: string | null;
+}
+
+export type ForgeMintFailure =
+  | { kind: 'unavailable'; retryable: true }
+  | { kind: 'disabled' | 'provisioning-failed' | 'linked' | 'forbidden' | 'missing' };
+
+export interface Account {
+  accessToken: string;
+  accountId: string;
+}
+
+export interface ForgeCustodyClientOptions {
+  apiBaseUrl: string;
+  getAuth: () => Account | null;
+  /** Keeps the host's certificate where git finds it; answers the file. */
+  trustCertificate: (certificate: string | null) => Promise<string | null>;
+  now?: () => number;
+}
+
+const OFF: ForgeCustodyCapability = { enabled: false, pushBaseUrl: null, certificate: null };
+const VALID_MS = 30 * 24 * 60 * 60_000;
+const TIMEOUT_MS = 30_000;
+const USUAL_WAIT_MS = 2000;
+const LEAST_LIFE_MS = 120_000;
+
+export const isWriteToken = (
+  answer: ForgeWriteToken | ForgeMintFailure,
+): answer is ForgeWriteToken => 'token' in answer;
+
+/** Long enough for a push. */
+export const livesLongEnough = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
+  expiresAt - now >= LEAST_LIFE_MS;
+
+const UNAVAILABLE: ForgeMintFailure = { kind: 'unavailable', retryable: true };
+
+function refusalOf(status: number, code: unknown): ForgeMintFailure {
+  if (status === 503 && code === 'forge_token_mint_disabled') return { kind: 'disabled' };
+  if (status === 503 && code === 'forge_repository_failed') return { kind: 'provisioning-failed' };
+  if (status === 400 && code === 'forge_token_project_is_linked') return { kind: 'linked' };
+  if (status === 403) return { kind: 'forbidden' };
+  return status === 404 ? { kind: 'missing' } : UNAVAILABLE;
+}
+
+const readJson = async (response: Response): Promise<Record<string, unknown>> => {
+  const body: unknown = await response.json().catch(() => null);
+  return isRecord(body) ? body : {};
+};
+
+const isReadyForHandoff = (readiness: Record<string, unknown>) =>
+  readiness.protocol_version === 3 &&
+  ['ready', 'worker_ready', 'managed_forge_handoff', 'strict_actor_placement'].every(
+    (name) => readiness[name] === true,
+  );
+
+const isSecureAddress = (value: unknown): value is string =>
+  hasText(value) && URL.canParse(value) && new URL(value).protocol === 'https:';
+
+/** What the cloud service says of Vostrel Git. None of its operations fails. */
+export class ForgeCustodyClient {
+  private known: { capability: ForgeCustodyCapability; readAt: number } | null = null;
+  private readonly reads = new SharedFlights<ForgeCustodyCapability>();
+  private readonly tokens = new Map<string, ForgeWriteToken>();
+  private readonly mints = new SharedFlights<ForgeWriteToken | ForgeMintFailure>();
+  private readonly now: () => number;
+
+  constructor(private readonly options: ForgeCustodyClientOptions) {
+    this.now = options.now ?? Date.now;
+  }
+
+  capability(): ForgeCustodyCapability {
+    return this.known && this.now() - this.known.readAt <= VALID_MS ? this.known.capability : OFF;
+  }
+
+  /** Only a clear answer replaces the one before. */
+  async refreshCapability(): Promise<ForgeCustodyCapability> {
+    const account = this.options.getAuth();
+    const capability = account && (await this.readCapability(account).catch(() => null));
+    if (capability) this.known = { capability, readAt: this.now() };
+    return this.capability();
+  }
+
+  sharedRefresh(): Promise<ForgeCustodyCapability> {
+    return this.reads.run('', () => this.refreshCapability());
+  }
+
+  async refreshIfStale(): Promise<void> {
+    const isFresh = this.known && this.now() - this.known.readAt <= VALID_MS;
+    if (!isFresh && this.options.getAuth()) await this.sharedRefresh();
+  }
+
+  async currentCapability(waitMs = USUAL_WAIT_MS): Promise<ForgeCustodyCapability> {
+    const timer = new AbortController();
+    const { signal } = timer;
+    await Promise.race([
+      this.refreshIfStale(),
+      wait(waitMs, undefined, { signal }).catch(() => {}),
+    ]);
+    timer.abort();
+    return this.capability();
+  }
+
+  /** A token with which this project, and no other, can be pushed. */
+  async mintWrite(
+    projectId: string,
+    forceRefresh = false,
+  ): Promise<ForgeWriteToken | ForgeMintFailure> {
+    const account = this.options.getAuth();
+    if (!account) return UNAVAILABLE;
+    const key = `${account.accountId}:${projectId}`;
+    const known = this.tokens.get(key);
+    if (known && !forceRefresh && livesLongEnough(known, this.now())) return known;
+    this.tokens.delete(key);
+    return this.mints.run(key, async () => {
+      const answer = await this.fetchWriteToken(projectId, account).catch(() => UNAVAILABLE);
+      if (isWriteToken(answer)) this.tokens.set(key, answer);
+      return answer;
+    });
+  }
+
+  private send(path: string, { accessToken }: Account, request: Partial<CloudRequest> = {}) {
+    const { apiBaseUrl } = this.options;
+    return sendToCloud(apiBaseUrl, path, { ...request, accessToken, timeoutMs: TIMEOUT_MS });
+  }
+
+  private async readCapability(account: Account): Promise<ForgeCustodyCapability | null> {
+    const [custody, readiness] = await Promise.all([
+      this.send('/forge/custody', account),
+      this.send('/runtime-handoff/readiness', account).catch(() => null),
+    ]);
+    if (!custody.ok) return null;
+    const answer = await readJson(custody);
+    const { enabled, push_base_url, certificate, handoff_required } = answer;
+    if (typeof enabled !== 'boolean') return null;
+    if (!enabled || !isSecureAddress(push_base_url)) return OFF;
+    if (handoff_required !== false) {
+      if (!readiness?.ok) return null;
+      if (!isReadyForHandoff(await readJson(readiness))) return OFF;
+    }
+    const file = await this.options.trustCertificate(hasText(certificate) ? certificate : null);
+    return { enabled: true, pushBaseUrl: push_base_url, certificate: file };
+  }
+
+  private async fetchWriteToken(projectId: string, account: Account) {
+    const response = await this.send('/forge/tokens', account, {
+      method: 'POST',
+      body: { project_id: projectId, scope: 'write' },
+    });
+    const { token, expires_at, error } = await readJson(response);
+    if (!response.ok) return refusalOf(response.status, isRecord(error) ? error.code : null);
+    const expiresAt = Date.parse(String(expires_at));
+    if (!hasText(token) || Number.isNaN(expiresAt)) return UNAVAILABLE;
+    const known = this.capability();
+    const { pushBaseUrl, certificate } = known.pushBaseUrl ? known : await this.sharedRefresh();
+    return pushBaseUrl ? { token, expiresAt, pushBaseUrl, certificate } : UNAVAILABLE;
+  }
+}
