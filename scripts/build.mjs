@@ -240,12 +240,19 @@ const targets = {
       constants: { __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)) },
       head: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
     });
-    // Git starts it.
+    // Git starts them, the second one also in the user's own terminal.
     await bundleNode(
       present({
         'vostrel-sidecar-runtime/credential-helper':
           'vostrel-sidecar-runtime/repository/credential-helper.ts',
       }),
+    );
+    await bundleNode(
+      present({
+        'main/git-credential-vostrel':
+          'app/features/project-source/main/custody/git-credential-vostrel.ts',
+      }),
+      { head: programHead() },
     );
     await bundlePage(
       present({

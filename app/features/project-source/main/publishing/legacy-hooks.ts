@@ -1,5 +1,6 @@
-import { rm } from 'node:fs/promises';
+import { lstat, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /** Git in the checkout; it answers what git printed, or fails. */
@@ -33,4 +34,32 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
 export async function removeLegacyHooks(git: GitRunner): Promise<void> {
   const common = await git(['rev-parse', '--path-format=absolute', '--git-common-dir']);
   await removeManagedGitHooks(join(common.trim(), 'vostrel-hooks'), git);
+}
+
+const realPathOf = (path: string) => realpath(path).catch(() => null);
+
+/** The same for a checkout of Vostrel Git, whose repository must lie in the project's main folder. */
+export async function removeLegacyManagedHooks(
+  folder: string,
+  gitPath = resolvedGitPath,
+): Promise<void> {
+  const root = await realpath(folder);
+  const git: GitRunner = (args) => runGit(args, root, { gitPath });
+  const [common, listing] = await Promise.all([
+    git(['rev-parse', '--path-format=absolute', '--git-common-dir']),
+    git(['worktree', 'list', '--porcelain', '-z']),
+  ]);
+  const listed = listing.split('\0').flatMap((field) => /^worktree (.*)$/s.exec(field)?.[1] ?? []);
+  const [primary, ...others] = await Promise.all(listed.map(realPathOf));
+  if (!primary || ![primary, ...others].includes(root)) {
+    throw new Error('Managed Git metadata must belong to the project worktree family.');
+  }
+  const own = join(primary, '.git');
+  if (!(await lstat(own).catch(() => null))?.isDirectory()) {
+    throw new Error('Managed Git metadata must be stored in the primary project worktree.');
+  }
+  if ((await realPathOf(common)) !== (await realPathOf(own))) {
+    throw new Error('Managed Git metadata must be inside the primary project worktree.');
+  }
+  await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }

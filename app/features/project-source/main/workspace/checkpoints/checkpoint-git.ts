@@ -1,15 +1,16 @@
 import {
   type CommandResult,
-  GIT_HOOK_TIMEOUT_MS,
   isolatedFromInheritedRepository,
   runGitCommand,
   withGitSettings,
+  withoutGitHooks,
 } from '../../../../../../base/node/git';
 
 export interface CheckpointGitOptions {
-  /** What this command finds besides the usual environment. */
+  /** The whole environment, without what leads git to another repository. */
   env?: NodeJS.ProcessEnv;
   stdin?: string | Uint8Array;
+  timeoutMs?: number;
 }
 
 /** Runs git to its end; the answer's code says how it went. Names of files are bytes, not text. */
@@ -22,21 +23,24 @@ export type CheckpointGit = (
 const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
-/** What the user ignores everywhere decides nothing here: only the project's own rules do. */
-export const runCheckpointGit: CheckpointGit = (args, folder, { env, stdin } = {}) =>
-  runGitCommand(args, folder, {
-    // A first backup reads every file of the project.
-    timeoutMs: args.includes('add') ? GIT_HOOK_TIMEOUT_MS : TIMEOUT_MS,
-    maxBuffer: MAX_OUTPUT_BYTES,
-    encoding: 'latin1',
-    stdin,
-    env: {
-      ...withGitSettings(isolatedFromInheritedRepository(), [
-        { key: 'core.excludesFile', value: '' },
-      ]),
-      ...env,
-    },
-  });
+/**
+ * Git with the settings of the repository alone: what the user ignores everywhere decides nothing
+ * here, and hooks that he has for all repositories don't run.
+ */
+export const runCheckpointGit: CheckpointGit = (
+  args,
+  folder,
+  { env = isolatedFromInheritedRepository(), stdin, timeoutMs = TIMEOUT_MS } = {},
+) =>
+  withoutGitHooks(() =>
+    runGitCommand(args, folder, {
+      timeoutMs,
+      maxBuffer: MAX_OUTPUT_BYTES,
+      encoding: 'latin1',
+      stdin,
+      env: withGitSettings(env, [{ key: 'core.excludesFile', value: '' }]),
+    }),
+  );
 
 /** The input of a command that reads paths, as they came from another one. */
 export const pathInput = (paths: readonly string[]): Uint8Array =>

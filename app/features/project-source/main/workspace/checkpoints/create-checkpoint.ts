@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { withProjectGitLock } from '../../../../../../base/node/git';
+import {
+  isolatedFromInheritedRepository,
+  withProjectGitLock,
+} from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import type { GitIdentity } from '../../publishing/commit';
 import { answerOf, type CheckpointGit, runCheckpointGit } from './checkpoint-git';
@@ -36,6 +39,7 @@ const WORK_FOLDER = 'vostrel-checkpoint-';
 const checkpoints = new InTurn();
 
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
+  ...isolatedFromInheritedRepository(),
   GIT_AUTHOR_NAME: name,
   GIT_AUTHOR_EMAIL: email,
   GIT_COMMITTER_NAME: name,
@@ -92,7 +96,7 @@ async function recordCheckpoint(
     inStore: (args, options) =>
       git(['--git-dir', repository, '--work-tree', project, ...args], project, {
         ...options,
-        env: { GIT_INDEX_FILE: index },
+        env: { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: index },
       }),
   };
   try {

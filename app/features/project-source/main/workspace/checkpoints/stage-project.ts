@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inPieces, piecesOf } from '../../../../../../base/common/in-pieces';
 import { isSensitiveProjectPath } from '../../../../../../base/common/sensitive-project-path';
-import type { CommandResult } from '../../../../../../base/node/git';
+import { type CommandResult, GIT_HOOK_TIMEOUT_MS } from '../../../../../../base/node/git';
 import {
   answerOf,
   type CheckpointGitOptions,
@@ -82,6 +82,8 @@ async function add(staging: Staging, flags: readonly string[], pathspecs: readon
     [...quiet, 'add', ...flags, '--ignore-errors', ...fromInput],
     {
       stdin: pathInput(pathspecs),
+      // A first checkpoint reads every file of the project.
+      timeoutMs: GIT_HOOK_TIMEOUT_MS,
     },
   );
   const unopened = [...result.stderr.matchAll(UNOPENED_FOLDER)].map(([, folder = '']) => folder);

@@ -6,6 +6,7 @@ import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import type { GitContext } from '../../../contract/git-context';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
+import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
 import { owesStarterBaseline } from '../../starters/starter-baseline';
 import {
   canonicalFilesystemPath,
@@ -277,6 +278,7 @@ export async function createOrRepairWorktree(
   if (ensureStarterBaseline && (await owesStarterBaseline(folder))) {
     await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
   }
+  await whenMainIsSetUp(folder);
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 
   const made: Made = {

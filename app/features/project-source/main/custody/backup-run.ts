@@ -1,0 +1,153 @@
+import { realpath } from 'node:fs/promises';
+import { withProjectGitLock } from '../../../../../base/node/git';
+import type { GitIdentity } from '../publishing/commit';
+import { UserHistoryError } from '../publishing/initialize-managed-checkout';
+import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
+import {
+  type CheckpointRequest,
+  type CheckpointResult,
+  createCheckpoint,
+} from '../workspace/checkpoints/create-checkpoint';
+import type { BackupFailure } from './backup-failures';
+import {
+  type ForgeCustodyClient,
+  type ForgeWriteToken,
+  isWriteToken,
+  livesLongEnough,
+} from './forge-custody-client';
+import { pushCheckpoint } from './push-checkpoint';
+
+export interface BackupInput {
+  projectId: string;
+  projectPath: string;
+  identity: GitIdentity;
+  /** False once nobody may want this backup any more. */
+  isCurrent?: () => boolean;
+}
+
+export interface CheckoutToInitialize {
+  projectId: string;
+  /** Without links. */
+  projectPath: string;
+  /** The repository of the project's checkpoints. */
+  checkpointRepository: string;
+  checkpointSha: string;
+  pushBaseUrl: string;
+  certificate: string | null;
+}
+
+export interface BackupServices {
+  client: Pick<ForgeCustodyClient, 'refreshCapability' | 'mintWrite'>;
+  checkpointRepositoryPath: (accountId: string, projectId: string) => Promise<string>;
+  /** Makes the project a checkout of Vostrel Git; the caller holds its git lock. */
+  initializeCheckout?: (checkout: CheckoutToInitialize) => Promise<unknown>;
+  checkpoint?: (request: CheckpointRequest) => Promise<CheckpointResult>;
+  push?: typeof pushCheckpoint;
+  now: () => number;
+  wait: (ms: number) => Promise<unknown>;
+}
+
+/** Ends a backup early; without a failure because nobody wants it any more. */
+export class BackupEnd extends Error {
+  constructor(
+    readonly failure: BackupFailure | null,
+    cause?: unknown,
+  ) {
+    super(`The backup ended early: ${failure ?? 'it is no longer wanted'}.`, { cause });
+  }
+}
+
+export interface Backup {
+  sha: string;
+  tree: string;
+  /** The files that were left out. */
+  excluded: number;
+}
+
+const MINT_WAITS_MS = [5000, 10_000];
+
+const failAs =
+  (failure: BackupFailure) =>
+  (cause: unknown): never => {
+    throw new BackupEnd(failure, cause);
+  };
+
+const checkpointInStore = async (request: CheckpointRequest) => {
+  await ensureCheckpointRepository(request.repositoryPath);
+  return createCheckpoint(request);
+};
+
+/**
+ * Records the project's state and sends it to Vostrel Git. Null when the host has this state already.
+ * `isWanted` is asked before each step that others see: an account never sends another one's files.
+ */
+export async function runBackup(
+  { projectId, projectPath, identity }: BackupInput,
+  accountId: string,
+  isWanted: () => boolean,
+  isThereAlready: (tree: string) => boolean,
+  services: BackupServices,
+): Promise<Backup | null> {
+  const { client, checkpoint = checkpointInStore, push = pushCheckpoint, now, wait } = services;
+  const check = () => {
+    if (!isWanted()) throw new BackupEnd(null);
+  };
+  const checked = async <Answer>(step: () => Promise<Answer>): Promise<Answer> => {
+    check();
+    const answer = await step();
+    check();
+    return answer;
+  };
+  const mint = async (waits: readonly number[], forceRefresh = false): Promise<ForgeWriteToken> => {
+    const answer = await checked(() => client.mintWrite(projectId, forceRefresh));
+    if (isWriteToken(answer)) {
+      return livesLongEnough(answer, now()) ? answer : failAs('short-lived-token')(null);
+    }
+    const [pause, ...later] = waits;
+    if (answer.kind !== 'unavailable' || !pause) throw new BackupEnd(`mint-${answer.kind}`);
+    await wait(pause);
+    return mint(later, forceRefresh);
+  };
+
+  const folder = await realpath(projectPath).catch(failAs('checkpoint'));
+  const repositoryPath = await services
+    .checkpointRepositoryPath(accountId, projectId)
+    .catch(failAs('checkpoint'));
+  const { commit, tree, excluded, conflicted, pruneError } = await checkpoint({
+    projectPath: folder,
+    repositoryPath,
+    identity,
+  }).catch(failAs('checkpoint'));
+  if (pruneError || conflicted || excluded.some(({ reason }) => reason === 'unreadable')) {
+    throw new BackupEnd('incomplete-checkpoint', pruneError);
+  }
+  if (isThereAlready(tree)) return null;
+
+  const { enabled } = await checked(() => client.refreshCapability());
+  if (!enabled) throw new BackupEnd('mint-disabled');
+  const token = await mint(MINT_WAITS_MS);
+  const { pushBaseUrl, certificate } = token;
+  await withProjectGitLock(folder, async () => {
+    check();
+    await services.initializeCheckout?.({
+      projectId,
+      projectPath: folder,
+      checkpointRepository: repositoryPath,
+      checkpointSha: commit,
+      pushBaseUrl,
+      certificate,
+    });
+  }).catch((error) => {
+    if (error instanceof BackupEnd) throw error;
+    failAs(error instanceof UserHistoryError ? 'history-of-user' : 'setup')(error);
+  });
+
+  const send = ({ token, pushBaseUrl, certificate }: ForgeWriteToken) => {
+    check();
+    return push({ repositoryPath, projectId, pushBaseUrl, certificate, token, sha: commit });
+  };
+  let outcome = await send(token);
+  if (outcome.status === 'unauthorized') outcome = await send(await mint([], true));
+  if (outcome.status !== 'pushed') throw new BackupEnd(`push-${outcome.status}`);
+  return { sha: commit, tree, excluded: excluded.length };
+}

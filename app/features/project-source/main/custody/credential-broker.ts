@@ -1,0 +1,149 @@
+import { randomBytes } from 'node:crypto';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { forgeRemoteUrl, isProjectId, sameRemote } from '../../../../../base/common/forge-remote';
+import { quoteForShell } from '../../../../../base/common/quote-for-shell';
+import { SharedFlights } from '../../../../../base/common/single-flight';
+import {
+  ensurePrivateDirectory,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../../../base/node/private-file';
+import { isSameSecret } from '../../../../../base/node/same-secret';
+import { type ForgeCustodyClient, isWriteToken } from './forge-custody-client';
+
+export interface ForgeCredentialBrokerOptions {
+  client: Pick<ForgeCustodyClient, 'mintWrite'>;
+  /** Fails while the sign-in cannot be renewed. */
+  refreshAuth: () => Promise<unknown>;
+  userDataPath: string;
+  /** The program that git starts. */
+  helperPath: string;
+  now?: () => number;
+}
+
+const MAX_BODY_BYTES = 8192;
+const LEAST_LIFE_MS = 60_000;
+
+class Refusal extends Error {
+  constructor(readonly status: number) {
+    super('credential unavailable');
+  }
+}
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request) {
+    size += chunk.length;
+    if (size > MAX_BODY_BYTES) throw new Refusal(413);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString();
+}
+
+/** The repository that git asks for: its address, and the project that it must be. */
+function readQuestion(body: string) {
+  const fields = new URLSearchParams(body);
+  const [protocol, host] = [fields.get('protocol'), fields.get('host')];
+  const path = (fields.get('path') ?? '').replace(/^\/+/, '');
+  const projectId = path
+    .replace(/\.git\/?$/, '')
+    .split('/')
+    .at(-1);
+  if (protocol !== 'https' || !host || !isProjectId(projectId)) throw new Refusal(400);
+  return { projectId, url: `https://${host}/${path}` };
+}
+
+/**
+ * Signs git in to Vostrel Git for the checkouts of this account, the user's own git commands
+ * included. It speaks only to programs that can read a private file.
+ */
+export class ForgeCredentialBroker {
+  private readonly descriptor: string;
+  private readonly starts = new SharedFlights<void>();
+  private server: Server | null = null;
+  private nonce: string | null = null;
+
+  constructor(private readonly options: ForgeCredentialBrokerOptions) {
+    this.descriptor = join(options.userDataPath, 'forge-git', 'credential-broker');
+  }
+
+  /** The value of git's `credential.helper`. */
+  helperCommand(): string {
+    const [program, descriptor] = [this.options.helperPath, this.descriptor].map(quoteForShell);
+    return `!f() { exec ${program} "$@" --broker ${descriptor}; }; f`;
+  }
+
+  async start(): Promise<void> {
+    if (!this.server) await this.starts.run('', () => this.startOnce());
+  }
+
+  async stop(): Promise<void> {
+    if (this.starts.isUnderWay('')) await this.start().catch(() => {});
+    this.nonce = null;
+    await removeFileIfPresent(this.descriptor).catch(() => {});
+    this.server?.close();
+    this.server?.closeAllConnections();
+    this.server = null;
+  }
+
+  private async startOnce(): Promise<void> {
+    const server = createServer((request, response) => void this.answer(request, response));
+    server.on('clientError', (_error, socket) => socket.destroy());
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(0, '127.0.0.1', resolve);
+    });
+    const { port } = server.address() as AddressInfo;
+    const nonce = randomBytes(32).toString('hex');
+    try {
+      await ensurePrivateDirectory(join(this.descriptor, '..'));
+      const lines = ['version=1', `port=${port}`, `nonce=${nonce}`, ''];
+      await writePrivateFileAtomically(this.descriptor, lines.join('\n'));
+    } catch (error) {
+      server.close();
+      throw error;
+    }
+    this.nonce = nonce;
+    this.server = server;
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const headers = { 'content-type': 'text/plain', 'cache-control': 'no-store' };
+    try {
+      const token = await this.findToken(request);
+      response.writeHead(200, { ...headers, pragma: 'no-cache' });
+      response.end(`username=x-access-token\npassword=${token}\n\n`);
+    } catch (error) {
+      const status = error instanceof Refusal ? error.status : 503;
+      response.writeHead(status, { ...headers, connection: 'close' });
+      response.end('credential unavailable\n');
+      request.resume();
+    }
+  }
+
+  private async findToken(request: IncomingMessage): Promise<string> {
+    const { method, url, headers, socket } = request;
+    const isKnown =
+      this.nonce !== null && isSameSecret(headers.authorization ?? '', `Bearer ${this.nonce}`);
+    const isLocal = socket.remoteAddress === '127.0.0.1';
+    if (method !== 'POST' || url !== '/credential' || !isKnown || !isLocal) throw new Refusal(403);
+
+    const question = readQuestion(await readBody(request));
+    await this.options.refreshAuth();
+    const answer = await this.options.client.mintWrite(question.projectId);
+    if (!isWriteToken(answer)) {
+      throw new Refusal(['forbidden', 'linked'].includes(answer.kind) ? 403 : 503);
+    }
+    const { token, expiresAt, pushBaseUrl } = answer;
+    const now = this.options.now?.() ?? Date.now();
+    if (expiresAt - now <= LEAST_LIFE_MS || /[\r\n]/.test(token)) throw new Refusal(503);
+    // Another host must not get the token, whatever address a checkout names.
+    if (!sameRemote(question.url, forgeRemoteUrl(pushBaseUrl, question.projectId))) {
+      throw new Refusal(403);
+    }
+    return token;
+  }
+}

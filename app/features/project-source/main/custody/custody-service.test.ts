@@ -1,0 +1,235 @@
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import type { ManagedCustodyState } from '../../contract/custody';
+import { makeFolder } from '../project-fixture';
+import { UserHistoryError } from '../publishing/initialize-managed-checkout';
+import type {
+  CheckpointRequest,
+  CheckpointResult,
+} from '../workspace/checkpoints/create-checkpoint';
+import type { BackupInput } from './backup-run';
+import { ForgeCustodyService, type ForgeCustodyServiceOptions } from './custody-service';
+import type { ForgeMintFailure, ForgeWriteToken } from './forge-custody-client';
+import type { CheckpointPushOutcome } from './push-checkpoint';
+
+const PROJECT = 'proj_0123456789ab';
+const pushBaseUrl = 'https://127.0.0.1:4711';
+const HOUR_MS = 3_600_000;
+
+let now: number;
+let account: string | null;
+let input: BackupInput;
+let states: ManagedCustodyState[];
+let waits: number[];
+let commits: number;
+
+const written = (more: Partial<CheckpointResult> = {}): CheckpointResult => ({
+  commit: `commit-${++commits}`,
+  tree: 'tree',
+  parent: null,
+  excluded: [],
+  conflicted: false,
+  pruneError: null,
+  ...more,
+});
+const token = (lifeMs = HOUR_MS): ForgeWriteToken => ({
+  ...{ token: 'secret', expiresAt: now + lifeMs, pushBaseUrl, certificate: null },
+});
+
+beforeEach(async () => {
+  [now, account, states, waits, commits] = [1000, 'ada', [], [], 0];
+  const projectPath = await makeFolder(onTestFinished);
+  input = { projectId: PROJECT, projectPath, identity: { name: 'V', email: 'v@x' } };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+});
+
+function build(more: Partial<ForgeCustodyServiceOptions> = {}) {
+  const capability = { enabled: true, pushBaseUrl, certificate: null };
+  const fakes = {
+    mintWrite: vi.fn(async (): Promise<ForgeWriteToken | ForgeMintFailure> => token()),
+    refreshCapability: vi.fn(async () => capability),
+    checkpoint: vi.fn(async (_request: CheckpointRequest) => written()),
+    push: vi.fn(async ({ sha }): Promise<CheckpointPushOutcome> => ({ status: 'pushed', sha })),
+  };
+  const service = new ForgeCustodyService({
+    client: fakes,
+    getAuth: () => (account ? { accessToken: 'token', accountId: account } : null),
+    checkpointRepositoryPath: async (accountId, projectId) => `/${accountId}/${projectId}`,
+    onState: (_projectId, state) => void states.push(state),
+    checkpoint: fakes.checkpoint,
+    push: fakes.push,
+    now: () => now,
+    wait: async (ms) => {
+      waits.push(ms);
+      now += ms;
+    },
+    ...more,
+  });
+  return { ...fakes, service };
+}
+
+describe('a backup', () => {
+  it('says how it stands, and sends nothing that the host has', async () => {
+    const { service, push, checkpoint } = build();
+    checkpoint.mockResolvedValue(written({ excluded: [{ path: '.env', reason: 'sensitive' }] }));
+    expect(service.stateFor(PROJECT)).toEqual({ kind: 'idle' });
+    await service.requestBackup(input);
+    const done = { kind: 'backed-up', at: 1000, excluded: 1 };
+    expect(states).toEqual([{ kind: 'working' }, done]);
+    now += HOUR_MS;
+    await service.requestBackup(input);
+    expect(states.slice(2)).toEqual([{ kind: 'working', lastBackedUpAt: 1000 }, done]);
+    expect(push).toHaveBeenCalledTimes(1);
+
+    push.mockResolvedValueOnce({ status: 'unreachable' });
+    checkpoint.mockResolvedValue(written({ tree: 'other' }));
+    now += HOUR_MS;
+    await service.requestBackup(input);
+    expect(service.stateFor(PROJECT)).toEqual({
+      ...{ kind: 'failed', reason: 'offline', willRetry: true, lastBackedUpAt: 1000 },
+    });
+    // What failed is sent again, changed or not.
+    now += HOUR_MS;
+    await service.requestBackup(input);
+    expect(push).toHaveBeenCalledTimes(3);
+  });
+
+  it('takes all that was asked for meanwhile as one more, and keeps its distance', async () => {
+    const { service, checkpoint } = build();
+    const requests = ['a', 'b', 'c', 'd'].map((name) =>
+      service.requestBackup({ ...input, identity: { name, email: name } }),
+    );
+    await Promise.all(requests);
+    const names = () => checkpoint.mock.calls.map(([{ identity }]) => identity.name);
+    expect(names()).toEqual(['a', 'd']);
+    now += 500;
+    await service.requestBackup(input);
+    expect(names()).toEqual(['a', 'd', 'V']);
+    expect(waits).toEqual([1500]);
+  });
+
+  it('ends when somebody else signs in, who hears nothing of it', async () => {
+    const { service, push, mintWrite } = build();
+    mintWrite.mockImplementationOnce(async () => {
+      account = 'eve';
+      return token();
+    });
+    await service.requestBackup(input);
+    expect(push).not.toHaveBeenCalled();
+    expect(states).toEqual([{ kind: 'working' }]);
+    expect(service.stateFor(PROJECT)).toEqual({ kind: 'idle' });
+    account = 'ada';
+    expect(service.stateFor(PROJECT)).toEqual({ kind: 'idle' });
+  });
+
+  it('is dropped with the project that it is for', async () => {
+    const { service, checkpoint, push } = build();
+    await service.requestBackup({ ...input, isCurrent: () => false });
+    expect(checkpoint).not.toHaveBeenCalled();
+    const isCurrent = vi
+      .fn(() => true)
+      .mockReturnValueOnce(true)
+      .mockReturnValue(false);
+    await service.requestBackup({ ...input, isCurrent });
+    expect(push).not.toHaveBeenCalled();
+    expect(states.at(-1)).toEqual({ kind: 'idle' });
+  });
+
+  it('renews a token that is refused, once', async () => {
+    const { service, push, mintWrite } = build();
+    push.mockResolvedValueOnce({ status: 'unauthorized' });
+    await service.requestBackup(input);
+    expect(states.at(-1)?.kind).toBe('backed-up');
+    expect(mintWrite.mock.calls).toEqual([
+      [PROJECT, false],
+      [PROJECT, true],
+    ]);
+    push.mockResolvedValue({ status: 'unauthorized' });
+    now += HOUR_MS;
+    await service.publish(input);
+    expect(states.at(-1)).toMatchObject({ reason: 'push', willRetry: false });
+    expect(push).toHaveBeenCalledTimes(4);
+  });
+
+  it('is certain when somebody publishes', async () => {
+    const { service, push } = build();
+    await service.requestBackup(input);
+    const published = await service.publish(input);
+    expect(published).toEqual({ success: true, expectedSha: 'commit-2' });
+    push.mockResolvedValue({ status: 'refused' });
+    expect(await service.publish(input)).toMatchObject({ code: 'VOSTREL_GIT_PUBLISH_FAILED' });
+  });
+});
+
+describe('a failed backup', () => {
+  const fail = (message: string) => async () => {
+    throw new Error(message);
+  };
+  const unread = [{ path: 'a', reason: 'unreadable' as const }];
+  const nested = [{ path: 'a', reason: 'nested-repository' as const }];
+  const off = { enabled: false, pushBaseUrl: null, certificate: null };
+  const minting = (answer: ForgeMintFailure | ForgeWriteToken) => ({
+    client: {
+      mintWrite: async () => answer,
+      refreshCapability: async () => ({ enabled: true, pushBaseUrl, certificate: null }),
+    },
+  });
+
+  it.each<[string, () => Partial<ForgeCustodyServiceOptions>, object]>([
+    [
+      'a full disk',
+      () => ({ checkpoint: fail('No space left') }),
+      { reason: 'checkpoint', willRetry: true },
+    ],
+    [
+      'a file that nobody can read',
+      () => ({ checkpoint: async () => written({ excluded: unread }) }),
+      { reason: 'checkpoint', willRetry: false },
+    ],
+    [
+      'a merge that waits',
+      () => ({ checkpoint: async () => written({ conflicted: true }) }),
+      { reason: 'checkpoint', willRetry: false },
+    ],
+    [
+      'a repository inside',
+      () => ({ checkpoint: async () => written({ excluded: nested }) }),
+      { kind: 'backed-up', excluded: 1 },
+    ],
+    [
+      'no Vostrel Git',
+      () => ({ client: { mintWrite: async () => token(), refreshCapability: async () => off } }),
+      { kind: 'idle' },
+    ],
+    [
+      'no service',
+      () => minting({ kind: 'unavailable', retryable: true }),
+      { reason: 'mint', willRetry: true },
+    ],
+    [
+      'a project on GitHub',
+      () => minting({ kind: 'linked' }),
+      { reason: 'mint', willRetry: false },
+    ],
+    ['a token about to end', () => minting(token(119_000)), { reason: 'mint', willRetry: true }],
+    [
+      'a setup that broke',
+      () => ({ initializeCheckout: fail('x') }),
+      { reason: 'push', willRetry: true },
+    ],
+    [
+      "the user's own history",
+      () => ({ initializeCheckout: async () => Promise.reject(new UserHistoryError()) }),
+      { reason: 'push', willRetry: false },
+    ],
+    [
+      'a host that is larger than its disk',
+      () => ({ push: async () => ({ status: 'broken-host' }) }),
+      { reason: 'push', willRetry: true },
+    ],
+  ])('is shown for %s', async (_name, options, expected) => {
+    const { service } = build(options());
+    await service.requestBackup(input);
+    expect(service.stateFor(PROJECT)).toMatchObject(expected);
+  });
+});

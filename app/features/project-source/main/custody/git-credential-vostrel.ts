@@ -1,0 +1,51 @@
+// Started by git, in the user's terminal too: it asks the running application for a credential.
+import { readFile } from 'node:fs/promises';
+import { type IncomingMessage, request } from 'node:http';
+import { text } from 'node:stream/consumers';
+
+/** Fields as lines of name and value: git writes them so, and so does the application. */
+function readFields(lines: string): Map<string, string> {
+  const fields = lines.split('\n').map((line): [string, string] => {
+    const end = line.indexOf('=');
+    return [line.slice(0, end), line.slice(end + 1)];
+  });
+  return new Map(fields);
+}
+
+function ask(port: string, nonce: string, question: URLSearchParams): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const sent = request(
+      {
+        host: '127.0.0.1',
+        port,
+        path: '/credential',
+        method: 'POST',
+        headers: { Authorization: `Bearer ${nonce}` },
+        // The usual one may go by way of a proxy.
+        agent: false,
+      },
+      resolve,
+    );
+    sent.once('error', reject);
+    sent.end(question.toString());
+  });
+}
+
+async function main(): Promise<void> {
+  const [operation, , descriptorPath = ''] = process.argv.slice(2);
+  const asked = readFields(await text(process.stdin));
+  // The application keeps nothing that could be stored or erased.
+  if (operation !== 'get') return;
+  const broker = readFields(await readFile(descriptorPath, 'utf8'));
+  const question = new URLSearchParams();
+  for (const name of ['protocol', 'host', 'path']) question.set(name, asked.get(name) ?? '');
+  const answer = await ask(broker.get('port') ?? '', broker.get('nonce') ?? '', question);
+  const lines = await text(answer);
+  if (answer.statusCode !== 200) throw new Error(lines);
+  process.stdout.write(lines);
+}
+
+main().catch(() => {
+  console.error('Vostrel has no sign-in for this repository. Start Vostrel and sign in there.');
+  process.exitCode = 1;
+});

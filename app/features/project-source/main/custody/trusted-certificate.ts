@@ -1,0 +1,58 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeFileAtomicallySync } from '../../../../../base/node/atomic-file';
+import {
+  claimPrivateFolder,
+  ensurePrivateDirectory,
+  readFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../../../base/node/private-file';
+
+/** It beats git's settings: by itself it would shut the host on this computer out. */
+const USERS_CHOICE = 'GIT_SSL_CAINFO';
+
+function readOrNothing(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/**
+ * Keeps the certificate of the Vostrel Git on this computer where checkouts name it. Where the user
+ * names a file of certificates for git, this application and the programs that it starts get one that
+ * has this certificate, too.
+ */
+export function createCertificateTrust(homeFolder: string, env: NodeJS.ProcessEnv = process.env) {
+  const folder = join(homeFolder, '.vostrel');
+  const own = join(folder, 'vostrel-git.pem');
+  const together = join(folder, 'git-certificates.pem');
+  const usersFile = env[USERS_CHOICE];
+
+  /** At once: the next program may be started right after. */
+  const addToUsersFile = () => {
+    // A restart has it already.
+    if (!usersFile || usersFile === together) return;
+    try {
+      claimPrivateFolder(folder);
+      const text = `${readOrNothing(usersFile)}\n${readOrNothing(own)}`;
+      if (readOrNothing(together) !== text) writeFileAtomicallySync(together, text, 0o600);
+      env[USERS_CHOICE] = together;
+    } catch (error) {
+      console.error('[custody] could not add to the certificates for git:', error);
+    }
+  };
+  addToUsersFile();
+
+  /** Answers the file; null for a host whose certificate everybody knows. */
+  return async (certificate: string | null): Promise<string | null> => {
+    if (!certificate) return null;
+    if ((await readFileIfPresent(own)) !== certificate) {
+      await ensurePrivateDirectory(folder);
+      await writePrivateFileAtomically(own, certificate);
+    }
+    addToUsersFile();
+    return own;
+  };
+}

@@ -1,0 +1,170 @@
+import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { withProjectGitLock } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
+import { createCheckpoint } from '../workspace/checkpoints/create-checkpoint';
+import { createOrRepairWorktree } from '../workspace/worktrees/create-worktree';
+import { initializeManagedCheckout } from './initialize-managed-checkout';
+
+let folder: string;
+let project: string;
+let host: string;
+const git = (...args: string[]) => runGit(args, project);
+const onHost = (...args: string[]) => runGit(['--git-dir', host, ...args], folder);
+const write = (name: string, text = name) => writeFile(join(project, name), text);
+const read = (name: string) => readFile(join(project, name), 'utf8');
+
+beforeEach(async () => {
+  folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  host = join(folder, 'host.git');
+  await mkdir(project);
+  await runGit(['init', '-q', '--bare', '-b', 'main', host], folder);
+});
+
+/** As a backup does it. */
+async function backUp(): Promise<string | null> {
+  const repositoryPath = join(folder, 'checkpoints/p.git');
+  await ensureCheckpointRepository(repositoryPath);
+  const identity = { name: 'V', email: 'v@x' };
+  const { commit } = await createCheckpoint({ projectPath: project, repositoryPath, identity });
+  return withProjectGitLock(project, () =>
+    initializeManagedCheckout({
+      root: project,
+      projectId: 'proj_0123456789ab',
+      checkpointRepository: repositoryPath,
+      checkpointSha: commit,
+      connection: { remoteUrl: `file://${host}`, credentialHelper: '' },
+    }),
+  );
+}
+
+/** A new project, whose first commit Vostrel has made. */
+async function makeProject(): Promise<void> {
+  await prepareStarterBaseline(project);
+  await ensureStarterBaseline(project);
+  await setGitIdentity(project);
+}
+
+describe('the first backup of a new project', () => {
+  it('gives it a main with its files, here and on the host', async () => {
+    await makeProject();
+    await write('a.txt');
+    await write('.env', 'PASSWORD');
+    const main = await backUp();
+    expect(await git('rev-parse', 'HEAD')).toBe(main);
+    expect(await onHost('rev-parse', 'main')).toBe(main);
+    expect(await git('status', '--porcelain')).toBe('?? .env');
+    expect(await git('ls-tree', '--name-only', 'HEAD')).toBe('a.txt');
+    expect(await git('rev-parse', '--symbolic-full-name', '@{upstream}')).toBe(
+      'refs/remotes/origin/main',
+    );
+
+    // From then on the history is the user's.
+    await write('a.txt', 'changed');
+    expect(await backUp()).toBe(main);
+    expect(await git('status', '--porcelain')).toContain('M a.txt');
+  });
+
+  it('begins the history of a folder without one', async () => {
+    await write('a.txt');
+    const main = await backUp();
+    expect(await onHost('show', `${main}:a.txt`)).toBe('a.txt');
+    expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('goes on after a break, and keeps what the user has committed meanwhile', async () => {
+    await makeProject();
+    await write('a.txt');
+    await rename(host, `${host}.away`);
+    await expect(backUp()).rejects.toThrow('does not appear to be a git repository');
+    const first = await git('rev-parse', 'HEAD');
+    await expect(backUp()).rejects.toThrow();
+    expect(await git('log', '--format=%s')).not.toContain('Reconcile');
+
+    await commitFile(project, 'b.txt', 'mine');
+    const own = await git('rev-parse', 'HEAD');
+    for (const text of ['one', 'two', 'two']) {
+      await write('a.txt', text);
+      await expect(backUp()).rejects.toThrow();
+    }
+    await rename(`${host}.away`, host);
+    const main = await backUp();
+    expect(main).not.toBe(first);
+    await git('merge-base', '--is-ancestor', own, String(main));
+    expect(await onHost('show', 'main:a.txt')).toBe('two');
+    expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('takes in what another computer has sent before', async () => {
+    await makeProject();
+    const other = join(folder, 'other');
+    await mkdir(other);
+    await makeRepository(other);
+    await runGit(['push', '-q', host, 'main'], other);
+    await write('a.txt');
+    const main = await backUp();
+    expect(await read('readme.md')).toBe('A project');
+    expect(await onHost('rev-parse', 'main')).toBe(main);
+  });
+
+  it('lets a chat that begins meanwhile begin with the new main', async () => {
+    await makeProject();
+    await write('a.txt');
+    const services = { isProjectRootRegistered: () => true, registerProjectRoot: async () => {} };
+    const backup = backUp();
+    // The host's address is written in the middle of it.
+    while (!(await read('.git/config')).includes(host)) await setTimeout(1);
+    const chat = await createOrRepairWorktree(
+      { originalProjectPath: project, carryFrom: project, createBranch: true },
+      services,
+    );
+    const main = await backup;
+    if (!chat.success) throw new Error(chat.error);
+    const worktree = chat.context.resolvedProjectPath;
+    expect(await runGit(['rev-parse', 'HEAD'], worktree)).toBe(main);
+    expect(await runGit(['status', '--porcelain'], worktree)).toBe('');
+    expect((await readdir(worktree)).sort()).toEqual(['.git', 'a.txt']);
+  });
+});
+
+describe('a history that is not ours', () => {
+  it('is left alone, with its settings', async () => {
+    await makeRepository(project);
+    const before = await read('.git/config');
+    await expect(backUp()).rejects.toThrow('user-owned Git history');
+    expect(await read('.git/config')).toBe(before);
+  });
+
+  it.each([
+    ['on another branch', ['switch', '-qc', 'feature']],
+    ['on none', ['switch', '-q', '--detach']],
+  ])('waits for main while the user works %s', async (_name, change) => {
+    await makeProject();
+    await git(...change);
+    await commitFile(project, 'feature.txt', 'mine');
+    await git('config', 'vostrel.managed', 'true');
+    const [head, main] = [await git('rev-parse', 'HEAD'), await git('rev-parse', 'main')];
+    expect(await backUp()).toBe(head);
+    expect(await git('rev-parse', 'main')).toBe(main);
+    expect(await onHost('for-each-ref')).toBe('');
+  });
+
+  it('stays here when it has secrets', async () => {
+    await makeProject();
+    await git('config', 'vostrel.managed', 'true');
+    await commitFile(project, '.env', 'PASSWORD');
+    const own = await git('rev-parse', 'HEAD');
+    for (const text of ['one', 'two']) {
+      await write('a.txt', text);
+      await backUp();
+    }
+    await git('merge-base', '--is-ancestor', own, 'main');
+    expect(await onHost('for-each-ref')).toBe('');
+  });
+});

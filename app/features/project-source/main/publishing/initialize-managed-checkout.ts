@@ -1,0 +1,241 @@
+import { realpath } from 'node:fs/promises';
+import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { SharedFlights } from '../../../../../base/common/single-flight';
+import { canonicalPathKey } from '../../../../../base/node/canonical-path';
+import {
+  ensureProjectGitRepository,
+  GIT_HOOK_TIMEOUT_MS,
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  type GitRunOptions,
+  hasGitEntry,
+  resolvedGitPath,
+  runGit,
+  withoutGitHooks,
+} from '../../../../../base/node/git';
+import { ensureStarterBaseline } from '../starters/starter-baseline';
+import type { GitIdentity } from './commit';
+import { removeLegacyManagedHooks } from './legacy-hooks';
+import { configureManagedRemote, type ManagedGitConnection } from './managed-remote';
+
+export interface ManagedCheckout {
+  root: string;
+  projectId: string;
+  /** The repository of the project's checkpoints. */
+  checkpointRepository: string;
+  checkpointSha: string;
+  connection: ManagedGitConnection;
+  gitPath?: string;
+}
+
+/** The project's history is the user's: Vostrel adds nothing to it by itself. */
+export class UserHistoryError extends Error {
+  override readonly name = 'UserHistoryError';
+
+  constructor() {
+    super('This project already has user-owned Git history and was left unchanged.');
+  }
+}
+
+const TIMEOUT_MS = 30_000;
+const MAIN = 'refs/heads/main';
+const SETUP_IDENTITY: GitIdentity = { name: 'Vostrel', email: 'setup@vostrel.invalid' };
+const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
+  '-c',
+  `user.${part}=${value}`,
+]);
+
+type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
+
+const ask = (git: Git, ...args: string[]) => git(args).catch(() => '');
+const succeeds = (git: Git, ...args: string[]) =>
+  git(args).then(
+    () => true,
+    () => false,
+  );
+const isAncestor = (git: Git, one: string, other: string) =>
+  succeeds(git, 'merge-base', '--is-ancestor', one, other);
+const headOf = (git: Git) => ask(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
+
+async function refuseUserHistory(root: string, git: Git): Promise<void> {
+  if (!hasGitEntry(root)) return;
+  const [managed, head, baseline] = await Promise.all([
+    ask(git, 'config', '--type=bool', '--get', 'vostrel.managed'),
+    headOf(git),
+    ask(git, 'config', '--get', 'vostrel.starterBaseline'),
+  ]);
+  if (head && managed !== 'true' && head !== baseline) throw new UserHistoryError();
+}
+
+/**
+ * Moves main; the folder's files stay as they are. Git's list of files comes first: whatever ends
+ * this in between, the next commit holds what is in the folder.
+ */
+async function moveMain(git: Git, commit: string, before: string): Promise<void> {
+  await git(['read-tree', commit]);
+  try {
+    // Fails when somebody else has moved it.
+    await git(['update-ref', MAIN, commit, before]);
+  } catch (error) {
+    if (before) await git(['reset', '--mixed', '--quiet']);
+    throw error;
+  }
+  if (!before) await git(['symbolic-ref', 'HEAD', MAIN]);
+  await ask(git, 'update-index', '-q', '--refresh');
+}
+
+/** Whether a branch has nothing but what earlier tries of this setup have put there. */
+async function isOwnWork(git: Git, head: string, checkpoint: string): Promise<boolean> {
+  const baseline = await ask(git, 'config', '--get', 'vostrel.starterBaseline');
+  const known = [checkpoint, ...(baseline ? [baseline] : [])];
+  const authors = await git(['log', '--format=%ae', head, '--not', ...known]);
+  return authors.split('\n').every((author) => !author || author === SETUP_IDENTITY.email);
+}
+
+const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}`]);
+
+/** What main becomes, so that it holds both its own history and the checkpoint. */
+async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
+  if (await isAncestor(git, head, checkpoint)) return checkpoint;
+  if (await isAncestor(git, checkpoint, head)) return head;
+  if ((await ask(git, 'config', '--get', 'vostrel.setupCheckpoint')) === head) {
+    if (await isOwnWork(git, head, checkpoint)) return checkpoint;
+    if ((await treeOf(git, head)) === (await treeOf(git, checkpoint))) return head;
+  }
+  const parents = ['-p', head, '-p', checkpoint];
+  const message = 'Reconcile managed setup retry';
+  return git([...AS_VOSTREL, 'commit-tree', `${checkpoint}^{tree}`, ...parents, '-m', message]);
+}
+
+/** False where that would take the user away from another branch, or main away from its commits. */
+async function isOnMain(git: Git, head: string): Promise<boolean> {
+  const branch = await ask(git, 'symbolic-ref', '--quiet', 'HEAD');
+  const main = await ask(git, 'rev-parse', '--verify', '--quiet', MAIN);
+  if (!branch || (main && main !== head)) return false;
+  if (!head || branch === MAIN) return true;
+  if (!main) await git(['branch', 'main', head]);
+  await git(['switch', '--quiet', 'main']);
+  return true;
+}
+
+async function setUpMain(
+  git: Git,
+  head: string,
+  { checkpointRepository, checkpointSha }: ManagedCheckout,
+): Promise<string> {
+  await git(['fetch', '--quiet', '--no-tags', checkpointRepository, checkpointSha]);
+  if ((await git(['rev-parse', 'FETCH_HEAD'])) !== checkpointSha) {
+    throw new Error('Managed Git setup could not verify the initial checkpoint.');
+  }
+  const main = head ? await joinCheckpoint(git, head, checkpointSha) : checkpointSha;
+  if (main !== head) await moveMain(git, main, head);
+  await git(['config', 'vostrel.setupCheckpoint', main]);
+  return main;
+}
+
+async function readHostMain(git: Git, url: string): Promise<string | null> {
+  const lines = await git(['ls-remote', '--heads', url, MAIN]);
+  if (!lines) return null;
+  const [, commit] = /^([0-9a-f]{40})\trefs\/heads\/main$/.exec(lines) ?? [];
+  if (!commit) throw new Error('Managed Git returned an invalid main branch.');
+  return commit;
+}
+
+/** Takes in what another computer has pushed; answers the main that has both. */
+async function mergeHostMain(git: Git, main: string, remote: string, url: string): Promise<string> {
+  const there = await readHostMain(git, url);
+  if (!there || there === main || (await isAncestor(git, there, main))) return main;
+  const target = `+${MAIN}:refs/remotes/${remote}/main`;
+  await git(['fetch', '--quiet', '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  const isRelated = await succeeds(git, 'merge-base', there, main);
+  const flags = isRelated ? [] : ['--allow-unrelated-histories'];
+  try {
+    await git([...AS_VOSTREL, 'merge', '--no-edit', ...flags, there]);
+  } catch (error) {
+    await ask(git, 'merge', '--abort');
+    throw error;
+  }
+  return headOf(git);
+}
+
+/** A history with secrets stays here; the checkpoints, which have none, are sent all the same. */
+async function holdsSecrets(git: Git, commit: string): Promise<boolean> {
+  const list = ['log', '--format=', '--name-only', '--root', '-m', '-z', '--diff-filter=d', commit];
+  const paths = await git(list, {
+    maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+    preserveOutput: true,
+  });
+  return paths.split('\0').some((path) => isSensitiveProjectPath(path.trim()));
+}
+
+async function pushMain(
+  git: Git,
+  main: string,
+  remote: string,
+  { projectId, connection: { remoteUrl } }: ManagedCheckout,
+): Promise<void> {
+  // It carries the whole project.
+  await git(['push', '--quiet', remote, `${main}:${MAIN}`], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  if ((await readHostMain(git, remoteUrl)) !== main) {
+    throw new Error(`Managed repository ${projectId} did not confirm its initial main branch.`);
+  }
+  await git(['config', 'branch.main.remote', remote]);
+  await git(['config', 'branch.main.merge', MAIN]);
+}
+
+interface Setup {
+  /** The commit that was checked out before; empty for none. */
+  head: string;
+  remote: string;
+  /** The commit that the host is to have as its main; null when there is nothing to send. */
+  main: string | null;
+}
+
+async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
+  const { connection, gitPath } = checkout;
+  await ensureStarterBaseline(root);
+  await refuseUserHistory(root, git);
+  await ensureProjectGitRepository(root, gitPath);
+  if ((await realpath(await git(['rev-parse', '--show-toplevel']))) !== root) {
+    throw new Error('Managed Git setup requires the project root.');
+  }
+  const remote = await configureManagedRemote(root, connection, gitPath);
+  await removeLegacyManagedHooks(root, gitPath);
+  const head = await headOf(git);
+  const isDone = await ask(git, 'config', '--type=bool', '--get', 'vostrel.initialized');
+  const isLeftAlone = (isDone === 'true' && head) || !(await isOnMain(git, head));
+  return { head, remote, main: isLeftAlone ? null : await setUpMain(git, head, checkout) };
+}
+
+const setups = new SharedFlights<Setup | null>();
+
+/** Whoever begins a branch in a new project waits for the main that it gets. */
+export async function whenMainIsSetUp(root: string): Promise<void> {
+  const key = canonicalPathKey(root);
+  if (setups.isUnderWay(key)) await setups.run(key, async () => null).catch(() => {});
+}
+
+/**
+ * Makes a project a checkout of Vostrel Git, whose main begins with the first checkpoint. Done once;
+ * afterwards it only keeps the connection right. The caller holds the project's git lock. Answers the
+ * commit that is checked out, if there is one.
+ */
+export async function initializeManagedCheckout(checkout: ManagedCheckout): Promise<string | null> {
+  const root = await realpath(checkout.root);
+  const git: Git = (args, options) =>
+    runGit(args, root, {
+      gitPath: checkout.gitPath ?? resolvedGitPath,
+      timeoutMs: TIMEOUT_MS,
+      ...options,
+    });
+  return withoutGitHooks(async () => {
+    const setup = await setups.run(canonicalPathKey(root), () => setUp(checkout, root, git));
+    if (!setup?.main) return setup?.head || null;
+    const { remoteUrl } = checkout.connection;
+    const main = await mergeHostMain(git, setup.main, setup.remote, remoteUrl);
+    if (await holdsSecrets(git, main)) return main;
+    await pushMain(git, main, setup.remote, checkout);
+    await git(['config', 'vostrel.initialized', 'true']);
+    await ask(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
+    return main;
+  });
+}
