@@ -48,6 +48,8 @@ export interface ShellSessions {
   readonly window: ShellSession;
   /** "persist:" at its beginning keeps a partition's storage over restarts. */
   fromPartition(partition: string): ShellSession;
+  /** Ends the partition's guests, and deletes all that their pages have stored. */
+  erase(partition: string): Promise<void>;
   /** Before the application is ready: pages may open addresses of this scheme as secure ones. */
   declareScheme(scheme: string): void;
 }

@@ -1,4 +1,5 @@
 import { bootstrapGitEnvironment } from '../../../base/node/git';
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import {
   HostOperationRouter,
   type HostOperationServices,
@@ -69,6 +70,7 @@ export const gitWork: Service<
   HostOperationServices,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
+    browserWorkspaces: BrowserWorkspaceService;
     conversations: Conversations;
     gitContext: GitContextService;
     runtimeProjectRoots: RuntimeProjectRoots;
@@ -85,7 +87,12 @@ export const gitWork: Service<
         roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),
       unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
       conversations: conversations.calls,
-      folders: new ConversationFolders(),
+      folders: new ConversationFolders((conversationId, folder) => {
+        const { bindConversationProjectPath } = services.browserWorkspaces.conversations;
+        bindConversationProjectPath(conversationId, folder).catch((error) => {
+          console.warn(`The browser of ${conversationId} did not follow it to ${folder}:`, error);
+        });
+      }),
       gitContextService: gitContext,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
       ensureStarterBaseline,

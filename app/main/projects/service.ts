@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import type { ProjectChats } from '../../features/project-source/main/checkouts/bring-chats-along';
 import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
@@ -92,6 +93,7 @@ export const projectAccess: Service<
   ProjectAccess,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
+    browserWorkspaces: BrowserWorkspaceService;
     projectCalls: ProjectCalls;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
@@ -105,6 +107,7 @@ export const projectAccess: Service<
       getAccountId: () => resolveAccountId(getAccessToken()),
       listProjects,
       registry: projectRoots,
+      teardownProject: services.browserWorkspaces.teardownProject,
       replacePaths: async (paths) => {
         const backend = backendLifecycle.current();
         if (!backend) throw new Error('Local runtime is unavailable');

@@ -17,11 +17,13 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'credentialRequests',
   'signIn',
   'sessionRequests',
+  'browserWorkspaceRequests',
   'projectAccess',
   'projectCheckouts',
   'mainBackendRequests',
   'filePreview',
   'wireframePreviews',
   'gitContext',
+  'browserWorkspaces',
   'backendLifecycle',
 ];

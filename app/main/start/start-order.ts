@@ -11,6 +11,7 @@ import {
   stackCatalog,
   wakeRecovery,
 } from '../backend/service';
+import { browserWorkspaceRequests, browserWorkspaces } from '../browser/service';
 import {
   accountCredentials,
   credentialRequests,
@@ -56,6 +57,7 @@ export const SERVICES = {
   git,
   stackCatalog,
   projectRoots,
+  browserWorkspaces,
   gitContext,
   sessionStorage,
   desktopSetup,
@@ -93,6 +95,7 @@ export const SERVICES = {
   mockedRuntime,
   filePreview,
   wireframePreviews,
+  browserWorkspaceRequests,
   applicationRequests,
   headlessControl,
 };

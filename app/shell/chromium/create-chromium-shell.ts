@@ -93,6 +93,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
   const sessions: ShellSessions = {
     window: windowSession,
     fromPartition: (partition) => guests.fromPartition(partition),
+    erase: (partition) => guests.erase(partition),
     declareScheme: (scheme) => guests.declareScheme(scheme),
   };
 

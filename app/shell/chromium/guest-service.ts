@@ -44,6 +44,7 @@ export interface GuestService {
   /** Called once for each window whose page may hold guests or views, before its first document. */
   serve(host: HostPage, script?: GuestScript): void;
   fromPartition(partition: string): ShellSession;
+  erase(partition: string): Promise<void>;
   declareScheme(scheme: string): void;
   addView(host: HostPage, session: ShellSession): OverlayView;
   /** Closes the guests' browsers politely, so that they keep their cookies. */

@@ -88,6 +88,8 @@ export class MemorySessions implements ShellSessions {
     return session;
   }
 
+  erase = async (partition: string): Promise<void> => void this.partitions.delete(partition);
+
   declareScheme(scheme: string): void {
     this.declaredSchemes.push(scheme);
   }

@@ -125,6 +125,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       });
     },
     fromPartition,
+    erase: (partition) => browsers.erase(fromPartition(partition)),
     declareScheme: (scheme) => void schemes.add(scheme),
     addView(host, session: ShellSession): OverlayView {
       const state = hosts.get(host.contents);

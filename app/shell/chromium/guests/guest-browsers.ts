@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { GuestBrowser } from './guest-browser';
 import type { GuestSession } from './guest-session';
@@ -60,6 +61,16 @@ export class GuestBrowsers {
     }
   }
 
+  /** Ends the partition's browser, whoever uses it, and deletes what its pages have stored. */
+  async erase(session: GuestSession): Promise<void> {
+    // The others share one, and what they have goes with their last guest.
+    if (!session.isPersistent) return;
+    const key = browserOf(session);
+    const entry = this.entries.get(key);
+    await (entry ? this.end(key, entry) : this.closing.get(key));
+    await rm(this.profileFolder(key), { recursive: true, force: true, maxRetries: 5 });
+  }
+
   async close(): Promise<void> {
     const ending = [...this.entries].map(([key, entry]) => this.end(key, entry));
     await Promise.all([...ending, ...this.closing.values()]);
@@ -68,9 +79,10 @@ export class GuestBrowsers {
   private async start(key: string, hasNetwork: boolean): Promise<GuestBrowser> {
     await this.closing.get(key);
     const executable = await this.options.browserExecutable();
-    const profileFolder = join(this.options.userDataFolder(), 'guests', key);
-    return GuestBrowser.start(executable, profileFolder, hasNetwork);
+    return GuestBrowser.start(executable, this.profileFolder(key), hasNetwork);
   }
+
+  private profileFolder = (key: string) => join(this.options.userDataFolder(), 'guests', key);
 
   private begin(key: string, hasNetwork: boolean): Entry {
     const entry: Entry = { browser: this.start(key, hasNetwork), guests: 0 };

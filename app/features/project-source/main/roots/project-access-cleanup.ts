@@ -16,7 +16,7 @@ export interface ProjectAccessCleanupOptions {
   listProjects: () => Promise<readonly ListedProject[]>;
   registry: ProjectRootRegistry;
   /** Ends what the project's browser still does. */
-  teardownProject?: (project: { projectId: string }) => Promise<void>;
+  teardownProject?: (project: { projectId: string }) => Promise<unknown>;
   /** Tells the agent runtime which folders are left to it. */
   replacePaths?: (paths: string[]) => Promise<void>;
 }

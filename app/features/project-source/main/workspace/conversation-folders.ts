@@ -4,10 +4,17 @@ import { isSameFolder } from '../../../../../base/node/canonical-path';
 export class ConversationFolders {
   private readonly folders = new Map<string, string>();
 
+  /** `follow` hears of each folder that a conversation comes to. */
+  constructor(
+    private readonly follow: (conversationId: string, folder: string) => void = () => {},
+  ) {}
+
   find = (conversationId: string): string | null => this.folders.get(conversationId) ?? null;
 
   bind = (conversationId: string, folder: string): void => {
-    if (!isSameFolder(this.find(conversationId), folder)) this.folders.set(conversationId, folder);
+    if (isSameFolder(this.find(conversationId), folder)) return;
+    this.folders.set(conversationId, folder);
+    this.follow(conversationId, folder);
   };
 
   forget = (conversationId: string): void => {

@@ -30,12 +30,26 @@ const bindingOf = (
   conversationId: string,
   { conversations, folders }: MoveServices,
 ): ConversationBinding => ({
-  persist(context) {
-    // Its folder is read anew from what is stored then.
-    folders.forget(conversationId);
-    return persistConversationGitMetadata(conversations, conversationId, context);
+  async persist(context) {
+    // The window may ask for the folder's browser as soon as it is stored.
+    folders.bind(conversationId, context.resolvedProjectPath);
+    try {
+      return await persistConversationGitMetadata(conversations, conversationId, context);
+    } catch (error) {
+      folders.forget(conversationId);
+      throw error;
+    }
   },
-  readBack: () => fetchConversationForWorktreeReconciliation(conversations, conversationId),
+  async readBack() {
+    const conversation = await fetchConversationForWorktreeReconciliation(
+      conversations,
+      conversationId,
+    );
+    const { metadata, host_runtime } = conversation;
+    const folder = metadata?.git?.resolved_project_path ?? host_runtime?.workspace_path;
+    if (folder) folders.bind(conversationId, folder);
+    return conversation;
+  },
 });
 
 /** A new worktree that goes on where the project's folder stands, or the lost one of a branch. */
@@ -78,7 +92,11 @@ export async function moveConversationToLocal(
     if (!project.success) return project;
     const context = await buildLocalContext(project.resolved);
     await services.registerProjectRoot(context.resolvedProjectPath);
-    const conversation = await bindingOf(request.conversationId, services).persist(context);
+    const binding = bindingOf(request.conversationId, services);
+    const conversation = await binding.persist(context).catch(async (error) => {
+      await binding.readBack().catch(() => {});
+      throw error;
+    });
     return { success: true, context, conversation };
   });
 }

@@ -1,0 +1,174 @@
+import { CleanUps } from '../../../../base/common/clean-ups';
+import { messageOf } from '../../../../base/common/message-of';
+import { hasText } from '../../../../base/common/non-empty-text';
+import type { ChannelRegistry, PageContents, Sender, Unsubscribe } from '../../../shell';
+import {
+  BROWSER_WORKSPACE_IPC,
+  type BrowserAnswer,
+  type BrowserGuestRegistration,
+  type BrowserStateAnswer,
+  type BrowserWorkspaceStateSnapshot,
+  type ConversationWorkspaceAnswer,
+} from '../contract/browser-workspace';
+import type { BrowserWorkspaceService } from './browser-workspace-service';
+import {
+  BrowserWorkspaceBindingConflictError,
+  type ConversationWorkspace,
+} from './conversation-workspaces';
+
+const refused = (error: string) => ({ success: false as const, error });
+
+function browserWorkspaceFailure(error: unknown): ConversationWorkspaceAnswer {
+  if (!(error instanceof BrowserWorkspaceBindingConflictError)) {
+    return refused(messageOf(error) || 'Browser workspace failed.');
+  }
+  const { message, code, boundProjectPath, requestedProjectPath } = error;
+  return { ...refused(message), code, boundProjectPath, requestedProjectPath };
+}
+
+const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) > 0;
+
+const isGuest = ({ workspaceId, tabId, webContentsId }: BrowserGuestRegistration) =>
+  Boolean(workspaceId && tabId) && isCount(webContentsId);
+
+const isViewport = ({ viewportWidth, viewportHeight }: BrowserGuestRegistration) =>
+  isCount(viewportWidth) && isCount(viewportHeight);
+
+const hasNoViewport = ({ viewportWidth, viewportHeight }: BrowserGuestRegistration) =>
+  viewportWidth === undefined && viewportHeight === undefined;
+
+/** These channels take calls of the window's own page only, so the caller is one. */
+const pageOf = ({ contents }: Sender) => contents as PageContents;
+
+type State = BrowserWorkspaceStateSnapshot | null;
+
+const stateAnswer = (state: State): BrowserStateAnswer =>
+  state ? { success: true, state } : { success: false, state: null };
+
+/** For operations whose failures the user reads. */
+async function answerState(operation: Promise<State>): Promise<BrowserStateAnswer> {
+  try {
+    return stateAnswer(await operation);
+  } catch (error) {
+    return refused(messageOf(error));
+  }
+}
+
+async function answerConversation(
+  operation: Promise<ConversationWorkspace>,
+): Promise<ConversationWorkspaceAnswer> {
+  try {
+    return { success: true, ...(await operation) };
+  } catch (error) {
+    return browserWorkspaceFailure(error);
+  }
+}
+
+async function answer(operation: Promise<void>): Promise<BrowserAnswer> {
+  try {
+    await operation;
+    return { success: true };
+  } catch (error) {
+    return refused(messageOf(error));
+  }
+}
+
+const succeeded = { success: true as const };
+
+/** What the window asks of the in-app browser. */
+export function setupBrowserWorkspaceIpc(
+  channels: ChannelRegistry,
+  service: BrowserWorkspaceService,
+  resolveLinkFavicon: (href: string) => Promise<string | null>,
+): Unsubscribe {
+  const { conversations, tabs } = service;
+  const ipc = BROWSER_WORKSPACE_IPC;
+  const cleanUps = new CleanUps();
+  cleanUps.add(
+    channels.handle(ipc.resolveForConversation, (_sender, request) =>
+      request.conversationId
+        ? answerConversation(conversations.resolveForConversation(request))
+        : refused('conversationId is required'),
+    ),
+    channels.handle(ipc.rebindConversationToProject, (_sender, request) => {
+      const { conversationId, projectPath, expectedBoundProjectPath } = request;
+      return [conversationId, projectPath, expectedBoundProjectPath].every(hasText)
+        ? answerConversation(conversations.rebindConversationToProject(request))
+        : refused('conversationId, projectPath, and expectedBoundProjectPath are required');
+    }),
+    channels.handle(ipc.getState, async (_sender, workspaceId) =>
+      workspaceId
+        ? stateAnswer(await service.getState(workspaceId))
+        : refused('workspaceId is required'),
+    ),
+    channels.handle(ipc.setVisible, async (_sender, { workspaceId, visible }) =>
+      stateAnswer(await tabs.setVisible(workspaceId, visible)),
+    ),
+
+    channels.handle(ipc.registerGuest, (sender, registration) =>
+      isGuest(registration) && (isViewport(registration) || hasNoViewport(registration))
+        ? answerState(service.registerGuest(registration, pageOf(sender)))
+        : refused('workspaceId, tabId, and a valid webContentsId are required'),
+    ),
+    channels.handle(ipc.unregisterGuest, (sender, registration) =>
+      isGuest(registration)
+        ? answerState(service.unregisterGuest(registration, pageOf(sender)))
+        : refused('workspaceId, tabId, and a valid webContentsId are required'),
+    ),
+    channels.handle(ipc.updateGuestViewport, (sender, viewport) =>
+      isGuest(viewport) && isViewport(viewport)
+        ? answer(service.updateGuestViewport(viewport, pageOf(sender)))
+        : refused(
+            'workspaceId, tabId, webContentsId, viewportWidth, and viewportHeight are required',
+          ),
+    ),
+
+    channels.handle(ipc.createTab, async (_sender, { workspaceId, url, activate }) =>
+      stateAnswer(await tabs.createTab(workspaceId, url, activate)),
+    ),
+    channels.handle(ipc.closeTab, (_sender, { workspaceId, tabId }) =>
+      answerState(tabs.closeTab(workspaceId, tabId)),
+    ),
+    channels.handle(ipc.activateTab, async (_sender, { workspaceId, tabId }) =>
+      stateAnswer(await tabs.activateTab(workspaceId, tabId)),
+    ),
+    channels.handle(ipc.reorderTabs, (_sender, { workspaceId, tabIds }) =>
+      workspaceId && Array.isArray(tabIds)
+        ? answerState(tabs.reorderTabs(workspaceId, tabIds))
+        : refused('workspaceId and tabIds are required'),
+    ),
+    channels.handle(ipc.navigateTab, (_sender, { workspaceId, tabId, url }) =>
+      answerState(tabs.navigateTab(workspaceId, tabId, url)),
+    ),
+    channels.handle(ipc.goBack, async (_sender, { workspaceId, tabId }) => {
+      await tabs.goBack(workspaceId, tabId);
+      return succeeded;
+    }),
+    channels.handle(ipc.goForward, async (_sender, { workspaceId, tabId }) => {
+      await tabs.goForward(workspaceId, tabId);
+      return succeeded;
+    }),
+    channels.handle(ipc.refreshTab, (_sender, { workspaceId, tabId }) =>
+      answer(tabs.refreshTab(workspaceId, tabId)),
+    ),
+
+    channels.handle(ipc.resolveLinkFavicon, async (_sender, href) => {
+      const faviconUrl = hasText(href) ? await resolveLinkFavicon(href).catch(() => null) : null;
+      return { success: faviconUrl !== null, faviconUrl };
+    }),
+    channels.handle(ipc.teardownConversation, async (_sender, conversationId) => {
+      if (!conversationId) return refused('conversationId is required');
+      await service.teardownConversation(conversationId);
+      return succeeded;
+    }),
+    channels.handle(ipc.teardownProject, async (_sender, project) => {
+      if (!project.projectId) return refused('projectId is required');
+      try {
+        return { success: true, removedWorkspaceIds: await service.teardownProject(project) };
+      } catch (error) {
+        return refused(messageOf(error));
+      }
+    }),
+  );
+  return cleanUps.run;
+}

@@ -1,0 +1,160 @@
+import { rename } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isRecord } from '../../../../base/common/is-record';
+import { discardUnfinishedWrites } from '../../../../base/node/guarded-file';
+import {
+  ensurePrivateDirectory,
+  readFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../../base/node/private-file';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
+import { persistCloudPreviewReferences } from './cloud-preview-references';
+import { previewAddressesOf } from './preview-addresses';
+import { blankTab } from './workspace-records';
+
+const VERSION = 1;
+const UNKNOWN_TIME = new Date(0).toISOString();
+
+/** What previews have saved here; kept as it was read. */
+export interface SavedEnvRecords {
+  pendingEnvRequests: unknown[];
+  pendingEnvResumptions: unknown[];
+  secretSources: unknown[];
+}
+
+export interface BrowserWorkspaceStore extends SavedEnvRecords {
+  workspaces: BrowserWorkspaceRecord[];
+  conversationWorkspaceMap: Record<string, string>;
+  conversationWorkspaceAccessedAt: Record<string, string>;
+}
+
+export const defaultStore = (): BrowserWorkspaceStore => ({
+  workspaces: [],
+  conversationWorkspaceMap: {},
+  conversationWorkspaceAccessedAt: {},
+  pendingEnvRequests: [],
+  pendingEnvResumptions: [],
+  secretSources: [],
+});
+
+const textOf = (value: unknown, missing = ''): string =>
+  typeof value === 'string' ? value : missing;
+const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const textsOf = (value: unknown): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(recordOf(value)).filter((entry): entry is [string, string] => {
+      return typeof entry[1] === 'string';
+    }),
+  );
+
+function readTab(saved: unknown): BrowserTabRecord[] {
+  const tab = recordOf(saved);
+  const tabId = textOf(tab.tabId);
+  if (!tabId) return [];
+  return [
+    {
+      tabId,
+      url: textOf(tab.url),
+      title: textOf(tab.title),
+      faviconUrl: textOf(tab.faviconUrl) || null,
+      isLoading: Boolean(tab.isLoading),
+      canGoBack: Boolean(tab.canGoBack),
+      canGoForward: Boolean(tab.canGoForward),
+      lastActiveAt: textOf(tab.lastActiveAt, UNKNOWN_TIME),
+      loadErrorCode: textOf(tab.loadErrorCode),
+      loadErrorMessage: textOf(tab.loadErrorMessage),
+      viewReady: false,
+    },
+  ];
+}
+
+/** A workspace as it comes back: its dev server has ended, so tabs on its address are blank. */
+export function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
+  const workspace = recordOf(saved);
+  const previewConfig = isRecord(workspace.previewConfig) ? workspace.previewConfig : null;
+  const previewRuntime = { phase: 'unconfigured', ...recordOf(workspace.previewRuntime) };
+  const isOfPreview = previewAddressesOf({ previewConfig, previewRuntime });
+  const tabs = listOf(workspace.tabs)
+    .flatMap(readTab)
+    .map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : tab));
+  const active = tabs.find(({ tabId }) => tabId === workspace.activeTabId) ?? tabs[0];
+  return {
+    workspaceId: textOf(workspace.workspaceId),
+    workspaceKey: textOf(workspace.workspaceKey),
+    projectId: textOf(workspace.projectId),
+    canonicalProjectPath: textOf(workspace.canonicalProjectPath) || null,
+    degraded: Boolean(workspace.degraded),
+    partition: textOf(workspace.partition),
+    tabs,
+    activeTabId: active?.tabId ?? null,
+    previewConfig,
+    previewRuntime,
+    previewOpenRevision: 0,
+    browserOpenRevision: 0,
+    visible: Boolean(workspace.visible),
+    createdAt: textOf(workspace.createdAt, UNKNOWN_TIME),
+    updatedAt: textOf(workspace.updatedAt, UNKNOWN_TIME),
+  };
+}
+
+function parseStore(content: string): BrowserWorkspaceStore {
+  const store: unknown = JSON.parse(content);
+  if (!isRecord(store) || store.version !== VERSION || !Array.isArray(store.workspaces)) {
+    throw new Error('It has another form than this version knows.');
+  }
+  return {
+    workspaces: store.workspaces.map(hydrateBrowserWorkspaceRecord),
+    conversationWorkspaceMap: textsOf(store.conversationWorkspaceMap),
+    conversationWorkspaceAccessedAt: textsOf(store.conversationWorkspaceAccessedAt),
+    pendingEnvRequests: listOf(store.pendingEnvRequests),
+    pendingEnvResumptions: listOf(store.pendingEnvResumptions),
+    secretSources: listOf(store.secretSources),
+  };
+}
+
+/** What is only true while the application runs stays out of the file. */
+function toSaved(record: BrowserWorkspaceRecord) {
+  const { previewOpenRevision: _preview, browserOpenRevision: _browser, ...saved } = record;
+  return {
+    ...saved,
+    tabs: record.tabs.map(({ viewReady: _ready, ...tab }) => tab),
+    previewRuntime: { ...record.previewRuntime, logsTail: [] },
+  };
+}
+
+/** The one file in which all workspaces are saved. */
+export class BrowserWorkspacePersistence {
+  private readonly path: string;
+
+  constructor(userDataPath: string) {
+    this.path = join(userDataPath, 'browser-workspaces', 'state.json');
+  }
+
+  /** A file that nobody can make sense of is kept under another name; one that can't be read fails. */
+  async read(): Promise<BrowserWorkspaceStore> {
+    await discardUnfinishedWrites(this.path);
+    const content = await readFileIfPresent(this.path);
+    if (content === null) return defaultStore();
+    try {
+      return parseStore(content);
+    } catch (error) {
+      const aside = `${this.path}.damaged-${Date.now()}`;
+      await rename(this.path, aside);
+      console.warn(
+        `[browser-workspace] The saved tabs could not be read; they are in ${aside}.`,
+        error,
+      );
+      return defaultStore();
+    }
+  }
+
+  async write({ workspaces, ...others }: BrowserWorkspaceStore): Promise<void> {
+    const store = { version: VERSION, workspaces: workspaces.map(toSaved), ...others };
+    await ensurePrivateDirectory(dirname(this.path));
+    await writePrivateFileAtomically(
+      this.path,
+      JSON.stringify(store, persistCloudPreviewReferences, 2),
+    );
+  }
+}

@@ -1,0 +1,150 @@
+import { isSameFolder } from '../../../../base/node/canonical-path';
+import { closeTabShortcut, openSettingsShortcut } from '../../../shared/channels/shortcuts';
+import type { GuestContents, PageContents, ShellImages, ShellSessions } from '../../../shell';
+import {
+  BROWSER_WORKSPACE_IPC,
+  type BrowserGuestRegistration,
+  type BrowserGuestViewport,
+  type ProjectTeardownRequest,
+} from '../contract/browser-workspace';
+import { BrowserWorkspacePersistence } from './browser-workspace-persistence';
+import type { BrowserWorkspaceRecord } from './browser-workspace-types';
+import { ConversationWorkspaces } from './conversation-workspaces';
+import { createWorkspaceGuests } from './guest/workspace-guests';
+import type { WorkspaceGuests } from './guest-contract';
+import { configureBrowserWorkspacePartitionSession } from './partition-session';
+import { type SendToWindow, WorkspaceState } from './workspace-state';
+import { WorkspaceTabs } from './workspace-tabs';
+
+export interface BrowserWorkspaceServiceOptions {
+  userDataPath: string;
+  images: ShellImages;
+  sessions: Pick<ShellSessions, 'fromPartition' | 'erase'>;
+  send: SendToWindow;
+  /** Whether a folder was made for a chat, so that nobody comes back to it once the chat is gone. */
+  isMadeForConversation: (folder: string) => boolean;
+}
+
+/** The browsers beside the chats: one for each folder in which chats work. */
+export class BrowserWorkspaceService {
+  private readonly state: WorkspaceState;
+  private readonly guests: WorkspaceGuests;
+  readonly tabs: WorkspaceTabs;
+  readonly conversations: ConversationWorkspaces;
+
+  constructor(private readonly options: BrowserWorkspaceServiceOptions) {
+    const { images, send, userDataPath } = options;
+    const state = new WorkspaceState(new BrowserWorkspacePersistence(userDataPath), send);
+    this.state = state;
+    this.guests = createWorkspaceGuests({
+      images,
+      getWorkspace: state.getWorkspace,
+      sessionOf: this.sessionOf,
+      schedulePersist: state.schedulePersist,
+      emitStateChanged: state.emitStateChanged,
+      openSettings: () => void send(openSettingsShortcut),
+      closeFocusedTab: () => void send(closeTabShortcut, 'side-panel'),
+      onGuestInteraction: (workspaceId, tabId, type) =>
+        void send(BROWSER_WORKSPACE_IPC.guestInteraction, { workspaceId, tabId, type }),
+      routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
+        if (inBackground) await this.tabs.createTab(workspaceId, url, false);
+        else await this.tabs.navigateTab(workspaceId, tabId, url);
+      },
+    });
+    this.tabs = new WorkspaceTabs(state, this.guests);
+    this.conversations = new ConversationWorkspaces(state, (workspaceId, visible) =>
+      this.tabs.setVisible(workspaceId, visible),
+    );
+  }
+
+  getState = async (workspaceId: string) => {
+    await this.state.ready;
+    return this.state.getWorkspace(workspaceId) ? this.state.buildStateSnapshot(workspaceId) : null;
+  };
+
+  registerGuest = async (registration: BrowserGuestRegistration, caller: PageContents) => {
+    await this.state.ready;
+    this.guests.register(registration, caller);
+    return this.state.buildStateSnapshot(registration.workspaceId);
+  };
+
+  unregisterGuest = async (registration: BrowserGuestRegistration, caller: PageContents) => {
+    await this.state.ready;
+    this.guests.unregister(registration, caller);
+    return this.state.buildStateSnapshot(registration.workspaceId);
+  };
+
+  updateGuestViewport = async (viewport: BrowserGuestViewport, caller: PageContents) =>
+    this.guests.updateViewport(viewport, caller);
+
+  /** Asked when the window wants a guest, which the shell begins at once. */
+  acceptsPartition = (partition: string): boolean => {
+    const workspace = [...this.state.workspaces.values()].find(
+      (each) => each.partition === partition,
+    );
+    if (!workspace) return false;
+    this.sessionOf(workspace);
+    this.guests.expect(workspace.workspaceId);
+    return true;
+  };
+
+  onGuestAttached = (guest: GuestContents): void => this.guests.admit(guest);
+
+  onRendererReloading = (): void =>
+    this.guests.clearAll('Browser renderer reloaded before guest registration completed.');
+
+  /** The chat is gone. The browser of a folder that was its own goes with it. */
+  teardownConversation = async (conversationId: string): Promise<void> => {
+    await this.state.ready;
+    const { conversations } = this.state;
+    const workspace = this.state.getWorkspace(conversations.get(conversationId) ?? '');
+    conversations.delete(conversationId);
+    const folder = workspace?.canonicalProjectPath;
+    const isLeft = workspace && conversations.chatsOf(workspace.workspaceId).length === 0;
+    if (isLeft && (!folder || this.options.isMadeForConversation(folder))) this.remove(workspace);
+    this.state.schedulePersist();
+  };
+
+  teardownProject = async (project: ProjectTeardownRequest): Promise<string[]> => {
+    await this.state.ready;
+    const projectId = project.projectId.trim();
+    if (!projectId) throw new Error('projectId is required');
+    const folder = project.projectPath?.trim();
+    const removed = [...this.state.workspaces.values()].filter(
+      (workspace) =>
+        workspace.projectId === projectId ||
+        (folder && isSameFolder(workspace.canonicalProjectPath, folder)),
+    );
+    for (const workspace of removed) this.remove(workspace);
+    this.state.schedulePersist();
+    await this.state.flushPersist();
+    return removed.map(({ workspaceId }) => workspaceId);
+  };
+
+  dispose = async (): Promise<void> => {
+    this.guests.clearAll('Browser workspace service is shutting down.');
+    const isLoaded = await this.state.ready.then(
+      () => true,
+      () => false,
+    );
+    if (!isLoaded) return;
+    this.state.schedulePersist();
+    await this.state.flushPersist();
+  };
+
+  private sessionOf = ({ partition }: BrowserWorkspaceRecord) =>
+    configureBrowserWorkspacePartitionSession(this.options.sessions.fromPartition(partition));
+
+  private remove({ workspaceId, partition }: BrowserWorkspaceRecord): void {
+    const { conversations, workspaces, emitStateChanged } = this.state;
+    for (const conversationId of conversations.chatsOf(workspaceId)) {
+      conversations.delete(conversationId);
+    }
+    emitStateChanged(workspaceId, { visible: false, tabs: [], activeTabId: null });
+    this.guests.clearWorkspace(workspaceId);
+    workspaces.delete(workspaceId);
+    this.options.sessions.erase(partition).catch((error) => {
+      console.warn(`[browser-workspace] Stored pages of ${workspaceId} were left:`, error);
+    });
+  }
+}

@@ -1,0 +1,172 @@
+import { isSameFolder } from '../../../../base/node/canonical-path';
+import { isFolder } from '../../../../base/node/is-folder';
+import {
+  type BrowserWorkspaceStateSnapshot,
+  type ConversationWorkspaceRequest,
+  type RebindRequest,
+  WORKSPACE_BINDING_CONFLICT,
+} from '../contract/browser-workspace';
+import type { BrowserWorkspaceRecord } from './browser-workspace-types';
+import { previewAddressesOf } from './preview-addresses';
+import { resolveBrowserWorkspaceKey } from './workspace-identity';
+import { blankTab, createBrowserWorkspaceRecord } from './workspace-records';
+import type { WorkspaceState } from './workspace-state';
+
+export class BrowserWorkspaceBindingConflictError extends Error {
+  readonly code = WORKSPACE_BINDING_CONFLICT;
+
+  constructor(
+    readonly boundProjectPath: string,
+    readonly requestedProjectPath: string,
+  ) {
+    super(
+      `This chat's browser workspace belongs to ${boundProjectPath}, not ${requestedProjectPath}.`,
+    );
+  }
+}
+
+export interface ConversationWorkspace {
+  workspaceId: string;
+  state: BrowserWorkspaceStateSnapshot;
+}
+
+const UNKNOWN_PROJECT = 'unknown-project';
+
+/** Which workspace is a chat's: that of the folder in which it works. */
+export class ConversationWorkspaces {
+  constructor(
+    private readonly state: WorkspaceState,
+    private readonly setVisible: (
+      workspaceId: string,
+      visible: boolean,
+    ) => Promise<BrowserWorkspaceStateSnapshot | null>,
+  ) {}
+
+  resolveForConversation = async (
+    request: ConversationWorkspaceRequest,
+  ): Promise<ConversationWorkspace> => {
+    await this.state.ready;
+    return this.answer(this.resolve(request));
+  };
+
+  /** Shows the chat the browser of another folder. The workspace that it leaves stays as it is. */
+  rebindConversationToProject = async (request: RebindRequest): Promise<ConversationWorkspace> => {
+    await this.state.ready;
+    const { conversationId, projectPath, expectedBoundProjectPath, reveal = true } = request;
+    const left = this.workspaceOf(conversationId);
+    const boundPath = left?.canonicalProjectPath;
+    if (!left || !boundPath) {
+      throw new Error('The browser workspace binding changed. Try opening the browser again.');
+    }
+    if (!isSameFolder(boundPath, expectedBoundProjectPath)) {
+      throw new BrowserWorkspaceBindingConflictError(boundPath, projectPath);
+    }
+    const { conversations } = this.state;
+    conversations.delete(conversationId);
+    try {
+      const projectId = request.projectId || left.projectId;
+      const workspace = this.resolve({ conversationId, projectId, projectPath });
+      if (!reveal) return this.answer(workspace);
+      const { workspaceId } = workspace;
+      const state = await this.setVisible(workspaceId, true);
+      if (!state) throw new Error('Failed to show the new browser workspace.');
+      return { workspaceId, state };
+    } catch (error) {
+      conversations.set(conversationId, left.workspaceId);
+      this.state.schedulePersist();
+      throw error;
+    }
+  };
+
+  /** The chat works in this folder from now on. One that has used no browser gets none by this. */
+  bindConversationProjectPath = async (
+    conversationId: string,
+    projectPath: string,
+  ): Promise<void> => {
+    await this.state.ready;
+    const left = this.workspaceOf(conversationId);
+    if (!left || isSameFolder(left.canonicalProjectPath, projectPath)) return;
+    const { canonicalProjectPath, projectId } = left;
+    // The workspace of a folder that is gone moves along, with all that its pages have stored.
+    if (canonicalProjectPath && isFolder(canonicalProjectPath)) {
+      this.state.conversations.delete(conversationId);
+    }
+    this.resolve({ conversationId, projectId, projectPath }, left);
+  };
+
+  private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
+    this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
+
+  private answer = ({ workspaceId }: BrowserWorkspaceRecord): ConversationWorkspace => ({
+    workspaceId,
+    state: this.state.buildStateSnapshot(workspaceId),
+  });
+
+  /** Waits for nothing, so that two who ask at once get one workspace. */
+  private resolve(
+    { conversationId, projectId, projectPath }: ConversationWorkspaceRequest,
+    predecessor?: BrowserWorkspaceRecord,
+  ): BrowserWorkspaceRecord {
+    const { workspaces, conversations } = this.state;
+    const mapped = this.workspaceOf(conversationId);
+    const project = projectId?.trim() || mapped?.projectId || UNKNOWN_PROJECT;
+    const identity = resolveBrowserWorkspaceKey({
+      conversationId,
+      projectId: project,
+      projectPath: projectPath?.trim() || mapped?.canonicalProjectPath,
+    });
+    const { workspaceKey, canonicalProjectPath } = identity;
+    const holder = [...workspaces.values()].find((each) => each.workspaceKey === workspaceKey);
+    const workspace = mapped
+      ? this.follow(conversationId, mapped, holder, canonicalProjectPath)
+      : (holder ?? this.create(identity, project, predecessor));
+    Object.assign(workspace, identity, {
+      projectId: projectId?.trim() || workspace.projectId || project,
+      updatedAt: new Date().toISOString(),
+    });
+    conversations.set(conversationId, workspace.workspaceId);
+    this.state.schedulePersist();
+    return workspace;
+  }
+
+  /** The chat's own workspace, or that of its new folder when the old one is gone. */
+  private follow(
+    conversationId: string,
+    mapped: BrowserWorkspaceRecord,
+    holder: BrowserWorkspaceRecord | undefined,
+    folder: string | null,
+  ): BrowserWorkspaceRecord {
+    const bound = mapped.canonicalProjectPath;
+    if (holder === mapped) return mapped;
+    // Folders are renamed and worktrees removed: nobody else's browser can be meant then.
+    if (bound && (isSameFolder(bound, folder) || !isFolder(bound))) return holder ?? mapped;
+    if (bound) {
+      throw new BrowserWorkspaceBindingConflictError(bound, folder ?? 'the current project');
+    }
+    if (!holder) return mapped;
+    throw new Error(
+      `Conversation ${conversationId} cannot merge an unresolved workspace into an existing project workspace.`,
+    );
+  }
+
+  private create(
+    identity: ReturnType<typeof resolveBrowserWorkspaceKey>,
+    projectId: string,
+    predecessor?: BrowserWorkspaceRecord,
+  ): BrowserWorkspaceRecord {
+    const workspace = createBrowserWorkspaceRecord(identity, projectId);
+    if (predecessor?.visible) takeOverTabs(workspace, predecessor);
+    this.state.workspaces.set(workspace.workspaceId, workspace);
+    this.state.emitStateChanged(workspace.workspaceId);
+    return workspace;
+  }
+}
+
+/** A chat that moves into a folder of its own keeps its pages; what they have stored stays behind. */
+function takeOverTabs(workspace: BrowserWorkspaceRecord, from: BrowserWorkspaceRecord): void {
+  const isOfPreview = previewAddressesOf(from);
+  workspace.tabs = from.tabs.map((tab) =>
+    isOfPreview(tab.url) ? blankTab(tab) : { ...tab, viewReady: false },
+  );
+  workspace.activeTabId = from.activeTabId;
+}

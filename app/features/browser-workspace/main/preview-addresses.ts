@@ -1,0 +1,29 @@
+import type { ServiceRecord } from '../../../shared/ipc-result';
+import { normalizeAndValidateLoopbackUrl } from '../contract/browser-url';
+import type { BrowserWorkspaceRecord } from './browser-workspace-types';
+
+const NAMES_OF_LOCALHOST = ['localhost', '127.0.0.1', '[::1]'];
+
+const loopbackUrl = (address: unknown): URL | null => {
+  const { url } = normalizeAndValidateLoopbackUrl(String(address ?? ''));
+  return url ? new URL(url) : null;
+};
+
+function originsOf(preview: ServiceRecord | null): string[] {
+  const url = loopbackUrl(preview?.expectedUrl);
+  if (!url) return [];
+  if (url.hostname !== 'localhost') return [url.origin];
+  return NAMES_OF_LOCALHOST.map((host) => url.origin.replace('localhost', host));
+}
+
+/**
+ * Tells which addresses are those of the workspace's dev server. When it doesn't run, another program
+ * may answer there.
+ */
+export function previewAddressesOf({
+  previewConfig,
+  previewRuntime,
+}: Pick<BrowserWorkspaceRecord, 'previewConfig' | 'previewRuntime'>): (url: string) => boolean {
+  const origins = new Set([previewConfig, previewRuntime].flatMap(originsOf));
+  return (url) => origins.has(loopbackUrl(url)?.origin ?? '');
+}

@@ -1,0 +1,59 @@
+import { randomUUID } from 'node:crypto';
+import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
+import { resetTabToBlank } from './guest/tab-state';
+import type { WorkspaceIdentity } from './workspace-identity';
+
+export function createBrowserWorkspaceRecord(
+  identity: WorkspaceIdentity,
+  projectId: string,
+): BrowserWorkspaceRecord {
+  const workspaceId = `bws_${randomUUID()}`;
+  const createdAt = new Date().toISOString();
+  return {
+    workspaceId,
+    projectId,
+    ...identity,
+    partition: `persist:browser-workspace-${workspaceId}`,
+    tabs: [],
+    activeTabId: null,
+    previewConfig: null,
+    previewRuntime: {
+      phase: 'unconfigured',
+      expectedUrl: null,
+      lastError: null,
+      lastExitCode: null,
+      logsTail: [],
+      updatedAt: createdAt,
+    },
+    previewOpenRevision: 0,
+    browserOpenRevision: 0,
+    visible: false,
+    createdAt,
+    updatedAt: createdAt,
+  };
+}
+
+/** The tab keeps its place, and shows nothing. */
+export function blankTab(tab: BrowserTabRecord): BrowserTabRecord {
+  const blank = { ...tab };
+  resetTabToBlank(blank);
+  return blank;
+}
+
+export function buildBrowserWorkspaceStateSnapshot(
+  record: BrowserWorkspaceRecord,
+): Omit<BrowserWorkspaceStateSnapshot, 'revision'> {
+  const {
+    canonicalProjectPath,
+    tabs,
+    createdAt: _created,
+    updatedAt: _updated,
+    ...shared
+  } = record;
+  return {
+    ...shared,
+    projectPath: canonicalProjectPath,
+    tabs: tabs.map(({ viewReady: _ready, ...tab }) => tab),
+  };
+}

@@ -1,0 +1,78 @@
+import type { EventChannel } from '../../../shared/channels/channel';
+import {
+  BROWSER_WORKSPACE_IPC,
+  type BrowserWorkspaceStateSnapshot,
+} from '../contract/browser-workspace';
+import type { BrowserWorkspacePersistence, SavedEnvRecords } from './browser-workspace-persistence';
+import type { BrowserWorkspaceRecord } from './browser-workspace-types';
+import { BrowserWorkspaceConversationMap } from './conversation-map';
+import { SaveQueue } from './save-queue';
+import { buildBrowserWorkspaceStateSnapshot } from './workspace-records';
+
+/** Tells the main window; nobody hears it while there is none. */
+export type SendToWindow = <Args extends readonly unknown[]>(
+  channel: EventChannel<Args>,
+  ...args: Args
+) => unknown;
+
+/** The workspaces as they are now: on the disk soon after each change, and in the window at once. */
+export class WorkspaceState {
+  readonly workspaces = new Map<string, BrowserWorkspaceRecord>();
+  readonly conversations = new BrowserWorkspaceConversationMap();
+  /** The saved workspaces are there. When they can't be read, nothing is written in their place. */
+  readonly ready: Promise<void>;
+  private envRecords?: SavedEnvRecords;
+  private revision = 0;
+  private readonly saving = new SaveQueue(() => this.write());
+
+  constructor(
+    private readonly persistence: BrowserWorkspacePersistence,
+    private readonly send: SendToWindow,
+  ) {
+    this.ready = this.load();
+    this.ready.catch((error) => {
+      console.error('[browser-workspace] The saved tabs could not be read:', error);
+    });
+  }
+
+  getWorkspace = (workspaceId: string): BrowserWorkspaceRecord | undefined =>
+    this.workspaces.get(workspaceId);
+
+  schedulePersist = (): void => this.saving.schedule();
+
+  /** All changes so far are on the disk; fails when they could not be written. */
+  flushPersist = (): Promise<void> => this.saving.flush();
+
+  buildStateSnapshot = (workspaceId: string): BrowserWorkspaceStateSnapshot => {
+    const workspace = this.workspaces.get(workspaceId);
+    if (!workspace) throw new Error(`Unknown workspace ${workspaceId}`);
+    return { ...buildBrowserWorkspaceStateSnapshot(workspace), revision: ++this.revision };
+  };
+
+  emitStateChanged = (workspaceId: string, change: Partial<BrowserWorkspaceStateSnapshot> = {}) => {
+    if (!this.workspaces.has(workspaceId)) return;
+    const snapshot = { ...this.buildStateSnapshot(workspaceId), ...change };
+    this.send(BROWSER_WORKSPACE_IPC.stateChanged, snapshot);
+  };
+
+  private async load(): Promise<void> {
+    const { workspaces, conversationWorkspaceMap, conversationWorkspaceAccessedAt, ...envRecords } =
+      await this.persistence.read();
+    for (const workspace of workspaces) this.workspaces.set(workspace.workspaceId, workspace);
+    this.conversations.hydrate(conversationWorkspaceMap, conversationWorkspaceAccessedAt);
+    this.forgetOldChats();
+    this.envRecords = envRecords;
+  }
+
+  private forgetOldChats = () => this.conversations.cleanUp((id) => this.workspaces.has(id));
+
+  private async write(): Promise<void> {
+    if (!this.envRecords) return;
+    this.forgetOldChats();
+    await this.persistence.write({
+      workspaces: [...this.workspaces.values()],
+      ...this.conversations.toRecords(),
+      ...this.envRecords,
+    });
+  }
+}
