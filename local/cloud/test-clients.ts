@@ -14,6 +14,7 @@ export async function linkRuntime(
   accessToken: string,
   originRuntimeId: string,
   running: OpenTurn[] = [],
+  proofDigest?: string,
 ) {
   const socket = new WebSocket(address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
     headers: { Authorization: `Bearer ${accessToken}` },
@@ -67,7 +68,12 @@ export async function linkRuntime(
       });
     },
   };
-  send({ type: 'register', origin_runtime_id: originRuntimeId, running });
+  send({
+    type: 'register',
+    origin_runtime_id: originRuntimeId,
+    running,
+    proof_digest: proofDigest,
+  });
   await runtime.next('registered');
   return runtime;
 }

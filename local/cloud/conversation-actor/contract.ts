@@ -58,4 +58,6 @@ export interface ConversationActors {
   disconnectSession(sessionId: string): void;
   /** The live session of one of the user's desktops. */
   runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;
+  /** Whether one of the user's desktops that are connected now gave this proof to its agent runtime. */
+  speaksForRuntime(userId: string, proof: string): boolean;
 }

@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+import { isSameSecret } from '../../../base/node/same-secret';
 import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
 import type { CloudContext } from '../area';
 import type { ActorState } from './actor';
@@ -168,5 +170,9 @@ export function createConversationActors(
     followHosts: serving.followHosts,
     disconnectSession: runtimes.disconnectSession,
     runtimeSession: runtimes.find,
+    speaksForRuntime(userId, proof) {
+      const digest = createHash('sha256').update(proof).digest('hex');
+      return runtimes.of(userId).some(({ proofDigest }) => isSameSecret(digest, proofDigest ?? ''));
+    },
   };
 }

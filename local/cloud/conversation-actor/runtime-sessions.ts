@@ -44,6 +44,7 @@ const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type',
         steering_command_ids: z.array(z.string()).optional(),
       }),
     ),
+    proof_digest: z.string().optional(),
   }),
   z.object({ type: z.literal('turn.report'), report: turnReport }),
   z.object({
@@ -59,9 +60,13 @@ const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type',
   }),
 ]);
 
+type Registration = Extract<RuntimeToService, { type: 'register' }>;
+
 export interface LinkedRuntime extends RuntimeSession {
   /** The turns that it answered for when it connected. */
   openTurns: OpenTurn[];
+  /** Of the proof with which its desktop speaks for it; null for one that gave none. */
+  proofDigest: string | null;
   send(message: ServiceToRuntime): void;
   /** For what could not be stored: the runtime connects again and says anew where it stands. */
   startOver(): void;
@@ -93,8 +98,7 @@ export function createRuntimeSessions(
 
   function register(
     userId: string,
-    originRuntimeId: string,
-    openTurns: OpenTurn[],
+    { origin_runtime_id: originRuntimeId, running, proof_digest }: Registration,
     socket: WebSocket,
   ): LinkedRuntime {
     const key = keyOf(userId, originRuntimeId);
@@ -105,7 +109,8 @@ export function createRuntimeSessions(
       originRuntimeId,
       runtimeId: originRuntimeId,
       generation,
-      openTurns,
+      openTurns: running,
+      proofDigest: proof_digest ?? null,
       send: (message) => socket.send(JSON.stringify(message)),
       startOver: () => socket.close(1011, 'not stored'),
     };
@@ -156,7 +161,7 @@ export function createRuntimeSessions(
       }
       if (runtime) return;
       events.registering();
-      runtime = register(userId, message.origin_runtime_id, message.running, socket);
+      runtime = register(userId, message, socket);
       runtime.send({
         type: 'registered',
         runtime_id: runtime.runtimeId,

@@ -1,8 +1,9 @@
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { linkRuntime } from '../test-clients';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
 import { type HostedProject, joinProject, openHostedProject } from './git-host-fixture';
 
@@ -110,5 +111,41 @@ describe('Vostrel Git', () => {
     expect(await provider(await open('new'))).toBe('vostrel');
     const linked = await open('linked', { source_provider: 'github' });
     await expect(linked.mint()).rejects.toThrow('forge_token_project_is_linked');
+  });
+
+  it('opens repositories to the programs of a desktop whose agent runtime is connected', async () => {
+    const project = await open('session');
+    await project.mint();
+    const digest = createHash('sha256').update('proof').digest('hex');
+    const ask = async (who: TestCaller, phase: string, proof = 'proof') => {
+      const answer = await who.request(
+        'POST',
+        '/agents/sidecar/runtimes/repository-session',
+        { target: { kind: 'project', project_id: project.id }, phase, credential_kind: 'git' },
+        { 'X-Vostrel-Runtime-Token': proof },
+      );
+      // biome-ignore lint/suspicious/noExplicitAny: tests compare it with what they expect
+      return (await answer.json()) as any;
+    };
+    const refusal = (code: string) => ({ detail: { code } });
+    expect(await ask(owner, 'prepare')).toMatchObject(refusal('AUTHENTICATION_REQUIRED'));
+    const runtimes = [
+      await linkRuntime(service.address, owner.token, 'runtime', [], digest),
+      await linkRuntime(service.address, guest.token, 'runtime', [], digest),
+    ];
+    expect(await ask(owner, 'prepare', 'other')).toMatchObject(refusal('AUTHENTICATION_REQUIRED'));
+    expect(await ask(guest, 'credential')).toMatchObject(refusal('ACCESS_DENIED'));
+    const { repository_context } = await ask(owner, 'prepare');
+    expect(repository_context).toMatchObject({ role: 'host', repositoryId: project.id });
+    const { username, password } = await ask(owner, 'credential');
+    const address = new URL(repository_context.canonical_url);
+    Object.assign(address, { username, password });
+    expect(await project.git('ls-remote', address.href)).toBe('');
+
+    await joinProject(owner, guest, project.id);
+    const { password: token } = await ask(guest, 'credential');
+    expect((await project.askWithToken(token, { action: 'list' })).status).toBe(200);
+    await expect(project.git('ls-remote', project.address(token))).rejects.toThrow('403');
+    for (const runtime of runtimes) runtime.close();
   });
 });

@@ -1,0 +1,65 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { runGit } from './patient-git-fixture';
+import { squashMerge } from './squash-merge';
+
+let folder: string;
+let oldGit: string;
+const env = {
+  ...process.env,
+  GIT_AUTHOR_NAME: 'Ann',
+  GIT_AUTHOR_EMAIL: 'ann@example.com',
+  GIT_COMMITTER_NAME: 'Ann',
+  GIT_COMMITTER_EMAIL: 'ann@example.com',
+};
+const git = (...args: string[]) => runGit(args, folder, { env });
+
+async function commit(file: string, text: string): Promise<string> {
+  await writeFile(join(folder, file), text);
+  await git('add', '--all');
+  await git('commit', '--quiet', '--message', file);
+  return git('rev-parse', 'HEAD');
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'squash-'));
+  await git('init', '--quiet', '--initial-branch=main');
+  oldGit = join(folder, '.git', 'old-git');
+  // It merges trees only in the way of earlier versions, and says so as they do.
+  const script = '#!/bin/sh\ncase "$*" in *--write-tree*) exit 129 ;; esac\nexec git "$@"\n';
+  await writeFile(oldGit, script, { mode: 0o755 });
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+describe.each([
+  ['this git', () => 'git'],
+  ['a git that merges only in worktrees', () => oldGit],
+])('a squash merge by %s', (version, gitPath) => {
+  it('makes one commit upon the base, or names the files in conflict, and moves nothing', async () => {
+    await git('checkout', '--quiet', '--orphan', `base-${version.length}`);
+    await commit('shared.txt', 'first\n');
+    await git('checkout', '--quiet', '-b', `work-${version.length}`);
+    await commit('a.txt', 'a');
+    const head = await commit('b.txt', 'b');
+    const rival = await commit('shared.txt', 'rival\n');
+    await git('checkout', '--quiet', `base-${version.length}`);
+    const base = await commit('shared.txt', 'second\n');
+    const before = await git('status', '--porcelain=v2', '--branch');
+    const refs = await git('for-each-ref');
+
+    const repository = { gitPath: gitPath(), gitFolder: join(folder, '.git'), env };
+    const merged = await squashMerge(repository, { base, head, message: 'Both' });
+    const { commit: made } = merged as { commit: string };
+    expect(await git('log', '-1', '--format=%P %s', made)).toBe(`${base} Both`);
+    expect(await git('diff', '--name-status', base, made)).toBe('A\ta.txt\nA\tb.txt');
+    expect(await squashMerge(repository, { base, head: rival, message: '' })).toEqual({
+      conflicts: ['shared.txt'],
+    });
+
+    expect(await git('status', '--porcelain=v2', '--branch')).toBe(before);
+    expect(await git('for-each-ref')).toBe(refs);
+    expect((await git('worktree', 'list')).split('\n')).toHaveLength(1);
+  });
+});
