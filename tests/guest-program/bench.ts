@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
-import type { GuestContents } from '../../app/shell';
+import type { GuestContents, PageContents } from '../../app/shell';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
 
 const ROUNDS = 5;
@@ -20,7 +20,7 @@ const MOVING = `<!doctype html><title>Moving</title>
 <div id="box" style="width: 200px; height: 200px; background: teal"></div>
 <p>${'Some text beside the moving part. '.repeat(100)}</p>
 <script>
-  let step = 0;
+  var step = 0;
   (function move() {
     box.style.transform = 'translateX(' + ((step += 4) % 900) + 'px)';
     requestAnimationFrame(move);
@@ -42,7 +42,7 @@ const OBSERVER = `
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 const print = (name: string, value: number, unit: string) =>
-  console.log([name, value.toFixed(1), unit].join('\t'));
+  console.log([name, value.toFixed(value < 10 ? 2 : 1), unit].join('\t'));
 
 const [, , interfaceFolder = ''] = process.argv;
 const userDataFolder = await mkdtemp(join(tmpdir(), 'guest-bench-'));
@@ -72,20 +72,6 @@ window.show();
 await contents.evaluate(`${OBSERVER} void addGuest('persist:bench')`);
 const guest = await attached;
 
-await guest.load(`${origin}/moving`);
-await delay(1000);
-const rates: number[] = [];
-for (let round = 0; round < ROUNDS; round++) {
-  rates.push(
-    await contents.evaluate<number>(`new Promise((resolve) => {
-      drawn.length = 0;
-      const start = performance.now();
-      setTimeout(() => resolve(drawn.length * 1000 / (performance.now() - start)), 1000);
-    })`),
-  );
-}
-print('guest-frames', median(rates), 'frames/s');
-
 await guest.load(`${origin}/resting`);
 const port = await readFile(join(userDataFolder, 'window', 'DevToolsActivePort'), 'utf8');
 const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port.split('\n')[0]}`);
@@ -106,6 +92,37 @@ for (let key = 0; key < KEYS; key++) {
 print('guest-input-to-frame', median(waits), 'ms');
 
 await driver.close();
+
+/** The page itself, in a window as large as the guest. */
+const ownWindow = windows.create({ title: 'The same page', width: 1200, height: 800 });
+await ownWindow.contents.load(`${origin}/resting`);
+ownWindow.show();
+
+/** How often an expression grows within a second. */
+const rateOf = (page: PageContents, count: string) =>
+  page.evaluate<number>(`new Promise((resolve) => {
+    const before = ${count};
+    const start = performance.now();
+    setTimeout(() => resolve((${count} - before) * 1000 / (performance.now() - start)), 1000);
+  })`);
+const rates: number[] = [];
+const ratios: number[] = [];
+// In turn, so that both have the same of whatever else the computer does.
+for (let round = 0; round < ROUNDS; round++) {
+  await ownWindow.contents.load(`${origin}/resting`);
+  await guest.load(`${origin}/moving`);
+  await delay(700);
+  const shown = await rateOf(contents, 'drawn.length');
+  await guest.load(`${origin}/resting`);
+  await ownWindow.contents.load(`${origin}/moving`);
+  await delay(700);
+  const own = await rateOf(ownWindow.contents, 'step / 4');
+  rates.push(shown);
+  ratios.push(shown / own);
+}
+print('guest-frames', median(rates), 'frames/s');
+print('guest-frame-ratio', median(ratios), 'of a window of its own');
+
 site.close();
 process.on('exit', () => rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 5 }));
 application.exit(0);

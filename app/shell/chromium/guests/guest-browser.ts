@@ -138,6 +138,9 @@ export class GuestBrowser {
       browserContextId: this.sessions.get(session),
       // Tabs of one window would be drawn one at a time.
       newWindow: true,
+      // The browser draws into this window too, which nobody sees: a small one costs little.
+      width: 100,
+      height: 100,
     });
     const { sessionId } = await connection.send('Target.attachToTarget', {
       targetId,

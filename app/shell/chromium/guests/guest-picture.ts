@@ -4,22 +4,22 @@ import type { ProtocolSession } from '../protocol-session';
 /** Pictures on their way to the screen; more would only grow old there. */
 const MOST_UNDRAWN = 3;
 /** A page that has not changed for this long is shown without the losses of a quick picture. */
-const REST_MS = 150;
-/** Frames that follow each other like this are motion. */
-const MOTION_MS = 100;
-const MOTION_FRAMES = 3;
-/** Exact pictures of this length take so long that motion would not look like it. */
-const SLOW_LENGTH = 1_500_000;
+const REST_MS = 300;
+/** Exact pictures longer than this take so long that motion would falter. */
+const SLOW_LENGTH = 600_000;
+/** So many of them, each this soon after the last, are motion. */
+const SLOW_FRAMES = 3;
+const MOTION_MS = 300;
 
 type Format = 'jpeg' | 'png';
 
-/** The moving picture of one page: quick while it moves, exact while it rests. */
+/** The moving picture of one page: exact, unless that would be too slow for what moves in it. */
 export class GuestPicture {
   private format: Format | null = null;
   private newest: string | null = null;
   private undrawn = 0;
   private lastFrameAt = 0;
-  private quickFrames = 0;
+  private slowFrames = 0;
   private restTimer: NodeJS.Timeout | undefined;
   private readonly unsubscribe: Unsubscribe;
 
@@ -58,7 +58,7 @@ export class GuestPicture {
   private record(format: Format): void {
     if (this.format) this.page.send('Page.stopScreencast').catch(() => {});
     this.format = format;
-    this.quickFrames = 0;
+    this.slowFrames = 0;
     this.page.send('Page.startScreencast', { format, quality: 85 }).catch(() => {});
   }
 
@@ -68,13 +68,13 @@ export class GuestPicture {
     this.send();
 
     const now = performance.now();
-    const isMoving = now - this.lastFrameAt < MOTION_MS || data.length > SLOW_LENGTH;
-    this.quickFrames = isMoving ? this.quickFrames + 1 : 0;
+    const isSlow = data.length > SLOW_LENGTH && now - this.lastFrameAt < MOTION_MS;
+    this.slowFrames = isSlow ? this.slowFrames + 1 : 0;
     this.lastFrameAt = now;
     clearTimeout(this.restTimer);
     if (this.format === 'jpeg') {
       this.restTimer = setTimeout(() => this.record('png'), REST_MS).unref();
-    } else if (this.quickFrames >= MOTION_FRAMES) {
+    } else if (this.slowFrames >= SLOW_FRAMES) {
       this.record('jpeg');
     }
   }
