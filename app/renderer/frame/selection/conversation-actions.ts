@@ -9,11 +9,11 @@ import {
   storeConversationMetadata,
 } from '../../conversation/records/conversation-metadata';
 import { removeChatConfirmText } from '../../handoff/remove-chat-confirm-text';
-import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { canUseProjectHere } from '../../services/placement/can-use-project-here';
+import { deleteConversationWithBrowser } from '../../services/placement/close-browser';
 import { seedProjectQuery } from '../../services/placement/project-query';
 import type { ProjectConversationMemory } from './project-conversation-memory';
 import {
@@ -129,7 +129,7 @@ export function createConversationActions({
       try {
         const question = await removeChatConfirmText(conversationId);
         if (!(await confirm(question, 'Remove'))) return;
-        await cloudApi.deleteConversation(conversationId);
+        await deleteConversationWithBrowser(conversationId);
         dropConversation(conversationId);
       } catch (error) {
         console.error('Failed to delete conversation:', error);

@@ -109,6 +109,21 @@ it('ends every removal before it lists what is left, and leaves a chat that is g
   expect(waitingAlerts.getSnapshot()).toEqual(['Busy.']);
 });
 
+it('ends the browsers beside the chats first, and keeps a project whose browser goes on', async () => {
+  const teardownConversation = vi.fn(async () => Promise.reject(new Error('Gone.')));
+  const teardownProject = vi.fn(async () => ({ success: false }));
+  vi.stubGlobal('DesktopBridge', { browserWorkspace: { teardownConversation, teardownProject } });
+  await operations.removeChat(chats[0] as never);
+  await letItClose();
+  expect(teardownConversation).toHaveBeenCalledWith('c1');
+  expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c1');
+  await operations.removeProject(project);
+  await letItClose();
+  expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(1);
+  expect(waitingAlerts.getSnapshot()).toEqual(['Failed to stop the project preview.']);
+  vi.unstubAllGlobals();
+});
+
 it('leaves a project once, however often it is asked', async () => {
   await operations.leaveProject(project);
   expect(inputs.confirm).not.toHaveBeenCalled();

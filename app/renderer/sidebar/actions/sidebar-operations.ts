@@ -10,6 +10,10 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
+import {
+  closeProjectBrowsers,
+  deleteConversationWithBrowser,
+} from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import { announceProjectLeft } from '../../services/placement/project-left';
 import { showAlert } from '../../services/show-alert';
@@ -97,7 +101,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   async function askToRemoveChat(conversation: Conversation): Promise<void> {
     if (!(await confirm(await removeChatConfirmText(conversation.id), 'Remove'))) return;
     const remove = attempt(CHAT_NOT_REMOVED, async () => {
-      await cloudApi.deleteConversation(conversation.id);
+      await deleteConversationWithBrowser(conversation.id);
       await takeOut(conversation, true);
     });
     scheduleUndoableAction(`Removing chat “${titleOf(conversation)}”…`, remove);
@@ -120,6 +124,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   async function removeListedProject(project: Project, chats: readonly Conversation[]) {
+    await closeProjectBrowsers(project.id, project.path);
     // Each has ended before anybody looks at what is left.
     const outcomes = await Promise.allSettled(chats.map(deleteGoneOrNot));
     const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());

@@ -1,0 +1,241 @@
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MemoryShell } from '../../../shell/memory';
+import { createMemoryShell } from '../../../shell/memory';
+import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
+import { BrowserWorkspaceService } from './browser-workspace-service';
+
+let folder: string;
+let shell: MemoryShell;
+let service: BrowserWorkspaceService;
+let told: BrowserWorkspaceStateSnapshot[];
+
+const path = (name: string) => join(folder, name);
+const stateFile = () => path('data/browser-workspaces/state.json');
+
+function start(): BrowserWorkspaceService {
+  told = [];
+  service = new BrowserWorkspaceService({
+    userDataPath: path('data'),
+    images: shell.images,
+    sessions: shell.sessions,
+    send: (channel, ...args) => {
+      if (channel.name === 'browserWorkspace:stateChanged') told.push(args[0] as never);
+    },
+    isMadeForConversation: (place) => place.includes('worktree'),
+  });
+  return service;
+}
+
+async function restart(): Promise<void> {
+  await service.dispose();
+  start();
+}
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'browser-workspaces-'));
+  for (const name of ['shop', 'other', 'worktree']) await mkdir(path(name));
+  shell = createMemoryShell();
+  start();
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await service.dispose().catch(() => {});
+  await rm(folder, { recursive: true });
+});
+
+const resolve = (conversationId: string, name?: string) =>
+  service.conversations.resolveForConversation({
+    conversationId,
+    projectId: 'p',
+    projectPath: name && path(name),
+  });
+
+/** Shows the chat a page beside its tab of the beginning. */
+async function open(conversationId: string, name: string, url = 'https://a.example/') {
+  const { workspaceId } = await resolve(conversationId, name);
+  await service.tabs.setVisible(workspaceId, true);
+  const state = await service.tabs.createTab(workspaceId, url);
+  return state as BrowserWorkspaceStateSnapshot;
+}
+
+const urls = ({ tabs }: { tabs: { url: string }[] }) => tabs.map(({ url }) => url);
+
+describe('the browser of a chat', () => {
+  it('is that of its folder, which it shares with the chats there', async () => {
+    const [first, second] = await Promise.all([resolve('a', 'shop'), resolve('b', 'shop/.')]);
+    expect(second.workspaceId).toBe(first.workspaceId);
+    expect(second.state.revision).toBeGreaterThan(first.state.revision);
+    expect(told).toHaveLength(1);
+    expect((await resolve('a')).workspaceId).toBe(first.workspaceId);
+    await expect(resolve('a', 'other')).rejects.toMatchObject({
+      code: 'workspace_binding_conflict',
+      boundProjectPath: path('shop'),
+      requestedProjectPath: path('other'),
+    });
+  });
+
+  it('begins without a folder and gets one, unless that has a browser already', async () => {
+    const early = await resolve('early');
+    expect(early.state).toMatchObject({ workspaceKey: 'conversation:early', degraded: true });
+    const placed = await resolve('early', 'shop');
+    expect(placed.workspaceId).toBe(early.workspaceId);
+    expect(placed.state).toMatchObject({ projectPath: path('shop'), degraded: false });
+    await resolve('late');
+    await expect(resolve('late', 'shop')).rejects.toThrow('cannot merge');
+  });
+
+  it('is that of another folder when the user wants it, and only then', async () => {
+    const { workspaceId } = await open('a', 'shop');
+    const rebind = (expected: string) =>
+      service.conversations.rebindConversationToProject({
+        conversationId: 'a',
+        projectPath: path('other'),
+        expectedBoundProjectPath: path(expected),
+      });
+    await expect(rebind('other')).rejects.toMatchObject({ boundProjectPath: path('shop') });
+    const moved = await rebind('shop');
+    expect(moved.state).toMatchObject({ visible: true, tabs: [{ title: 'New Tab' }] });
+    expect(urls((await service.getState(workspaceId)) ?? { tabs: [] })).toHaveLength(2);
+  });
+
+  it('moves with the chat into its worktree, with its pages and without their cookies', async () => {
+    const before = await open('a', 'shop');
+    await service.conversations.bindConversationProjectPath('a', path('worktree'));
+    await service.conversations.bindConversationProjectPath('never used', path('worktree'));
+    const { state } = await resolve('a', 'worktree');
+    expect(state.workspaceId).not.toBe(before.workspaceId);
+    expect(state).toMatchObject({ tabs: before.tabs, activeTabId: before.activeTabId });
+    expect(state).toMatchObject({ visible: false });
+    expect(state.partition).not.toBe(before.partition);
+    expect(urls((await service.getState(before.workspaceId)) ?? { tabs: [] })).toHaveLength(2);
+  });
+
+  it('stays the same when its folder gets another name', async () => {
+    const { workspaceId } = await open('a', 'shop');
+    await rename(path('shop'), path('store'));
+    expect(await resolve('a', 'store')).toMatchObject({ workspaceId });
+    expect((await resolve('b', 'store')).workspaceId).toBe(workspaceId);
+  });
+});
+
+describe('what is removed', () => {
+  /** The tab's page is in the window, and still loading. */
+  async function attach({ workspaceId, partition, activeTabId }: BrowserWorkspaceStateSnapshot) {
+    expect(service.acceptsPartition(partition)).toBe(true);
+    const page = shell.windows.create({ title: '', width: 1, height: 1 }).contents;
+    const guest = page.attachGuest({ partition });
+    if (!guest) throw new Error('The guest was refused.');
+    service.onGuestAttached(guest);
+    const registration = { workspaceId, tabId: activeTabId ?? '', webContentsId: guest.id };
+    await service.registerGuest(registration, page);
+  }
+
+  it('goes with its last chat when it was made for one: pages, calls, and what they stored', async () => {
+    const erase = vi.spyOn(shell.sessions, 'erase');
+    const state = await open('a', 'worktree');
+    await resolve('b', 'worktree');
+    await attach(state);
+    await service.teardownConversation('b');
+    expect(await service.getState(state.workspaceId)).not.toBeNull();
+
+    const [first] = state.tabs;
+    const waiting = service.tabs.goBack(state.workspaceId, first?.tabId ?? '');
+    await Promise.all([
+      expect(waiting).rejects.toThrow('was removed'),
+      service.teardownConversation('a'),
+    ]);
+    expect(told.at(-1)).toMatchObject({ visible: false, tabs: [], activeTabId: null });
+    expect(service.acceptsPartition(state.partition)).toBe(false);
+    expect(erase.mock.calls).toEqual([[state.partition]]);
+
+    const kept = await open('c', 'shop');
+    await service.teardownConversation('c');
+    expect((await resolve('d', 'shop')).workspaceId).toBe(kept.workspaceId);
+  });
+
+  it('goes with its project, also from the disk', async () => {
+    const shop = await open('a', 'shop');
+    const worktree = await open('b', 'worktree');
+    expect(await service.teardownProject({ projectId: 'unknown' })).toEqual([]);
+    expect(await service.teardownProject({ projectId: 'p' })).toEqual([
+      shop.workspaceId,
+      worktree.workspaceId,
+    ]);
+    expect(await readFile(stateFile(), 'utf8')).not.toContain('bws_');
+    await expect(service.teardownProject({ projectId: ' ' })).rejects.toThrow('is required');
+  });
+});
+
+describe('after a restart', () => {
+  it('has the same tabs, those on the address of the project’s dev server without it', async () => {
+    const { workspaceId } = await open('a', 'shop');
+    for (const url of ['http://127.0.0.1:5173/x', 'http://localhost:5174/']) {
+      await service.tabs.createTab(workspaceId, url);
+    }
+    await service.dispose();
+    const saved = JSON.parse(await readFile(stateFile(), 'utf8'));
+    saved.workspaces[0].previewRuntime.expectedUrl = 'http://localhost:5173';
+    saved.secretSources = [{ name: 'KEY' }];
+    saved.workspaces[0].tabs.push({ url: 'https://without-id.example' });
+    await writeFile(stateFile(), JSON.stringify(saved));
+
+    start();
+    const { state } = await resolve('a');
+    expect(state).toMatchObject({ workspaceId, visible: true });
+    expect(urls(state)).toEqual(['', 'https://a.example/', '', 'http://localhost:5174/']);
+    expect(state.activeTabId).toBe(state.tabs[3]?.tabId);
+    await service.dispose();
+    expect(JSON.parse(await readFile(stateFile(), 'utf8')).secretSources).toEqual([
+      { name: 'KEY' },
+    ]);
+  });
+
+  it('begins anew when the file is damaged, and keeps that under another name', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    for (const content of ['{"version":1,', 'null', '{"version":2,"workspaces":[]}']) {
+      await open('a', 'shop');
+      await service.dispose();
+      await writeFile(stateFile(), content);
+      start();
+      expect(urls((await resolve('a', 'shop')).state)).toEqual([]);
+    }
+    const names = await readdir(dirname(stateFile()));
+    expect(names.filter((name) => name.includes('.damaged-'))).toHaveLength(3);
+  });
+
+  it('leaves a file alone that can’t be read for now', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    await service.dispose();
+    await rm(stateFile(), { force: true });
+    // Not even root reads a folder as a file.
+    await mkdir(stateFile(), { recursive: true });
+    start();
+    await expect(resolve('a', 'shop')).rejects.toThrow('EISDIR');
+    await service.dispose();
+    expect(await readdir(dirname(stateFile()))).toEqual(['state.json']);
+  });
+
+  it('has the last whole file when a later one could not be written', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    await open('a', 'shop');
+    await restart();
+    await resolve('a');
+    const good = await readFile(stateFile(), 'utf8');
+    // The disk takes nothing more.
+    await rename(dirname(stateFile()), path('aside'));
+    await writeFile(dirname(stateFile()), '');
+    await open('a', 'shop', 'https://b.example/');
+    await expect(service.dispose()).rejects.toThrow();
+    expect(warn).toHaveBeenCalled();
+    await rm(dirname(stateFile()));
+    await rename(path('aside'), dirname(stateFile()));
+    expect(await readFile(stateFile(), 'utf8')).toBe(good);
+
+    await open('a', 'shop', 'https://c.example/');
+    await service.dispose();
+    expect(await readFile(stateFile(), 'utf8')).toContain('https://b.example/');
+  });
+});
