@@ -284,7 +284,12 @@ const targets = {
     await symlink(target, link);
   },
   async local() {
-    await bundleNode(present({ 'local/cloud': 'local/cloud/main.ts' }));
+    await bundleNode(
+      present({
+        'local/cloud': 'local/cloud/main.ts',
+        'local/diagnostics-collector': 'local/diagnostics-collector/main.ts',
+      }),
+    );
     // The application starts it by its path alone.
     await bundleNode(present({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }), {
       head: programHead(),

@@ -33,6 +33,8 @@ const MAY_IMPORT = {
     'vostrel-sidecar-runtime',
   ],
 
+  'local/diagnostics-collector': ['base'],
+
   'app/shared': ['base/common'],
   'app/shell': ['base', 'app/shared'],
   'app/bridge': [...WINDOW, 'app/features/*/bridge', 'app/shell/page'],
@@ -184,6 +186,8 @@ const MAY_USE = {
     'zod',
   ],
 
+  'local/diagnostics-collector': ['node', '@opentelemetry/otlp-transformer'],
+
   'app/shell': [
     'node',
     '@homebridge/dbus-native',
@@ -200,7 +204,7 @@ const MAY_USE = {
 
   'app/renderer': REACT,
   'app/renderer/kit': [...REACT, 'radix-ui', 'refractor', 'simple-icons', 'sonner'],
-  'app/renderer/services': [...REACT, 'centrifuge'],
+  'app/renderer/services': [...REACT, 'centrifuge', 'posthog-js'],
   'app/renderer/composer/editor': [...REACT, '@tiptap'],
   'app/renderer/quotes/selection-bubble.tsx': [...REACT, 'radix-ui'],
   'app/renderer/transcript': [

@@ -5,6 +5,7 @@ import {
   isDevelopmentRun,
   SETTING,
 } from '../../base/common/setting-names';
+import { isAnalyticsOn, isSupportWidgetOn } from '../shared/outside-services';
 
 const ANALYTICS_DOMAIN = 'posthog.com';
 const ANALYTICS_WILDCARD = `https://*.${ANALYTICS_DOMAIN}`;
@@ -14,19 +15,6 @@ function originOf(value: string): string {
   if (!URL.canParse(value)) return value;
   const { protocol, host } = new URL(value);
   return `${protocol}//${host}`;
-}
-
-function isAnalyticsOn(env: Environment): boolean {
-  return (
-    env[SETTING.analyticsEnabled] === 'true' && env[SETTING.applicationEnvironment] === 'production'
-  );
-}
-
-function isSupportWidgetOn(env: Environment): boolean {
-  return (
-    env[SETTING.supportWidgetEnabled] === 'true' &&
-    ['production', 'staging'].includes(env[SETTING.applicationEnvironment] ?? '')
-  );
 }
 
 function resolvePostHogSources(env: Environment): string[] {

@@ -14,9 +14,11 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// One forgotten promise must not take the user's running work along.
+// One forgotten promise must not take the user's running work along. It is recorded elsewhere, hence the
+// console as it is now.
+const { error: print } = console;
 process.on('unhandledRejection', (reason) => {
-  console.error('[main] Unhandled promise rejection:', reason);
+  print('[main] Unhandled promise rejection:', reason);
 });
 
 const shell = createDesktopShell({

@@ -8,6 +8,7 @@ import { eventually } from '../../tests/eventually';
 import { applicationChannels } from '../shared/channels/application';
 import { authChannels } from '../shared/channels/auth';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
+import { farewellChannels } from '../shared/channels/farewell';
 import { windowChannels } from '../shared/channels/window';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
 import { resolveAppProtocolScheme } from './release-configuration';
@@ -17,12 +18,14 @@ import { startApplication } from './start-application';
 import { RENDERER_RECOVERY_URL } from './window/recovery-page';
 
 let folder: string;
+const started: (() => Promise<void>)[] = [];
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'start-'));
   vi.spyOn(console, 'info').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
-afterEach(() => {
+afterEach(async () => {
+  await Promise.all(started.splice(0).map((end) => end()));
   rmSync(folder, { recursive: true });
   vi.restoreAllMocks();
 });
@@ -32,6 +35,13 @@ async function start(env: Environment = {}, prepare: (shell: MemoryShell) => voi
   prepare(shell);
   const signals = new EventEmitter();
   await startApplication(shell, join(folder, 'output', 'main'), env, signals as NodeJS.Process);
+  started.push(() =>
+    eventually(async () => {
+      signals.emit('SIGTERM');
+      await shell.call(farewellChannels.ready).catch(() => {});
+      expect(shell.application.exitCode).not.toBeNull();
+    }),
+  );
   const windows = shell.windows.created;
   const settled = () => eventually(() => expect(windows.at(-1)?.contents.url()).not.toBe(''));
   if (windows.length > 0) await settled();

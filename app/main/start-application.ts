@@ -4,6 +4,7 @@ import { tellStarter } from '../../base/node/tell-starter';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
 import { contentSecurityPolicy } from './content-security-policy';
+import { DiagnosticsHarness } from './diagnostics/diagnostics-harness';
 import { setupAsyncQuitGate } from './quit-gate';
 import { redactUrl, resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
 import { collectOpeningLinks } from './sign-in/opening-links';
@@ -53,9 +54,11 @@ export async function startApplication(
     application.exit(0);
     return;
   }
+  const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
+  diagnostics.registerIpcHandlers(shell.channels);
   let restartRequested = false;
   const headlessShutdown = new AbortController();
-  const mainWindow = createMainWindow(shell, scriptFolder, env);
+  const mainWindow = createMainWindow(shell, scriptFolder, env, diagnostics.attachWindow);
   let cleanUp = async () => {};
 
   /** For those who cannot answer a question: the start script, and programs that drive us. */
@@ -87,7 +90,10 @@ export async function startApplication(
       await sayFarewell(shell.channels, mainWindow.current());
       await mainWindow.destroy();
     },
-    cleanUp: () => cleanUp(),
+    async cleanUp() {
+      await cleanUp().catch((error) => console.error('[main] Not all services ended', error));
+      await diagnostics.dispose();
+    },
   });
 
   application.on('window-all-closed', () => {
@@ -115,6 +121,7 @@ export async function startApplication(
   const { closeServices, createServices, QUIT_ORDER, SERVICES } = await import('./start');
   const services = createServices(SERVICES, {
     shell,
+    diagnostics,
     env,
     mainWindow,
     openingLinks,

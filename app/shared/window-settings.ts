@@ -6,6 +6,9 @@ import {
   type Environment,
   SETTING,
 } from '../../base/common/setting-names';
+import { isAnalyticsOn, isSupportWidgetOn } from './outside-services';
+
+const SUPPORT_WIDGET_SCRIPT_FALLBACK = 'https://widget.intercom.io/widget/';
 
 /** What the window must know before its first request; one built page serves every address. */
 export interface WindowSettings {
@@ -15,7 +18,11 @@ export interface WindowSettings {
   applicationEnvironment: string;
   analyticsEnabled: boolean;
   analyticsHost: string | null;
+  analyticsKey: string | null;
+  analyticsDebug: boolean;
   supportWidgetEnabled: boolean;
+  supportWidgetId: string | null;
+  supportWidgetScriptUrl: string;
   cloudPreviewDomains: string[];
   githubHost: string;
   /** Where plans are paid; without one there is nothing to buy. */
@@ -39,9 +46,13 @@ export function readWindowSettings(env: Environment): WindowSettings {
     websocketUrl: env[SETTING.websocketUrl] || DEV_WEBSOCKET_FALLBACK,
     centrifugoWebsocketUrl: env[SETTING.centrifugoWebsocketUrl] || DEV_CENTRIFUGO_FALLBACK,
     applicationEnvironment: env[SETTING.applicationEnvironment] || 'production',
-    analyticsEnabled: env[SETTING.analyticsEnabled] === 'true',
+    analyticsEnabled: isAnalyticsOn(env),
     analyticsHost: env[SETTING.analyticsHost] || null,
-    supportWidgetEnabled: env[SETTING.supportWidgetEnabled] === 'true',
+    analyticsKey: env[SETTING.analyticsKey] || null,
+    analyticsDebug: env[SETTING.analyticsDebug] === 'true',
+    supportWidgetEnabled: isSupportWidgetOn(env),
+    supportWidgetId: env[SETTING.supportWidgetId] || null,
+    supportWidgetScriptUrl: env[SETTING.supportWidgetScriptUrl] || SUPPORT_WIDGET_SCRIPT_FALLBACK,
     cloudPreviewDomains: readDomains(env[SETTING.cloudPreviewDomains]),
     githubHost: githubAddresses(env).host,
     checkoutHost: env[SETTING.checkoutHost] || null,

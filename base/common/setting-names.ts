@@ -22,10 +22,17 @@ export const SETTING = {
   centrifugoWebsocketUrl: 'VOSTREL_CENTRIFUGO_WS_URL',
   /** Where the local cloud service is told that the application needs it; absent for any other. */
   cloudLeaseUrl: 'VOSTREL_CLOUD_LEASE_URL',
+  /** Where the local cloud service keeps the logs that users share; without it, it takes none. */
+  diagnosticsFolder: 'VOSTREL_DIAGNOSTICS_FOLDER',
   applicationEnvironment: 'VOSTREL_APP_ENVIRONMENT',
   analyticsEnabled: 'VOSTREL_ANALYTICS_ENABLED',
   analyticsHost: 'VOSTREL_ANALYTICS_HOST',
+  analyticsKey: 'VOSTREL_ANALYTICS_KEY',
+  analyticsDebug: 'VOSTREL_ANALYTICS_DEBUG',
   supportWidgetEnabled: 'VOSTREL_SUPPORT_WIDGET_ENABLED',
+  supportWidgetId: 'VOSTREL_SUPPORT_WIDGET_ID',
+  /** What comes before the id in the address of the widget's script. */
+  supportWidgetScriptUrl: 'VOSTREL_SUPPORT_WIDGET_SCRIPT_URL',
   webFontStylesOrigin: 'VOSTREL_WEB_FONT_STYLES_ORIGIN',
   webFontFilesOrigin: 'VOSTREL_WEB_FONT_FILES_ORIGIN',
   /** Further domains under which the service shows previews of cloud sandboxes, with commas between. */

@@ -1,6 +1,6 @@
 export interface CloudRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** Sent as JSON. */
+  /** Bytes are sent as they are, all else as JSON. */
   body?: unknown;
   accessToken?: string | null;
   headers?: Record<string, string>;
@@ -31,7 +31,7 @@ export async function sendToCloud(
         ...(body !== undefined && { 'Content-Type': 'application/json' }),
         ...headers,
       },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
+      ...(body !== undefined && { body: body instanceof Uint8Array ? body : JSON.stringify(body) }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     });
   try {

@@ -35,6 +35,8 @@ export interface CloudServiceOptions {
   developmentOrigin?: string;
   /** The scheme of the links that open the application. */
   applicationScheme?: string;
+  /** Where logs that users share are kept; without it none are taken. */
+  diagnosticsFolder?: string;
   /** Lets tests ask for faults; refused outside the test run mode. */
   faults?: boolean;
   /** Called a minute after the last application has gone. */
@@ -66,6 +68,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     browserOrigins,
     developmentLogin: options.runMode !== 'production',
     applicationScheme: options.applicationScheme ?? 'vostrel-dev',
+    diagnosticsFolder: options.diagnosticsFolder ?? null,
     tokensExpiredBefore: faults.tokensExpiredBefore,
     skipsFrame: faults.skipsFrame,
   });

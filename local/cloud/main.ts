@@ -105,6 +105,7 @@ async function run() {
         developmentOrigin: new URL(process.env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK)
           .origin,
         applicationScheme: process.env[SETTING.packaged] === '1' ? 'vostrel' : 'vostrel-dev',
+        diagnosticsFolder: process.env[SETTING.diagnosticsFolder] || undefined,
         onDeserted: options.linger ? end : undefined,
         onReplaced: end,
       });

@@ -12,6 +12,7 @@ import { createConversations } from './conversations/conversations';
 import { createInvitePage } from './conversations/invite-page';
 import { createSharing } from './conversations/sharing';
 import type { DataFolder } from './data-folder';
+import { createDiagnostics } from './diagnostics/diagnostics';
 import { createGitHost } from './git-host/git-host';
 import { createHostActions } from './host-actions';
 import { createLastSelection } from './models/last-selection';
@@ -35,6 +36,8 @@ export interface AreaOptions {
   developmentLogin: boolean;
   /** The scheme of the links that open the application. */
   applicationScheme: string;
+  /** Where logs that users share are kept; null takes none. */
+  diagnosticsFolder: string | null;
   tokensExpiredBefore(): number;
   /** Whether a message is lost on its way, for tests. */
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
@@ -123,6 +126,7 @@ export function createServiceAreas(options: AreaOptions) {
     createModels({ ...preferences, lastSelection: createLastSelection(context) }),
     createBilling(now),
     createPersonas(context),
+    createDiagnostics(context, options.diagnosticsFolder),
     createNotOffered(context),
   ];
 

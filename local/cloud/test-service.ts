@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'libsql';
-import { type CloudService, startCloudService } from './cloud-service';
+import { type CloudService, type CloudServiceOptions, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
 import { linkRuntime, openRealtime } from './test-clients';
 
@@ -36,10 +36,13 @@ export interface TestService {
 }
 
 /** The whole service in this process, on a folder of its own, which may be given data before. */
-export async function startTestService(fill = (_dataFolder: string) => {}): Promise<TestService> {
+export async function startTestService(
+  fill = (_dataFolder: string) => {},
+  options: Partial<CloudServiceOptions> = {},
+): Promise<TestService> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'cloud-'));
   fill(dataFolder);
-  const start = () => startCloudService({ dataFolder, runMode: 'test', faults: true });
+  const start = () => startCloudService({ dataFolder, runMode: 'test', faults: true, ...options });
   let running: CloudService = await start();
   const { address } = running;
 

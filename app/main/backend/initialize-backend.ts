@@ -12,6 +12,7 @@ import { resolvedGitPath } from '../../../base/node/git';
 import { decodeJwtExpiryMs, resolveAccountId } from '../../shared/access-token';
 import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
+import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
@@ -43,6 +44,7 @@ export interface InitializeBackendOptions {
   desktopTools: DesktopTools;
   credentials: BackendConfig['credentials'];
   hostOperations: Pick<HostActionLinkOptions, 'admit' | 'execute'>;
+  sidecarLog: SidecarLogCapture;
 }
 
 export const statusOf = (backend: Backend | null) =>
@@ -126,9 +128,8 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
     }
     sendToRenderer(window(), sidecarChannels.onEvent, event);
   });
-  backend.on('sidecarLog', ({ stream, chunk }) => {
-    process[stream].write(chunk);
-  });
+  backend.on('sidecarLog', (output) => options.sidecarLog.capture(output));
+  backend.on('sidecarLogEnd', options.sidecarLog.flush);
 }
 
 /** Built once for the process: programs that come later are found after a restart. */

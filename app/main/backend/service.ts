@@ -8,6 +8,7 @@ import type { Unsubscribe } from '../../shell';
 import type { AccountCredentials } from '../credentials/service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
+import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
 import type { GoogleDrive } from '../google-drive/service';
 import type { ProjectAccess } from '../projects/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
@@ -79,6 +80,7 @@ interface BackendNeeds {
   runtimeEnvironment: () => Record<string, string>;
   sessionStorage: SessionStorage;
   sessionSupervisor: DesktopSessionSupervisor;
+  sidecarLog: SidecarLogCapture;
 }
 
 export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> = {
@@ -112,6 +114,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             loadProjectPaths: services.projectAccess.folders.load,
             isProjectRootRegistered: services.projectRoots.isRegistered,
             hostOperations: services.hostOperations,
+            sidecarLog: services.sidecarLog,
           },
           services.runtimeEnvironment,
           hold,

@@ -3,6 +3,7 @@ import { backendChannels } from '../../shared/channels/backend';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import type { DiagnosticsConsent } from '../diagnostics/service';
 import {
   isDevAuthExecutionMode,
   performDevLogin,
@@ -23,7 +24,7 @@ export const sessionStorage: Service<SessionStorage> = {
 
 export const sessionSupervisor: Service<
   DesktopSessionSupervisor,
-  { backendLifecycle: BackendLifecycle<Backend> }
+  { backendLifecycle: BackendLifecycle<Backend>; diagnosticsConsent: DiagnosticsConsent }
 > = {
   create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
     const { backendLifecycle } = services;
@@ -44,6 +45,7 @@ export const sessionSupervisor: Service<
       }),
       onAccessTokenAssigned: backendLifecycle.handleDesktopAccessTokenAssigned,
       onAccessTokenChanged: (reason) => {
+        services.diagnosticsConsent.tokenChanged();
         backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {
           console.error('Failed to propagate refreshed desktop access token:', error);
         });

@@ -18,6 +18,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'signIn',
   'sessionRequests',
   'browserWorkspaceRequests',
+  'diagnosticsConsent',
   'projectAccess',
   'projectCheckouts',
   'mainBackendRequests',
@@ -26,4 +27,6 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'gitContext',
   'browserWorkspaces',
   'backendLifecycle',
+  'diagnosticsSharing',
+  'sidecarLog',
 ];

@@ -1,11 +1,14 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { DesktopShell } from '../../shell';
+import type { DiagnosticsHarness } from '../diagnostics/diagnostics-harness';
 import type { OpeningLinks } from '../sign-in/opening-links';
 import type { MainWindow } from '../window/main-window';
 
 /** What every service may build upon. */
 export interface StartupContext {
   shell: DesktopShell;
+  /** Records since before the window was opened. */
+  diagnostics: DiagnosticsHarness;
   /** Open since before the services were loaded; its page comes after them. */
   mainWindow: MainWindow;
   openingLinks: OpeningLinks;

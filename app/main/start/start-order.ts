@@ -18,6 +18,7 @@ import {
   providerSignInRequests,
 } from '../credentials/service';
 import { headlessControl, mockedRuntime } from '../development/service';
+import { diagnosticsConsent, diagnosticsSharing, sidecarLog } from '../diagnostics/service';
 import {
   git,
   gitActions,
@@ -66,8 +67,11 @@ export const SERVICES = {
   desktopTools,
   runtimeEnvironment,
   accountCredentials,
+  sidecarLog,
   backendLifecycle,
   sessionSupervisor,
+  diagnosticsSharing,
+  diagnosticsConsent,
   conversations,
   projectCalls,
   projectAccess,

@@ -43,6 +43,7 @@ export function createMainWindow(
   shell: DesktopShell,
   scriptFolder: string,
   env: Environment = process.env,
+  onCreated: (window: ShellWindow) => void = () => {},
 ): MainWindow {
   const { application, windows } = shell;
   const isMacOS = process.platform === 'darwin';
@@ -92,6 +93,7 @@ export function createMainWindow(
       }),
     });
     current = window;
+    onCreated(window);
     if (!review) place.follow(window);
     const removeBackdrop = isMacOS && !review ? installWindowBackdrop(shell, window) : () => {};
 

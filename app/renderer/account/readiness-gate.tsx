@@ -1,4 +1,4 @@
-import { type ReactNode, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { AppLoader, ErrorBanner } from '../kit';
 import { isInviteRoute, subscribeToNavigation } from '../services/navigation/route-history';
 import { isInApplication } from '../services/platform/main-process';
@@ -6,6 +6,7 @@ import { useDesktopLinks } from '../services/readiness/use-desktop-links';
 import { useIncludedCredits } from '../services/readiness/use-included-credits';
 import { useProjectFolders } from '../services/readiness/use-project-folders';
 import { useSubscriptionAgent } from '../services/readiness/use-subscription-agent';
+import { hideSupportLauncher } from '../services/support-chat/support-chat';
 import { useUserPreferences } from './preferences/user-preferences';
 import { useProviderConfig } from './use-provider-config';
 
@@ -21,6 +22,8 @@ export function ReadinessGate({ children }: { children: ReactNode }) {
   useProjectFolders();
   useDesktopLinks();
   const isInvite = useSyncExternalStore(subscribeToNavigation, isInviteRoute);
+  const hasInterface = readiness !== null || isInvite;
+  useEffect(() => (hasInterface ? hideSupportLauncher() : undefined), [hasInterface]);
 
   if (isInApplication() || readiness || isInvite) return children;
   if (isLoading) return <AppLoader />;

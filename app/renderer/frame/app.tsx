@@ -16,6 +16,7 @@ import { useChatNews } from './use-chat-news';
 import { useChatProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
 import { useRefreshKeys } from './use-refresh-keys';
+import { useScreenViews } from './use-screen-views';
 import { useSettings } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
@@ -39,6 +40,7 @@ export function App() {
   const { openSettings, ...settings } = useSettings(owner);
   const find = useFindInChat(selection.project?.id ?? null);
   const isHome = selection.page === 'home';
+  useScreenViews(selection);
 
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const shared = { workspace, chat, panel, invalidateSidebar };

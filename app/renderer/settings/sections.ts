@@ -16,6 +16,7 @@ import { AccountSettingsSection } from './account/account-settings-section';
 import { AppearanceSettings } from './appearance/appearance-settings';
 import { ArchivedChatsSettings } from './archived-chats/archived-chats-settings';
 import { BillingSettings } from './billing/billing-settings';
+import { DiagnosticsSettings } from './diagnostics/diagnostics-settings';
 import { IntegrationsSettings } from './integrations/integrations-settings';
 import { PreferencesSettings } from './preferences/preferences-settings';
 import { ApiKeysSettings } from './providers/api-keys-settings';
@@ -69,7 +70,12 @@ export const settingsSections: readonly SettingsSection[] = [
     icon: Archive,
     component: ArchivedChatsSettings,
   },
-  { id: 'diagnostics', label: 'Privacy & Diagnostics', icon: ShieldCheck, component: null },
+  {
+    id: 'diagnostics',
+    label: 'Privacy & Diagnostics',
+    icon: ShieldCheck,
+    component: DiagnosticsSettings,
+  },
 ];
 
 export const listedSections = (isBillingEnabled: boolean): SettingsSection[] =>

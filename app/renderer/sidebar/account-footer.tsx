@@ -1,4 +1,4 @@
-import { ChartNoAxesColumn, ChevronUp, LogOut, Settings } from 'lucide-react';
+import { ChartNoAxesColumn, ChevronUp, LifeBuoy, LogOut, Settings } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-gate';
 import { DesktopSetupProgress } from '../account/desktop-setup/desktop-setup-progress';
@@ -9,6 +9,7 @@ import type { SettingsSectionLink } from '../regions';
 import { failureText } from '../services/cloud/errors/failure-text';
 import { useAuth } from '../services/session/auth-provider';
 import { showAlert } from '../services/show-alert';
+import { isSupportChatEnabled, showSupportChat } from '../services/support-chat/support-chat';
 import { type AccountLabels, accountLabels } from './account-labels';
 
 function AccountAvatar({
@@ -68,6 +69,12 @@ export function SidebarAccountFooter({
       {notices}
       <footer className="sidebar__footer">
         {setup && setup.phase !== 'ready' && <DesktopSetupProgress status={setup} compact />}
+        {isSupportChatEnabled() && (
+          <button type="button" className="u-nav-row" onClick={showSupportChat}>
+            <Icon icon={LifeBuoy} />
+            <span className="u-nav-row__text">Get support</span>
+          </button>
+        )}
         <button
           ref={setRow}
           type="button"

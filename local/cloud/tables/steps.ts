@@ -15,4 +15,14 @@ export const STEPS: string[] = [
   MESSAGE_INDEX,
   'ALTER TABLE accounts ADD COLUMN avatar_version INTEGER NOT NULL DEFAULT 1',
   PULL_REQUESTS,
+  `CREATE TABLE diagnostics_consents (
+     account_id TEXT NOT NULL REFERENCES accounts (id),
+     device_id TEXT NOT NULL,
+     state TEXT NOT NULL,
+     revision INTEGER NOT NULL,
+     policy_version TEXT NOT NULL,
+     consent_epoch TEXT,
+     change_id TEXT NOT NULL,
+     PRIMARY KEY (account_id, device_id)
+   ) WITHOUT ROWID`,
 ];

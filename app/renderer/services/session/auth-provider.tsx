@@ -5,6 +5,7 @@ import { authApi } from './auth-api';
 import { type AuthState, authSession } from './auth-session';
 import { keepSessionAlive } from './keep-session-alive';
 import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
+import { useTellOutsideServices } from './use-tell-outside-services';
 
 const actions = {
   /** Ends once the browser has the sign-in; who signed in arrives with the session. */
@@ -82,6 +83,8 @@ export function AuthProvider({ children }: { children: ReactNode }) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the session begins anew
   useEffect(() => keepSessionAlive(), [state.status, state.user]);
+
+  useTellOutsideServices(state);
 
   const auth = useMemo(() => ({ ...state, ...actions }), [state]);
   return <AuthContext value={auth}>{children}</AuthContext>;

@@ -1,4 +1,4 @@
-import { redactSecrets } from '../../../shared/redact-secrets';
+import { redactSecrets } from '../../../../base/common/redact-secrets';
 
 /** What is known of a turn that failed: told by the service, or found in the answer's own text. */
 

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { redactSecrets } from '../../../../shared/redact-secrets';
+import { redactSecrets } from '../../../../../base/common/redact-secrets';
 import type { CheckoutFailure } from '../../contract/checkouts';
 import { ToolFailure } from './run-tool';
 

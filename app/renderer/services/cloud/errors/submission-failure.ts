@@ -1,4 +1,4 @@
-import { redactSecrets } from '../../../../shared/redact-secrets';
+import { redactSecrets } from '../../../../../base/common/redact-secrets';
 
 /**
  * - `submission_ambiguous`: it may have arrived; ask before sending it again.

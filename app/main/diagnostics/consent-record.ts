@@ -1,0 +1,70 @@
+import { z } from 'zod';
+import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
+
+/** What users of this build are asked to agree to. */
+export const DIAGNOSTICS_POLICY = 'diagnostics-v3-logs';
+
+export const localConsentRecord = z.object({
+  state: z.enum(['unset', 'allowed', 'denied', 'denied_pending_sync']).default('unset'),
+  /** The cloud service's, which a change must name. */
+  revision: z.number().default(0),
+  policyVersion: z.string().default(''),
+  /** Which grant this is; a new one begins with each allowance. */
+  consentEpoch: z.string().nullable().default(null),
+  proofExpiresAt: z.number().nullable().default(null),
+  uploadAvailable: z.boolean().default(false),
+  /** Of the denial that the cloud service has yet to hear of. */
+  pendingChangeId: z.string().optional(),
+});
+export type LocalConsentRecord = z.output<typeof localConsentRecord>;
+
+export const NO_CONSENT: LocalConsentRecord = localConsentRecord.parse({});
+
+export const remoteDiagnosticsConsent = z.object({
+  state: z.enum(['unset', 'allowed', 'denied']),
+  revision: z.number(),
+  policy_version: z.string(),
+  consent_epoch: z.string().nullable(),
+  enabled: z.boolean(),
+  proof_ttl_seconds: z.number(),
+  upload_available: z.boolean(),
+});
+export type RemoteDiagnosticsConsent = z.output<typeof remoteDiagnosticsConsent>;
+
+export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): LocalConsentRecord => ({
+  state: remote.state,
+  revision: remote.revision,
+  policyVersion: remote.policy_version,
+  consentEpoch: remote.consent_epoch,
+  proofExpiresAt: remote.enabled ? now + remote.proof_ttl_seconds * 1000 : null,
+  uploadAvailable: remote.upload_available,
+});
+
+/** An allowance that was given elsewhere, or for other words, starts nothing on this computer. */
+export function withoutForeignAllowance(
+  answer: LocalConsentRecord,
+  local: LocalConsentRecord,
+): LocalConsentRecord {
+  const isOwn =
+    local.state === 'allowed' &&
+    local.policyVersion === DIAGNOSTICS_POLICY &&
+    local.consentEpoch === answer.consentEpoch;
+  if (answer.state !== 'allowed' || isOwn) return answer;
+  return {
+    ...answer,
+    state: answer.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : answer.state,
+    consentEpoch: null,
+    proofExpiresAt: null,
+  };
+}
+
+export const toStatus = (record: LocalConsentRecord, now: number): DiagnosticsConsentStatus => ({
+  ...record,
+  enabled:
+    record.state === 'allowed' &&
+    record.policyVersion === DIAGNOSTICS_POLICY &&
+    Boolean(record.consentEpoch) &&
+    record.uploadAvailable &&
+    (record.proofExpiresAt ?? 0) > now,
+  pendingSync: record.state === 'denied_pending_sync',
+});

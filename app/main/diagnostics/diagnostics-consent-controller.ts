@@ -1,0 +1,274 @@
+import { randomUUID } from 'node:crypto';
+import { InTurn } from '../../../base/common/in-turn';
+import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { readTokenClaims } from '../../../base/common/token-claims';
+import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
+import { callAt } from './call-at';
+import {
+  DIAGNOSTICS_POLICY,
+  fromRemote,
+  type LocalConsentRecord,
+  NO_CONSENT,
+  type RemoteDiagnosticsConsent,
+  toStatus,
+  withoutForeignAllowance,
+} from './consent-record';
+import {
+  type ConsentChange,
+  type DiagnosticsApiClient,
+  DiagnosticsApiError,
+} from './diagnostics-api-client';
+import type { DiagnosticsDeviceIdStore } from './diagnostics-device-id-store';
+import type { DiagnosticsRuntime } from './diagnostics-runtime';
+import type { LocalConsentStore } from './local-consent-store';
+
+export interface ConsentControllerOptions {
+  api: Pick<DiagnosticsApiClient, 'get' | 'set' | 'cancel'>;
+  device: Pick<DiagnosticsDeviceIdStore, 'getDeviceId' | 'accountScope'>;
+  store: Pick<LocalConsentStore, 'read' | 'write' | 'remove'>;
+  runtime: Pick<DiagnosticsRuntime, 'apply' | 'deactivate'>;
+  getAccessToken: () => string | null;
+  now?: () => number;
+}
+
+/** The token is not good for this, which no second attempt changes. */
+const isUnauthorized = (error: unknown) =>
+  error instanceof DiagnosticsApiError && [401, 403].includes(error.status);
+
+/**
+ * Whether the signed-in account shares this computer's logs. The cloud service holds the decision, and
+ * only its latest answer lets sharing run; switching off takes effect here at once, and is sent until
+ * the service has heard of it.
+ */
+export class DiagnosticsConsentController {
+  /** Reads and changes, one after the other. */
+  private readonly turns = new InTurn();
+  /** Moves with everything that makes an answer under way worthless. */
+  private generation = 0;
+  private latestChange = 0;
+  private scope: string | null = null;
+  /** Those for whom the cloud service has answered since the start. */
+  private readonly verified = new Set<string>();
+  /** Kept here too: a denial holds even when the disk is full. */
+  private readonly pendingDenials = new Map<string, LocalConsentRecord>();
+  private isDisposed = false;
+  private cancelProofRefresh = () => {};
+  private readonly now: () => number;
+
+  constructor(private readonly options: ConsentControllerOptions) {
+    this.now = options.now ?? Date.now;
+  }
+
+  getConsent = async (): Promise<DiagnosticsConsentStatus> => {
+    this.refuseWhenDisposed();
+    return this.turns.run('consent', () => this.readConsent());
+  };
+
+  setConsent = async (enabled: boolean): Promise<DiagnosticsConsentStatus> => {
+    this.refuseWhenDisposed();
+    if (!this.options.getAccessToken()) throw new Error('Authentication is required');
+    this.cancelRequests();
+    this.latestChange += 1;
+    const change = this.latestChange;
+    const isOvertaken = () => change !== this.latestChange;
+    const status = await this.turns
+      .run('consent', async () => (isOvertaken() ? null : this.changeConsent(enabled)))
+      .catch((error) => {
+        if (isOvertaken()) return null;
+        throw error;
+      });
+    // The user has changed their mind meanwhile: what came of that is the answer.
+    return status && !isOvertaken() ? status : this.getConsent();
+  };
+
+  cancelRequests(): void {
+    this.generation += 1;
+    this.options.api.cancel();
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.cancelRequests();
+    this.cancelProofRefresh();
+  }
+
+  private refuseWhenDisposed(): void {
+    if (this.isDisposed) throw new Error('Diagnostics controller is closed');
+  }
+
+  private async readConsent(): Promise<DiagnosticsConsentStatus> {
+    this.refuseWhenDisposed();
+    const { api, runtime, device } = this.options;
+    const { generation } = this;
+    const token = this.options.getAccessToken();
+    if (!token) return this.forgetAccount();
+    const scope = await this.selectScope(token);
+    const local = await this.recordOf(scope);
+    if (local.state === 'denied_pending_sync') {
+      return this.resendDenial(token, scope, local, generation);
+    }
+    const known = toStatus(local, this.now());
+    const isProven =
+      local.policyVersion === DIAGNOSTICS_POLICY && (local.proofExpiresAt ?? 0) > this.now();
+    if (this.verified.has(scope) && isProven && local.uploadAvailable) {
+      return this.sync(scope, local);
+    }
+    if (!known.enabled) await runtime.deactivate(known.consentEpoch ?? undefined);
+
+    let answer: RemoteDiagnosticsConsent | null = null;
+    try {
+      answer = await api.get(token, await device.getDeviceId());
+    } catch (error) {
+      if (isUnauthorized(error)) {
+        this.verified.delete(scope);
+        await runtime.deactivate();
+      }
+    }
+    if (this.options.getAccessToken() !== token) return toStatus(local, this.now());
+    if (this.generation !== generation) return this.storedStatus(scope);
+    if (!answer) {
+      if (this.verified.has(scope)) await this.sync(scope, local);
+      throw new Error('Cannot check diagnostic sharing. Please try again.');
+    }
+    return this.accept(scope, withoutForeignAllowance(fromRemote(answer, this.now()), local));
+  }
+
+  private async changeConsent(enabled: boolean): Promise<DiagnosticsConsentStatus> {
+    const token = this.options.getAccessToken();
+    if (!token) throw new Error('Authentication is required');
+    const { generation } = this;
+    const scope = await this.selectScope(token);
+    const current = await this.recordOf(scope);
+    const changeId = randomUUID();
+    if (!enabled) await this.denyHere(scope, current, changeId);
+    const answer = await this.send(token, {
+      state: enabled ? 'allowed' : 'denied',
+      policyVersion: DIAGNOSTICS_POLICY,
+      expectedRevision: current.revision,
+      changeId,
+    });
+    if (this.options.getAccessToken() !== token) return this.storedStatus(scope);
+    if (this.generation !== generation) return this.readConsent();
+    return this.accept(scope, fromRemote(answer, this.now()));
+  }
+
+  /** Ends sharing on this computer, whether the cloud service can be reached or not. */
+  private async denyHere(
+    scope: string,
+    current: LocalConsentRecord,
+    changeId: string,
+  ): Promise<void> {
+    const ended = this.options.runtime.deactivate();
+    this.verified.delete(scope);
+    const denial: LocalConsentRecord = {
+      ...current,
+      state: 'denied_pending_sync',
+      consentEpoch: null,
+      proofExpiresAt: null,
+      pendingChangeId: changeId,
+    };
+    this.pendingDenials.set(scope, denial);
+    try {
+      await this.options.store.write(scope, denial);
+    } catch {
+      // An old allowance must not outlive the denial.
+      await this.options.store.remove(scope).catch(() => {});
+    }
+    // The decision is safe before what takes long: the user may quit meanwhile.
+    await ended;
+  }
+
+  private async resendDenial(
+    token: string,
+    scope: string,
+    denial: LocalConsentRecord,
+    generation: number,
+  ): Promise<DiagnosticsConsentStatus> {
+    await this.options.runtime.deactivate();
+    let answer: RemoteDiagnosticsConsent;
+    try {
+      answer = await this.send(token, {
+        state: 'denied',
+        policyVersion: denial.policyVersion || DIAGNOSTICS_POLICY,
+        expectedRevision: denial.revision,
+        changeId: denial.pendingChangeId ?? randomUUID(),
+      });
+    } catch {
+      return this.sync(scope, denial);
+    }
+    if (this.options.getAccessToken() !== token) return toStatus(denial, this.now());
+    if (this.generation !== generation) return this.storedStatus(scope);
+    return this.accept(scope, fromRemote(answer, this.now()));
+  }
+
+  /** An answer that was lost leaves us with an old revision: the service says the one that counts. */
+  private async send(token: string, change: ConsentChange): Promise<RemoteDiagnosticsConsent> {
+    const { api, device } = this.options;
+    const deviceId = await device.getDeviceId();
+    try {
+      return await api.set(token, deviceId, change);
+    } catch (error) {
+      if (!(error instanceof DiagnosticsApiError) || isUnauthorized(error)) throw error;
+      const { revision } = await api.get(token, deviceId);
+      if (revision === change.expectedRevision) throw error;
+      return api.set(token, deviceId, { ...change, expectedRevision: revision });
+    }
+  }
+
+  private async selectScope(token: string): Promise<string> {
+    const subject = nonEmptyText(readTokenClaims(token).sub);
+    if (!subject) throw new Error('Invalid access token');
+    const scope = await this.options.device.accountScope(subject);
+    if (this.scope !== null && this.scope !== scope) this.endSharing();
+    this.scope = scope;
+    return scope;
+  }
+
+  private endSharing(): void {
+    this.options.runtime.deactivate().catch((error) => {
+      console.warn('[diagnostics] The files of the last account could not be removed', error);
+    });
+  }
+
+  private async forgetAccount(): Promise<DiagnosticsConsentStatus> {
+    this.scope = null;
+    this.verified.clear();
+    await this.options.runtime.deactivate();
+    this.cancelProofRefresh();
+    return toStatus(NO_CONSENT, this.now());
+  }
+
+  private recordOf = async (scope: string): Promise<LocalConsentRecord> =>
+    this.pendingDenials.get(scope) ?? (await this.options.store.read(scope));
+
+  private storedStatus = async (scope: string) => toStatus(await this.recordOf(scope), this.now());
+
+  private async accept(
+    scope: string,
+    record: LocalConsentRecord,
+  ): Promise<DiagnosticsConsentStatus> {
+    this.verified.add(scope);
+    await this.options.store.write(scope, record);
+    this.pendingDenials.delete(scope);
+    return this.sync(scope, record);
+  }
+
+  /** Lets sharing follow the record. */
+  private async sync(scope: string, record: LocalConsentRecord): Promise<DiagnosticsConsentStatus> {
+    const { runtime } = this.options;
+    const status = toStatus(record, this.now());
+    if (this.isDisposed) return { ...status, enabled: false };
+    if (status.enabled) await runtime.apply(scope, status);
+    else await runtime.deactivate(status.consentEpoch ?? undefined);
+    this.scheduleProofRefresh(status);
+    return status;
+  }
+
+  private scheduleProofRefresh({ enabled, proofExpiresAt }: DiagnosticsConsentStatus): void {
+    this.cancelProofRefresh();
+    if (!enabled || proofExpiresAt === null || this.isDisposed) return;
+    this.cancelProofRefresh = callAt(proofExpiresAt, () => {
+      this.getConsent().catch(() => {});
+    });
+  }
+}

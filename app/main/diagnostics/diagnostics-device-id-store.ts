@@ -1,0 +1,52 @@
+import { createHmac, randomBytes, randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { SharedFlights } from '../../../base/common/single-flight';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+import { readRecord } from './read-record';
+
+const deviceRecord = z.object({
+  version: z.literal(1),
+  deviceId: z.string().min(1),
+  installKey: z.string().min(1),
+});
+type DiagnosticsDeviceRecord = z.output<typeof deviceRecord>;
+
+/** Who this installation is to the cloud service, and the key under which accounts are told apart. */
+export class DiagnosticsDeviceIdStore {
+  private readonly path: string;
+  private readonly reads = new SharedFlights<DiagnosticsDeviceRecord>();
+
+  constructor(private readonly folder: string) {
+    this.path = join(folder, 'device.json');
+  }
+
+  getDeviceId = async (): Promise<string> => (await this.record()).deviceId;
+
+  /** Names an account on this computer; without the key nobody can tell whose name it is. */
+  accountScope = async (subject: string): Promise<string> => {
+    const { installKey } = await this.record();
+    return createHmac('sha256', Buffer.from(installKey, 'base64')).update(subject).digest('hex');
+  };
+
+  /** One read at a time: two that found nothing would make two records. */
+  private record = () =>
+    this.reads.run(
+      'record',
+      async () => (await readRecord(this.path, deviceRecord)) ?? this.renew(),
+    );
+
+  private async renew(): Promise<DiagnosticsDeviceRecord> {
+    const record: DiagnosticsDeviceRecord = {
+      version: 1,
+      deviceId: randomUUID(),
+      installKey: randomBytes(32).toString('base64'),
+    };
+    await ensurePrivateDirectory(this.folder);
+    await writePrivateFileAtomically(this.path, JSON.stringify(record));
+    return record;
+  }
+}

@@ -1,0 +1,154 @@
+import { join } from 'node:path';
+import { CleanUps } from '../../../base/common/clean-ups';
+import { type Environment, isDevelopmentRun } from '../../../base/common/setting-names';
+import { rendererDiagnosticEvent } from '../../shared/channels/diagnostics';
+import { isBenignRendererDiagnosticMessage } from '../../shared/renderer-diagnostics';
+import type { ChannelRegistry, ShellWindow } from '../../shell';
+import { redactUrl } from '../release-configuration';
+import { formatConsoleArguments, formatValue } from './log-value';
+import type { LogLevel, LogSource, LogStream, WriteLog } from './raw-log-record';
+import { RawLogStore } from './raw-log-store';
+import { formatRendererDiagnostic } from './renderer-diagnostic';
+
+/** Where every record goes besides the local files. */
+export interface LogSink {
+  capture: WriteLog;
+  /** The process ends right after this. */
+  flushNow(): void;
+}
+
+const LEVEL_OF_METHOD = {
+  log: 'info',
+  info: 'info',
+  warn: 'warn',
+  error: 'error',
+  debug: 'debug',
+  trace: 'debug',
+} as const satisfies Record<string, LogLevel>;
+type ConsoleMethod = keyof typeof LEVEL_OF_METHOD;
+const METHODS = Object.keys(LEVEL_OF_METHOD) as ConsoleMethod[];
+
+/** Without the error's own line and the console's wrapper. */
+const callStack = () => new Error().stack?.split('\n').slice(3).join('\n') ?? '';
+
+export const shouldMirrorSidecarLogs = (env: Environment): boolean =>
+  isDevelopmentRun(env) || env.VOSTREL_SIDECAR_VERBOSE === 'true';
+
+/** Records what the main process, its window and its agent runtime say, from the first line on. */
+export class DiagnosticsHarness {
+  readonly store: RawLogStore;
+  private readonly bareConsole: Pick<Console, ConsoleMethod>;
+  private readonly cleanUps = new CleanUps();
+  private sink: LogSink | null = null;
+
+  constructor(
+    diagnosticsFolder: string,
+    private readonly output: Pick<Console, ConsoleMethod> = console,
+  ) {
+    this.store = new RawLogStore({
+      rootDir: join(diagnosticsFolder, 'raw'),
+      // Not by the console: what it prints comes back here.
+      onWriteFailure: () => process.stderr.write('[Diagnostics] raw_log_write_failed\n'),
+    });
+    const { log, info, warn, error, debug, trace } = output;
+    this.bareConsole = { log, info, warn, error, debug, trace };
+    for (const method of METHODS) this.captureConsole(method);
+    this.observeProcess();
+    this.writeEntry('app', 'none', 'info', 'Diagnostics harness initialized');
+  }
+
+  writeEntry = (source: LogSource, stream: LogStream, level: LogLevel, message: string): void => {
+    this.store.write(source, stream, level, message);
+    this.sink?.capture(source, stream, level, message);
+  };
+
+  setLogSink(sink: LogSink | null): void {
+    this.sink = sink;
+  }
+
+  registerIpcHandlers(channels: ChannelRegistry): void {
+    this.cleanUps.add(
+      channels.listen(rendererDiagnosticEvent, (_sender, payload) => {
+        const report = formatRendererDiagnostic(payload);
+        if (report) this.writeEntry('renderer', 'none', report.level, report.message);
+      }),
+    );
+  }
+
+  attachWindow = ({ contents }: Pick<ShellWindow, 'contents'>): void => {
+    const record = (level: LogLevel, message: string) =>
+      this.writeEntry('renderer', 'none', level, message);
+    contents.on('console-message', ({ level, text, line, source }) => {
+      if (isBenignRendererDiagnosticMessage(text)) return;
+      const name = level === 3 ? 'error' : level === 2 ? 'warn' : 'info';
+      record(name, source ? `${text}\nLocation: ${redactUrl(source)}:${line}` : text);
+    });
+    // Addresses can carry tokens in their query.
+    contents.on('load-finished', () =>
+      record('info', `did-finish-load ${redactUrl(contents.url())}`),
+    );
+    contents.on('load-failed', ({ code, description, url, isMainFrame }) =>
+      record(
+        'error',
+        `did-fail-load code=${code} mainFrame=${isMainFrame}\nDescription: ${description}\nURL: ${redactUrl(url)}`,
+      ),
+    );
+    contents.on('process-gone', (details) =>
+      record('error', `render-process-gone ${formatValue(details)}`),
+    );
+    contents.on('unresponsive', () => record('warn', 'Renderer became unresponsive'));
+  };
+
+  captureSidecarLog = (stream: 'stdout' | 'stderr', level: LogLevel, message: string): void =>
+    this.writeEntry('sidecar', stream, level, message);
+
+  /** Shows a line that is recorded already. */
+  mirrorSidecarLogToConsole(level: LogLevel, message: string): void {
+    const method = level === 'error' || level === 'warn' ? level : 'debug';
+    this.bareConsole[method]('[vostrel-sidecar]', message);
+  }
+
+  async dispose(): Promise<void> {
+    this.sink = null;
+    await this.store.flush();
+    this.cleanUps.run();
+  }
+
+  private captureConsole(method: ConsoleMethod): void {
+    const bare = this.bareConsole[method];
+    const level = LEVEL_OF_METHOD[method];
+    const captured = (...values: unknown[]) => {
+      const message = formatConsoleArguments(values);
+      const text = method === 'trace' ? `${message}\n${callStack()}` : message;
+      this.writeEntry('main', 'none', level, text);
+      bare.apply(this.output, values);
+    };
+    this.output[method] = captured;
+    this.cleanUps.add(() => {
+      // Somebody may have put his own in front of it.
+      if (this.output[method] === captured) this.output[method] = bare;
+    });
+  }
+
+  private observeProcess(): void {
+    const record = (message: string) => this.writeEntry('main', 'none', 'error', message);
+    const flushNow = () => {
+      this.store.flushNow();
+      this.sink?.flushNow();
+    };
+    const crash = (error: Error, origin: NodeJS.UncaughtExceptionOrigin) => {
+      record(`uncaughtExceptionMonitor origin=${origin}\n${formatValue(error)}`);
+      flushNow();
+    };
+    const rejection = (reason: unknown) => record(`unhandledRejection ${formatValue(reason)}`);
+    process.on('uncaughtExceptionMonitor', crash);
+    process.on('unhandledRejection', rejection);
+    // Whoever ends the process early says why right before.
+    process.on('exit', flushNow);
+    this.cleanUps.add(() => {
+      process.off('uncaughtExceptionMonitor', crash);
+      process.off('unhandledRejection', rejection);
+      process.off('exit', flushNow);
+    });
+  }
+}

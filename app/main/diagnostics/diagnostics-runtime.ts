@@ -1,0 +1,180 @@
+import { rm } from 'node:fs/promises';
+import { InTurn } from '../../../base/common/in-turn';
+import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
+import { ActiveSharingGrant, type SharingOptions } from './active-sharing-grant';
+import { callAt } from './call-at';
+import { DIAGNOSTICS_POLICY } from './consent-record';
+import type { LogSink } from './diagnostics-harness';
+import type { WriteLog } from './raw-log-record';
+import { type GrantIdentity, SharingStore } from './sharing-store';
+
+export interface DiagnosticsRuntimeOptions extends SharingOptions {
+  rootFolder: string;
+  /** Nothing that began before this moment may be recorded after it. */
+  captureBoundary: () => void;
+}
+
+interface SharingGrant extends GrantIdentity {
+  expiresAt: number;
+}
+
+const LONGEST_PAUSE_MS = 60_000;
+
+export const restartPause = (restarts: number): number =>
+  Math.min(1000 * 2 ** Math.min(restarts, 6), LONGEST_PAUSE_MS);
+
+/** The grant that a consent stands for; null when it allows nothing. */
+function toGrant(scope: string, consent: DiagnosticsConsentStatus): SharingGrant | null {
+  const { enabled, policyVersion, consentEpoch, proofExpiresAt } = consent;
+  const isValid = enabled && policyVersion === DIAGNOSTICS_POLICY && consentEpoch && proofExpiresAt;
+  return isValid ? { scope, epoch: consentEpoch, expiresAt: proofExpiresAt } : null;
+}
+
+/**
+ * Shares logs while a grant is wanted. What opens, ends or removes something runs in one queue; the
+ * generation tells a step that it has been overtaken.
+ */
+export class DiagnosticsRuntime implements LogSink {
+  private readonly steps = new InTurn();
+  private generation = 0;
+  private desired: SharingGrant | null = null;
+  private store: SharingStore | null = null;
+  private active: ActiveSharingGrant | null = null;
+  /** Every collector that was told to end. */
+  private stops: Promise<unknown> = Promise.resolve();
+  private restarts = 0;
+  private cancelRestart = () => {};
+  private cancelDeadline = () => {};
+
+  constructor(private readonly options: DiagnosticsRuntimeOptions) {}
+
+  capture: WriteLog = (source, stream, level, message) => {
+    const grant = this.validGrant();
+    if (grant && this.store?.belongsTo(grant)) {
+      this.store.logs.write(source, stream, level, message);
+    }
+  };
+
+  flushNow(): void {
+    this.store?.logs.flushNow();
+  }
+
+  async apply(scope: string, consent: DiagnosticsConsentStatus): Promise<void> {
+    const grant = toGrant(scope, consent);
+    if (!grant || grant.expiresAt <= Date.now()) return this.deactivate();
+    if (this.desired?.scope !== grant.scope || this.desired.epoch !== grant.epoch) {
+      this.options.captureBoundary();
+      this.stopActive();
+    }
+    const generation = this.want(grant);
+    await this.inTurn(() => this.reconcile(generation));
+  }
+
+  /** With an epoch only that grant is meant: one that followed it goes on. */
+  async deactivate(epoch?: string): Promise<void> {
+    const current = this.desired?.epoch ?? this.store?.identity.epoch;
+    if (epoch !== undefined && current !== undefined && epoch !== current) return;
+    this.options.captureBoundary();
+    this.want(null);
+    this.stopActive();
+    await this.inTurn(async () => {
+      await this.stops;
+      await this.closeStore();
+      await rm(this.options.rootFolder, { recursive: true, force: true, maxRetries: 3 });
+    });
+  }
+
+  /** Ends with the application; the next start goes on with the same files. */
+  async suspend(): Promise<void> {
+    this.want(null);
+    this.stopActive();
+    await this.inTurn(async () => {
+      await this.stops;
+      const { store } = this;
+      this.store = null;
+      await store?.suspend();
+    });
+  }
+
+  private inTurn = (step: () => Promise<void>) => this.steps.run('sharing', step);
+
+  private want(grant: SharingGrant | null): number {
+    this.desired = grant;
+    this.generation += 1;
+    this.cancelRestart();
+    this.cancelDeadline();
+    return this.generation;
+  }
+
+  private validGrant = (): SharingGrant | null =>
+    this.desired && this.desired.expiresAt > Date.now() ? this.desired : null;
+
+  private stopActive(): void {
+    const { active } = this;
+    this.active = null;
+    if (active) this.stops = Promise.all([this.stops, active.stop()]);
+  }
+
+  private async closeStore(): Promise<void> {
+    const { store } = this;
+    this.store = null;
+    await store?.purge();
+  }
+
+  /** Brings what runs in line with what is wanted. */
+  private async reconcile(generation: number): Promise<void> {
+    const wanted = () => (this.generation === generation ? this.validGrant() : null);
+    await this.stops;
+    const grant = wanted();
+    if (!grant) return;
+    if (this.store && (!this.store.belongsTo(grant) || this.store.expiresAt <= Date.now())) {
+      this.stopActive();
+      await this.stops;
+      await this.closeStore();
+    }
+    if (this.store) await this.store.renew(grant.expiresAt);
+    else {
+      const { rootFolder } = this.options;
+      this.store = await SharingStore.open(rootFolder, grant, grant.expiresAt, Date.now());
+    }
+    if (!wanted()) return;
+    this.cancelDeadline = callAt(grant.expiresAt, () => this.end(grant.epoch));
+    if (this.active) this.active.renew(grant.expiresAt);
+    else await this.activate(this.store, generation);
+  }
+
+  private async activate(store: SharingStore, generation: number): Promise<void> {
+    const { epoch } = store.identity;
+    const active = new ActiveSharingGrant(store, this.options, () => this.end(epoch));
+    this.active = active;
+    const restart = () => {
+      if (this.active !== active) return;
+      this.stopActive();
+      this.scheduleRestart(this.generation);
+    };
+    try {
+      const { ended } = await active.start();
+      void ended.then(restart);
+    } catch (error) {
+      if (generation === this.generation) {
+        console.warn('[diagnostics] The collector of shared logs could not start', error);
+      }
+      restart();
+    }
+  }
+
+  private scheduleRestart(generation: number): void {
+    if (generation !== this.generation) return;
+    const pause = restartPause(this.restarts);
+    this.restarts += 1;
+    this.cancelRestart = callAt(Date.now() + pause, () => {
+      this.inTurn(() => this.reconcile(generation)).catch(() => this.scheduleRestart(generation));
+    });
+  }
+
+  private end(epoch: string): void {
+    this.deactivate(epoch).catch((error) => {
+      console.warn('[diagnostics] The files of a past grant could not be removed', error);
+    });
+  }
+}

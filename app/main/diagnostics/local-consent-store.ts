@@ -1,0 +1,25 @@
+import { join } from 'node:path';
+import {
+  ensurePrivateDirectory,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+import { type LocalConsentRecord, localConsentRecord, NO_CONSENT } from './consent-record';
+import { readRecord } from './read-record';
+
+/** Each account's decision, in a file named after the account's scope. */
+export class LocalConsentStore {
+  constructor(private readonly folder: string) {}
+
+  read = async (scope: string): Promise<LocalConsentRecord> =>
+    (await readRecord(this.path(scope), localConsentRecord)) ?? NO_CONSENT;
+
+  async write(scope: string, record: LocalConsentRecord): Promise<void> {
+    await ensurePrivateDirectory(this.folder);
+    await writePrivateFileAtomically(this.path(scope), JSON.stringify(record));
+  }
+
+  remove = (scope: string): Promise<void> => removeFileIfPresent(this.path(scope));
+
+  private path = (scope: string) => join(this.folder, `${scope}.json`);
+}

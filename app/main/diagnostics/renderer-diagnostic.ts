@@ -1,0 +1,44 @@
+import { isRecord } from '../../../base/common/is-record';
+import {
+  isBenignRendererDiagnosticMessage,
+  type RendererDiagnosticEvent,
+} from '../../shared/renderer-diagnostics';
+import type { LogLevel } from './raw-log-record';
+
+const LONGEST_TASK_MS = 120_000;
+
+const isNumberUpTo = (value: unknown, most: number): value is number =>
+  typeof value === 'number' && value >= 0 && value <= most;
+const isCount = (value: unknown): value is number => isNumberUpTo(value, Number.MAX_SAFE_INTEGER);
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+function formatLocation({ source, line, column }: Record<string, unknown>): string | null {
+  if (!isText(source)) return null;
+  return [source, ...[line, column].filter(isCount)].join(':');
+}
+
+/** A report of the window's page as a log record; null for one that is malformed or says nothing. */
+export function formatRendererDiagnostic(payload: unknown): {
+  kind: RendererDiagnosticEvent['kind'];
+  level: LogLevel;
+  message: string;
+} | null {
+  if (!isRecord(payload)) return null;
+  const { kind, message, details, stack, durationMs, startTimeMs } = payload;
+  if (kind === 'long-task') {
+    if (!isNumberUpTo(durationMs, LONGEST_TASK_MS) || !isCount(startTimeMs)) return null;
+    const [duration, start] = [durationMs, startTimeMs].map(Math.round);
+    const text = `[renderer] Long task duration_ms=${duration} start_time_ms=${start}`;
+    return { kind, level: 'warn', message: text };
+  }
+  if (kind !== 'window-error' && kind !== 'unhandled-rejection') return null;
+  if (!isText(message) || isBenignRendererDiagnosticMessage(message)) return null;
+  const location = formatLocation(payload);
+  const lines = [
+    `[${kind}] ${message}`,
+    location && `Location: ${location}`,
+    typeof details === 'string' && `Details: ${details}`,
+    isText(stack) && stack,
+  ];
+  return { kind, level: 'error', message: lines.filter(isText).join('\n') };
+}

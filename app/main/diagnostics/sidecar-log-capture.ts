@@ -1,0 +1,93 @@
+import type { LogLevel } from './raw-log-record';
+
+type Stream = 'stdout' | 'stderr';
+
+const MAX_LINE_BYTES = 262_144;
+const LINE_FEED = 0x0a;
+
+const LEVEL_OF_TAG: Record<string, LogLevel> = {
+  '[DEBUG]': 'debug',
+  '[INFO]': 'info',
+  '[WARNING]': 'warn',
+  '[WARN]': 'warn',
+  '[ERROR]': 'error',
+  '[CRITICAL]': 'error',
+};
+const TAG = /\[(?:DEBUG|INFO|WARNING|WARN|ERROR|CRITICAL)\]/;
+
+const levelOf = (line: string): LogLevel => LEVEL_OF_TAG[TAG.exec(line)?.[0] ?? ''] ?? 'info';
+
+/** The beginning of a line whose end is still to come. */
+class UnfinishedLine {
+  private parts: Buffer[] = [];
+  private size = 0;
+  /** The rest of the line is dropped, up to its line feed. */
+  isDiscarding = false;
+
+  add(part: Buffer): void {
+    if (part.length === 0) return;
+    this.parts.push(part);
+    this.size += part.length;
+  }
+
+  isTooLong = () => this.size > MAX_LINE_BYTES;
+  isEmpty = () => this.size === 0;
+
+  take(): Buffer {
+    const [first, ...others] = this.parts;
+    const line = first && others.length === 0 ? first : Buffer.concat(this.parts);
+    this.parts = [];
+    this.size = 0;
+    return line;
+  }
+}
+
+/** Cuts the agent runtime's output into lines; a line without an end takes little memory. */
+export class SidecarLogCapture {
+  private readonly unfinished = { stdout: new UnfinishedLine(), stderr: new UnfinishedLine() };
+
+  constructor(private readonly write: (stream: Stream, level: LogLevel, message: string) => void) {}
+
+  capture({ stream, chunk }: { stream: Stream; chunk: Buffer }): void {
+    const line = this.unfinished[stream];
+    let start = 0;
+    for (;;) {
+      const end = chunk.indexOf(LINE_FEED, start);
+      if (end === -1) break;
+      if (!line.isDiscarding) {
+        line.add(chunk.subarray(start, end));
+        this.emit(stream, line.take());
+      }
+      line.isDiscarding = false;
+      start = end + 1;
+    }
+    if (line.isDiscarding) return;
+    line.add(chunk.subarray(start));
+    if (!line.isTooLong()) return;
+    this.emit(stream, line.take().subarray(0, MAX_LINE_BYTES));
+    line.isDiscarding = true;
+  }
+
+  /** No line that began before this moment is recorded after it. */
+  discardPending = (): void => {
+    for (const line of Object.values(this.unfinished)) {
+      if (line.isEmpty()) continue;
+      line.take();
+      line.isDiscarding = true;
+    }
+  };
+
+  /** The output has ended, and with it the last line. */
+  flush = (): void => {
+    for (const stream of ['stdout', 'stderr'] as const) {
+      const line = this.unfinished[stream];
+      line.isDiscarding = false;
+      if (!line.isEmpty()) this.emit(stream, line.take());
+    }
+  };
+
+  private emit(stream: Stream, line: Buffer): void {
+    const text = line.toString().replace(/\r$/, '');
+    this.write(stream, levelOf(text), text);
+  }
+}

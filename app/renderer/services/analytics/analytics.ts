@@ -1,0 +1,126 @@
+import type {
+  CaptureResult,
+  PostHog,
+  PostHogConfig,
+  Properties,
+} from 'posthog-js/dist/module.full.no-external';
+import type { AuthUser } from '../../../shared/channels/auth';
+import { windowSettings } from '../session/window-settings';
+import type { Screen } from './screen';
+import { scrubEvent, trackedScreen } from './scrub-event';
+
+const SUPER_PROPERTIES = { client: 'desktop' };
+/** Where users and agents write. */
+const RECORDING_SELECTOR = '.sheet:not(.settings), .sidebar';
+
+/** Null while switched off. Calls wait for the library, in their order. */
+let client: Promise<PostHog> | null = null;
+let hasWarned = false;
+let tracked = trackedScreen('/');
+let lastScreenKey: string | null = null;
+
+const use = (call: (posthog: PostHog) => void): void => {
+  // Without the library there are no numbers; nothing else is missing.
+  client?.then(call).catch(() => {});
+};
+
+export const scrubAnalyticsEvent = (event: CaptureResult | null): CaptureResult | null =>
+  scrubEvent(event, tracked);
+
+const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => ({
+  api_host: host,
+  api_transport: 'fetch',
+  request_batching: true,
+  autocapture: true,
+  capture_dead_clicks: false,
+  capture_pageleave: false,
+  capture_pageview: false,
+  capture_performance: false,
+  get_current_url: () => tracked.url,
+  mask_personal_data_properties: true,
+  custom_personal_data_properties: ['code', 'ticket', 'token'],
+  mask_all_element_attributes: true,
+  mask_all_text: false,
+  persistence: 'localStorage',
+  property_denylist: ['$ip'],
+  enable_recording_console_log: false,
+  session_recording: {
+    collectFonts: false,
+    maskAllInputs: false,
+    maskInputOptions: { password: true },
+    blockSelector: RECORDING_SELECTOR,
+    maskTextSelector: RECORDING_SELECTOR,
+    slimDOMOptions: 'all',
+  },
+  // The interface shows what is its own, and nothing that the service would put into it.
+  disable_surveys: true,
+  disable_product_tours: true,
+  disable_conversations: true,
+  debug,
+  before_send: scrubAnalyticsEvent,
+});
+
+/** Large, and for most builds never needed. The usual build loads scripts, which the page refuses. */
+async function loadClient(key: string, options: Partial<PostHogConfig>): Promise<PostHog> {
+  const { posthog } = await import('posthog-js/dist/module.full.no-external');
+  posthog.init(key, options);
+  posthog.register(SUPER_PROPERTIES);
+  return posthog;
+}
+
+export function initAnalytics(): void {
+  const { analyticsEnabled, analyticsKey, analyticsHost, analyticsDebug } = windowSettings;
+  if (client || !analyticsEnabled) return;
+  if (!analyticsKey || !analyticsHost) {
+    if (!hasWarned)
+      console.warn('[analytics] Analytics is enabled, but its key or host is missing.');
+    hasWarned = true;
+    return;
+  }
+  client = loadClient(analyticsKey, clientOptions(analyticsHost, analyticsDebug));
+  client.catch((error) => console.warn('[analytics] Analytics could not be loaded.', error));
+}
+
+/** A screen counts once, however often it is drawn. */
+export function trackScreenView({
+  screenName,
+  path,
+  properties,
+  screenKey,
+}: Screen & { properties: Properties }): void {
+  if (!client) return;
+  tracked = trackedScreen(path);
+  const key = screenKey ?? `${screenName}:${tracked.path}`;
+  if (key === lastScreenKey) return;
+  lastScreenKey = key;
+  captureAnalyticsEvent('$pageview', {
+    ...properties,
+    $current_url: tracked.url,
+    $pathname: tracked.path,
+    screen_name: screenName,
+  });
+}
+
+export function identifyAnalyticsUser(user: AuthUser): void {
+  const { id, display_name, primary_email, profession } = user;
+  use((posthog) =>
+    posthog.identify(id, {
+      ...(display_name && { display_name }),
+      email: primary_email,
+      name: display_name || primary_email,
+      ...(profession && { profession }),
+    }),
+  );
+}
+
+export function resetAnalytics(): void {
+  lastScreenKey = null;
+  use((posthog) => {
+    posthog.reset();
+    posthog.register(SUPER_PROPERTIES);
+  });
+}
+
+export function captureAnalyticsEvent(name: string, properties: Properties): void {
+  use((posthog) => posthog.capture(name, properties));
+}

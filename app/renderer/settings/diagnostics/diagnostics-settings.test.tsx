@@ -1,0 +1,60 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { createFakeBridge } from '../../../bridge/fake-bridge';
+import { consentStatus } from '../../../shared/channels/consent-fixture';
+import {
+  type DiagnosticsConsentStatus,
+  diagnosticsChannels,
+} from '../../../shared/channels/diagnostics';
+import type { SettingsSectionProps } from '../settings-section';
+import { DiagnosticsSettings } from './diagnostics-settings';
+import { sharingTexts } from './sharing-texts';
+
+const OFF = /^Diagnostic sharing is off/;
+
+it.each<[Partial<DiagnosticsConsentStatus>, RegExp | null, RegExp, string]>([
+  [{}, null, /may be shared/, 'Disable'],
+  [{ enabled: false }, /needs your confirmation/, /Nothing is being shared/, 'Review and enable'],
+  [
+    { enabled: false, uploadAvailable: false },
+    /^Diagnostics sharing is enabled/,
+    /may be/,
+    'Disable',
+  ],
+  [{ state: 'unset' }, null, OFF, 'Enable'],
+  [{ state: 'denied', uploadAvailable: false }, /^Uploads are paused/, OFF, 'Enable'],
+  [{ state: 'denied_pending_sync', uploadAvailable: false }, /^Disabled locally/, OFF, 'Enable'],
+])('says of %j what is so', (changes, warning, line, button) => {
+  const texts = sharingTexts(consentStatus(changes));
+  expect(texts.warnings).toEqual(warning ? [expect.stringMatching(warning)] : []);
+  expect(texts.line).toMatch(line);
+  expect(texts.button).toBe(`${button} diagnostics`);
+  expect(texts.enables).toBe(button !== 'Disable');
+});
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+it('no longer says that logs are shared once they are not, though the service has not heard of it', async () => {
+  const fake = createFakeBridge();
+  vi.stubGlobal('DesktopBridge', fake.bridge);
+  fake.answer(diagnosticsChannels.getConsent, () => consentStatus());
+  fake.answer(diagnosticsChannels.setConsent, () => {
+    fake.answer(diagnosticsChannels.getConsent, () =>
+      consentStatus({ state: 'denied_pending_sync' }),
+    );
+    throw new Error('fetch failed');
+  });
+  render(<DiagnosticsSettings {...({ active: true } as SettingsSectionProps)} />);
+  fireEvent.click(await screen.findByRole('button', { name: 'Disable diagnostics' }));
+  await screen.findByText('Disabled locally. Waiting to confirm with the server.');
+  screen.getByText('Diagnostics are disabled locally and will retry server sync.');
+  screen.getByText(OFF);
+
+  fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state: 'denied' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  await screen.findByRole('button', { name: 'Enable diagnostics' });
+  expect(screen.queryByRole('alert')).toBeNull();
+});

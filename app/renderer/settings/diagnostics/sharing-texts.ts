@@ -1,0 +1,54 @@
+import type { DiagnosticsConsentStatus } from '../../../shared/channels/diagnostics';
+
+export interface SharingTexts {
+  warnings: string[];
+  line: string;
+  button: string;
+  /** What a click on the button asks for. */
+  enables: boolean;
+}
+
+const NEEDS_CONFIRMATION =
+  'Diagnostic sharing needs your confirmation. Review the description above and enable sharing to continue.';
+
+/** What the section says of a decision; null stands for one that is not known yet. */
+export function sharingTexts(status: DiagnosticsConsentStatus | null): SharingTexts {
+  if (!status) return off([]);
+  const { enabled, uploadAvailable, pendingSync } = status;
+  const isAllowed = status.state === 'allowed';
+  if (pendingSync) return off(['Disabled locally. Waiting to confirm with the server.']);
+  if (isAllowed && !enabled && uploadAvailable) {
+    return {
+      warnings: [NEEDS_CONFIRMATION],
+      line: 'Paused until you accept the updated policy. Nothing is being shared.',
+      button: 'Review and enable diagnostics',
+      enables: true,
+    };
+  }
+  if (!isAllowed) {
+    return off(
+      uploadAvailable
+        ? []
+        : [
+            'Uploads are paused because private diagnostic storage has not been configured. You can still save your sharing preference.',
+          ],
+    );
+  }
+  return {
+    warnings: uploadAvailable
+      ? []
+      : [
+          'Diagnostics sharing is enabled, but uploads are paused until private diagnostic storage is configured.',
+        ],
+    line: 'Fixed diagnostic events may be shared from this device.',
+    button: 'Disable diagnostics',
+    enables: false,
+  };
+}
+
+const off = (warnings: string[]): SharingTexts => ({
+  warnings,
+  line: 'Diagnostic sharing is off.',
+  button: 'Enable diagnostics',
+  enables: true,
+});

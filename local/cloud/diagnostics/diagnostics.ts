@@ -1,0 +1,63 @@
+import type { Context } from 'hono';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { readBody } from '../request-body';
+import { consentChange, createConsents } from './consents';
+import { createSharedLogs } from './shared-logs';
+
+/** How long a computer may go on without asking again. */
+const PROOF_TTL_SECONDS = 24 * 60 * 60;
+const LARGEST_BATCH = 262_144;
+
+function deviceOf(c: Context<CloudEnvironment>): string {
+  const id = c.req.header('X-Vostrel-Device-Id') ?? '';
+  if (id === '' || id.length > 100) {
+    throw new CloudError(422, 'invalid_request', 'The request does not name its device.');
+  }
+  return id;
+}
+
+/** Logs that users share. Without a folder nobody would read them, and none are taken. */
+export function createDiagnostics(context: CloudContext, folder: string | null): CloudArea {
+  const consents = createConsents(context);
+  const logs = folder === null ? null : createSharedLogs(folder, context.now);
+
+  const answer = (consent: ReturnType<typeof consents.read>) => ({
+    state: consent.state,
+    revision: consent.revision,
+    policy_version: consent.policy_version,
+    consent_epoch: consent.consent_epoch,
+    enabled: consent.state === 'allowed',
+    proof_ttl_seconds: PROOF_TTL_SECONDS,
+    upload_available: logs !== null,
+  });
+
+  return {
+    name: 'diagnostics',
+    routes(app) {
+      app.get('/diagnostics/consent', (c) =>
+        c.json(answer(consents.read(c.get('caller').userId, deviceOf(c)))),
+      );
+      app.put('/diagnostics/consent', (c) => {
+        const change = readBody(c, consentChange);
+        return c.json(answer(consents.change(c.get('caller').userId, deviceOf(c), change)));
+      });
+      app.post('/diagnostics/v1/logs', async (c) => {
+        const { consent_epoch } = consents.read(c.get('caller').userId, deviceOf(c));
+        const isAllowed =
+          consent_epoch !== null && consent_epoch === c.req.header('X-Vostrel-Diagnostics-Epoch');
+        if (!logs || !isAllowed) {
+          throw new CloudError(403, 'not_shared', 'The logs of this device are not shared.');
+        }
+        const batch = new Uint8Array(c.get('body'));
+        if (batch.length > LARGEST_BATCH) {
+          throw new CloudError(413, 'request_too_large', 'The batch is too large.');
+        }
+        await logs.keep(batch);
+        return c.body(null, 200, { 'Content-Type': 'application/x-protobuf' });
+      });
+    },
+    async close() {
+      logs?.close();
+    },
+  };
+}

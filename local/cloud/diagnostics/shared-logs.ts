@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writePrivateFileAtomically } from '../../../base/node/private-file';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const KEPT_MS = 30 * DAY_MS;
+const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
+
+/** The folder with the batches that were sent, each for thirty days. */
+export function createSharedLogs(folder: string, now: () => number) {
+  // One that is there may be for others, too; the files in it never are.
+  const makeFolder = () => mkdir(folder, { recursive: true, mode: 0o700 });
+
+  async function removeOld(): Promise<void> {
+    await makeFolder();
+    for (const name of await readdir(folder)) {
+      const path = join(folder, name);
+      if (BATCH_NAME.test(name) && (await stat(path)).mtimeMs < now() - KEPT_MS) await rm(path);
+    }
+  }
+  const removeOldOrSay = () =>
+    removeOld().catch((error) =>
+      console.warn('[cloud] Old logs in the diagnostics folder could not be removed:', error),
+    );
+  void removeOldOrSay();
+  const timer = setInterval(removeOldOrSay, DAY_MS).unref();
+
+  return {
+    /** Named after its content, so that one that is sent again is there once. */
+    async keep(batch: Uint8Array): Promise<void> {
+      const path = join(folder, `${createHash('sha256').update(batch).digest('hex')}.otlp`);
+      if (existsSync(path)) return;
+      await makeFolder();
+      await writePrivateFileAtomically(path, batch);
+    },
+    close: () => clearInterval(timer),
+  };
+}

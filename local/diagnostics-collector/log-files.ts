@@ -1,0 +1,55 @@
+import { open, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** Up to which byte each file has been read. */
+export type Positions = Record<string, number>;
+
+export interface LogFile {
+  path: string;
+  /** Its first record: the file keeps it when it is renamed, and no later file has the same. */
+  id: string;
+  size: number;
+  modifiedAt: number;
+}
+
+const FIRST_RECORD = /^\[[^\]]+\] \[launch=[^\]]+\] \[record=\d+\]/;
+const HEAD_BYTES = 160;
+
+async function readAt(path: string, position: number, length: number) {
+  const file = await open(path);
+  try {
+    const { size, mtimeMs } = await file.stat();
+    const wanted = Math.min(length, Math.max(0, size - position));
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(wanted), 0, wanted, position);
+    return { bytes: buffer.subarray(0, bytesRead), size, modifiedAt: mtimeMs };
+  } finally {
+    await file.close();
+  }
+}
+
+/** Null for a file that is gone: the oldest ones make room at any time. */
+const readIfThere = (path: string, position: number, length: number) =>
+  readAt(path, position, length).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
+
+/** The files that have something in them, oldest first. */
+export async function listLogFiles(folder: string): Promise<LogFile[]> {
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.log'));
+  const files = await Promise.all(
+    names.map(async (name) => {
+      const path = join(folder, name);
+      const head = await readIfThere(path, 0, HEAD_BYTES);
+      const id = FIRST_RECORD.exec(head?.bytes.toString() ?? '')?.[0];
+      return head && id ? [{ path, id, size: head.size, modifiedAt: head.modifiedAt }] : [];
+    }),
+  );
+  return files.flat().sort((one, other) => one.modifiedAt - other.modifiedAt);
+}
+
+export const readLogFile = async (
+  file: LogFile,
+  position: number,
+  length: number,
+): Promise<Buffer> => (await readIfThere(file.path, position, length))?.bytes ?? Buffer.alloc(0);
