@@ -43,6 +43,7 @@ const letItClose = async () => {
 };
 
 beforeEach(() => {
+  vi.unstubAllGlobals();
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   snackbar = null;
@@ -112,7 +113,10 @@ it('ends every removal before it lists what is left, and leaves a chat that is g
 it('ends the browsers beside the chats first, and keeps a project whose browser goes on', async () => {
   const teardownConversation = vi.fn(async () => Promise.reject(new Error('Gone.')));
   const teardownProject = vi.fn(async () => ({ success: false }));
-  vi.stubGlobal('DesktopBridge', { browserWorkspace: { teardownConversation, teardownProject } });
+  vi.stubGlobal('DesktopBridge', {
+    onFarewell: () => () => {},
+    browserWorkspace: { teardownConversation, teardownProject },
+  });
   await operations.removeChat(chats[0] as never);
   await letItClose();
   expect(teardownConversation).toHaveBeenCalledWith('c1');
@@ -121,7 +125,6 @@ it('ends the browsers beside the chats first, and keeps a project whose browser 
   await letItClose();
   expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(1);
   expect(waitingAlerts.getSnapshot()).toEqual(['Failed to stop the project preview.']);
-  vi.unstubAllGlobals();
 });
 
 it('leaves a project once, however often it is asked', async () => {
