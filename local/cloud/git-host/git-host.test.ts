@@ -106,8 +106,13 @@ describe('Vostrel Git', () => {
         .source_provider;
     const imported = await open('imported', { project_origin: 'imported' });
     expect(await provider(imported)).toBeNull();
-    await imported.mint();
+    const address = imported.address(await imported.mint());
     expect(await provider(imported)).toBe('vostrel');
+    await imported.git('checkout', '--quiet', '-b', 'master');
+    await imported.commit('old.txt', 'old');
+    await imported.git('push', address, 'master');
+    await imported.git('clone', '--quiet', address, '../copy');
+    expect(await imported.git('-C', '../copy', 'branch')).toBe('* master');
     expect(await provider(await open('new'))).toBe('vostrel');
     const linked = await open('linked', { source_provider: 'github' });
     await expect(linked.mint()).rejects.toThrow('forge_token_project_is_linked');

@@ -8,9 +8,16 @@ import {
 } from '../../../base/node/private-file';
 import { hostGitEnvironment, hostGitPath } from './host-git';
 
-/** Backups are only ever added to, whatever a push does to the branches. */
+/**
+ * Backups are only ever added to, whatever a push does to the branches. The first branch becomes the one
+ * that a clone begins with, as a project need not have a "main".
+ */
 const UPDATE_HOOK = `#!/bin/sh
-case "$1" in refs/vostrel/*) ;; *) exit 0 ;; esac
+case "$1" in
+  refs/vostrel/*) ;;
+  refs/heads/*) git rev-parse --quiet --verify HEAD >/dev/null || git symbolic-ref HEAD "$1"; exit 0 ;;
+  *) exit 0 ;;
+esac
 case "$2" in *[!0]*) ;; *) exit 0 ;; esac
 git merge-base --is-ancestor "$2" "$3" 2>/dev/null && exit 0
 echo "Backups can only be added to." >&2
