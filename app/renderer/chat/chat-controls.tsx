@@ -2,6 +2,7 @@ import { type Ref, useEffect } from 'react';
 import { attachmentProcessingNotice } from '../attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { isUnsupportedFileType } from '../attachments/unsupported-file-type';
+import { useCodeBackup } from '../changes/git-bar/use-code-backup';
 import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
 import { ChatInput } from '../composer/chat-input';
 import { ComposerFooter } from '../composer/composer-footer';
@@ -44,15 +45,25 @@ function useGitBar({ page, session }: ChatControlsProps) {
   const isUnresolved = surface.status === 'unresolved';
   const isProjectResolving =
     surface.hasProjectSurface && (isUnresolved || surface.status === 'loading');
+  const areGitActionsDisabled = !surface.canUseProjectSurfaceActions || !isLoaded;
+  const { activeProject } = page;
+  const isOfProject = !conversation?.project_id || conversation.project_id === activeProject?.id;
+  const trailingControls = useCodeBackup({
+    project: isLoaded && isOfProject ? activeProject : null,
+    runsOnThisDevice: runtime.runsOnThisDevice,
+    isAgentBusy: thread.isActorBusy,
+    areGitActionsDisabled,
+  });
   return useGitContextBar({
     conversation,
+    trailingControls,
     projectPath: (isLoaded || isProjectResolving ? surface.projectPath : null) ?? null,
     remoteConversationId: surface.remoteConversationId ?? null,
     runtimeHandoff: runtime.runtimeHandoff,
     isProjectResolving,
     onProjectRetry:
       isUnresolved && !isProjectFetching && isLoaded ? page.retryProjectLoad : undefined,
-    areGitActionsDisabled: !surface.canUseProjectSurfaceActions || !isLoaded,
+    areGitActionsDisabled,
     isAgentBusy: thread.isActorBusy,
     onConversationUpdated(updated) {
       thread.setConversation(updated);

@@ -23,7 +23,7 @@ interface GitContextBarProps {
 
 function RetryButton({ onClick, disabled }: { onClick(): void; disabled: boolean }) {
   return (
-    <button type="button" className="u-git-context-bar__control" {...{ onClick, disabled }}>
+    <button type="button" className="u-git-context-bar__link" {...{ onClick, disabled }}>
       Retry
     </button>
   );

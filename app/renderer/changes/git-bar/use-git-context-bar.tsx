@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react';
+import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
@@ -27,6 +27,8 @@ export interface GitContextBarInputs {
   areGitActionsDisabled: boolean;
   isAgentBusy: boolean;
   onConversationUpdated(conversation: Conversation): void;
+  /** After the bar's own controls; the same element as long as it says the same. */
+  trailingControls?: ReactNode;
   /** Reads messages and placement anew. */
   onMessagesChanged(): Promise<unknown>;
 }
@@ -105,7 +107,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
         onClick: () => void repair(),
       }
     : null;
-  const { onProjectRetry } = inputs;
+  const { onProjectRetry, trailingControls } = inputs;
   const { locationPending, isWaking } = runtimeHandoff;
   const hasPlace = Boolean(projectPath ?? remoteId);
   const isRemoteProject = remoteId !== null;
@@ -118,6 +120,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
         onGitRetry={isGitRetryOffered ? onGitRetry : undefined}
         isProjectRetryDisabled={isWaking}
         isGitRetryDisabled={isBlocked}
+        trailingControls={trailingControls}
       />
     ),
     [
@@ -130,6 +133,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       isGitRetryOffered,
       onGitRetry,
       isBlocked,
+      trailingControls,
     ],
   );
   return { notice: said?.place === place ? said.notice : null, worktreeRepair, bar };

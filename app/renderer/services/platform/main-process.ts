@@ -111,3 +111,15 @@ export const newProjectFolders = ():
 
 /** The pages that are open beside the chats. */
 export const browserWorkspaces = () => window.DesktopBridge?.browserWorkspace;
+
+/** Where the code of projects is kept, and its backups. */
+export const codeBackups = ():
+  | Pick<
+      Bridge,
+      | 'custodyProbe'
+      | 'custodyGetState'
+      | 'onCustodyStateChanged'
+      | 'custodyRequestBackup'
+      | 'githubIntegration'
+    >
+  | undefined => window.DesktopBridge;

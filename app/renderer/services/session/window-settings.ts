@@ -4,3 +4,8 @@ import { loadedWindowSettings } from '../../../shared/window-settings';
 export const windowSettings = loadedWindowSettings();
 
 export const API_BASE_URL = windowSettings.apiUrl.replace(/\/+$/, '');
+
+/** Nothing that the service keeps has left the computer then. */
+export const isServiceOnThisComputer = ['127.0.0.1', 'localhost'].includes(
+  new URL(API_BASE_URL).hostname,
+);

@@ -1,0 +1,81 @@
+import { CloudAlert, CloudCheck, LoaderCircle } from 'lucide-react';
+import type {
+  CustodyRoute,
+  ManagedCustodyState,
+} from '../../../features/project-source/contract/custody';
+import { Icon, ShortcutTooltip } from '../../kit';
+import { isServiceOnThisComputer } from '../../services/session/window-settings';
+import { custodyStatusView } from './custody-status-view';
+import { useCurrentTime } from './use-current-time';
+import { requestBackup } from './use-managed-custody-backup';
+
+export interface CodeBackupControlProps {
+  project: { id: string; path: string; route: CustodyRoute } | null;
+  state: ManagedCustodyState;
+  disabled: boolean;
+  disabledReason?: string;
+  nextRetryAt: number | null;
+}
+
+const WHAT_IS_COPIED =
+  'The project’s folder, copied on this computer. A chat’s changes come with their merge.';
+
+/** Says when the project was last backed up, and does so again when asked. */
+export function CodeBackupControl(props: CodeBackupControlProps) {
+  const { project, state, disabled, disabledReason, nextRetryAt } = props;
+  const isKeptHere = project?.route === 'forge';
+  const now = useCurrentTime(isKeptHere && state.kind !== 'idle');
+  const { label, tooltip, action } = custodyStatusView(state, now, nextRetryAt);
+  if (!isKeptHere || !label) return null;
+
+  const isWorking = state.kind === 'working';
+  const isOff = disabled || isWorking;
+  const backUp = () => {
+    if (!isOff) void requestBackup(project.id, project.path);
+  };
+  if (action === 'retry') {
+    return (
+      <>
+        <ShortcutTooltip label={tooltip} side="top">
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches the reason, too */}
+          <span className="u-git-context-bar__issue" tabIndex={0} role="note" aria-label={label}>
+            <Icon icon={CloudAlert} size={14} />
+            {label}
+          </span>
+        </ShortcutTooltip>
+        <button
+          type="button"
+          className="u-git-context-bar__link"
+          disabled={isOff}
+          title={disabled ? disabledReason : undefined}
+          onClick={backUp}
+        >
+          Retry
+        </button>
+      </>
+    );
+  }
+  const hint = disabled ? disabledReason : isServiceOnThisComputer ? WHAT_IS_COPIED : undefined;
+  const button = (
+    <button
+      type="button"
+      className="u-git-context-bar__control"
+      aria-disabled={isOff}
+      onClick={backUp}
+    >
+      <Icon
+        icon={isWorking ? LoaderCircle : CloudCheck}
+        size={14}
+        className={isWorking ? 'is-spinning' : undefined}
+      />
+      {label}
+    </button>
+  );
+  return hint ? (
+    <ShortcutTooltip label={hint} side="top">
+      {button}
+    </ShortcutTooltip>
+  ) : (
+    button
+  );
+}

@@ -1,0 +1,112 @@
+import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type {
+  CustodyStateChange,
+  ManagedCustodyState,
+} from '../../../features/project-source/contract/custody';
+import type { Project } from '../../services/cloud/projects/project';
+import { type CodeBackupInputs, useCodeBackup } from './use-code-backup';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const project = { id: 'proj_1', path: '/p', access_role: 'owner' } as Project;
+
+async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
+  let tell: (change: CustodyStateChange) => void = () => {};
+  const custodyProbe = vi.fn(async () => ({ success: true, route, existingGitHubRepo: null }));
+  const custodyRequestBackup = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal('DesktopBridge', {
+    custodyProbe,
+    custodyRequestBackup,
+    custodyGetState: async () => ({ kind: 'idle' }),
+    onCustodyStateChanged(listener: typeof tell) {
+      tell = listener;
+      return () => {};
+    },
+  });
+  const initialProps = {
+    ...{ project, runsOnThisDevice: true, isAgentBusy: false, areGitActionsDisabled: false },
+    ...facts,
+  };
+  const hook = renderHook((inputs: CodeBackupInputs) => useCodeBackup(inputs), { initialProps });
+  const shown = render(null);
+  const draw = () => shown.rerender(hook.result.current);
+  await act(async () => {});
+  draw();
+  return {
+    ...{ custodyProbe, custodyRequestBackup },
+    async rerender(changes: Partial<CodeBackupInputs>) {
+      await act(async () => hook.rerender({ ...initialProps, ...changes }));
+      draw();
+    },
+    async tell(state: ManagedCustodyState, projectId = project.id) {
+      await act(async () => tell({ projectId, state }));
+      draw();
+    },
+    async wait(seconds: number) {
+      await act(() => vi.advanceTimersByTimeAsync(seconds * 1000));
+      draw();
+    },
+  };
+}
+
+it('backs up when the chat opens, after each turn and when asked', async () => {
+  const { custodyRequestBackup, rerender, tell, wait } = await open();
+  expect(custodyRequestBackup).toHaveBeenCalledExactlyOnceWith({
+    projectId: project.id,
+    projectPath: '/p',
+  });
+  await tell({ kind: 'backed-up', at: Date.now(), excluded: 0 });
+  await tell({ kind: 'working' }, 'proj_2');
+  screen.getByRole('button', { name: 'Backed up · just now' }).click();
+  expect(custodyRequestBackup).toHaveBeenCalledTimes(2);
+  await wait(240);
+  screen.getByText('Backed up · 4 min ago');
+
+  await rerender({ isAgentBusy: true });
+  screen.getByRole('button').click();
+  expect(custodyRequestBackup).toHaveBeenCalledTimes(2);
+  await rerender({ isAgentBusy: false });
+  expect(custodyRequestBackup).toHaveBeenCalledTimes(3);
+});
+
+it('tries again after ever longer times, and begins anew after a success', async () => {
+  const { custodyRequestBackup, tell, wait } = await open();
+  const failed = { kind: 'failed', reason: 'offline', willRetry: true } as const;
+  const delays = [15, 30, 60, 120, 240, 300, 300];
+  for (const [count, delay] of delays.entries()) {
+    await tell({ ...failed });
+    await wait(delay - 1);
+    expect(custodyRequestBackup).toHaveBeenCalledTimes(count + 1);
+    await wait(1);
+    expect(custodyRequestBackup).toHaveBeenCalledTimes(count + 2);
+    await tell({ kind: 'working' });
+  }
+  await tell({ kind: 'backed-up', at: Date.now(), excluded: 0 });
+  await tell({ ...failed });
+  await wait(15);
+  expect(custodyRequestBackup).toHaveBeenCalledTimes(delays.length + 2);
+  await tell({ ...failed, willRetry: false });
+  await wait(3600);
+  expect(custodyRequestBackup).toHaveBeenCalledTimes(delays.length + 2);
+  screen.getByRole('button', { name: 'Retry' }).click();
+  expect(custodyRequestBackup).toHaveBeenCalledTimes(delays.length + 3);
+});
+
+it.each<[string, Partial<CodeBackupInputs>, string, number]>([
+  ['kept on GitHub', { project: { ...project, repository_full_name: 'ann/p' } }, 'forge', 0],
+  ['of somebody else', { project: { ...project, access_role: 'member' } }, 'forge', 0],
+  ['worked on elsewhere', { runsOnThisDevice: false }, 'forge', 0],
+  ['that stays on this computer', {}, 'local', 1],
+])('leaves a project alone that is %s', async (_, facts, route, probes) => {
+  const { custodyProbe, custodyRequestBackup, tell } = await open(facts, route);
+  await tell({ kind: 'backed-up', at: Date.now(), excluded: 0 });
+  expect(custodyProbe).toHaveBeenCalledTimes(probes);
+  expect(custodyRequestBackup).not.toHaveBeenCalled();
+  expect(screen.queryByRole('button')).toBeNull();
+});

@@ -1,0 +1,70 @@
+import type {
+  CustodyFailureReason,
+  ManagedCustodyState,
+} from '../../../features/project-source/contract/custody';
+import { formatBackupAge, formatRetryCountdown } from './backup-age';
+
+/** How the bar tells of a project's backup. */
+export interface CustodyChipView {
+  /** Null while there is nothing to tell. */
+  label: string | null;
+  /** What went wrong, and what happens next. */
+  tooltip?: string;
+  action?: 'retry';
+}
+
+type Failure = Extract<ManagedCustodyState, { kind: 'failed' }>;
+
+const REASONS: Record<CustodyFailureReason, string> = {
+  checkpoint: "couldn't save a local snapshot",
+  mint: "couldn't reach Vostrel's backup service",
+  push: 'the backup could not be sent',
+  'too-large': 'this project is too large',
+  diverged: "this project's backup is out of sync",
+  offline: 'no internet connection',
+};
+
+function failureSentence(failure: Failure, now: number, nextRetryAt: number | null): string {
+  const { reason, willRetry, lastBackedUpAt } = failure;
+  const last =
+    lastBackedUpAt === undefined
+      ? 'No successful remote backup is recorded for this session.'
+      : `Last successful backup: ${formatBackupAge(lastBackedUpAt, now)}.`;
+  const countdown = nextRetryAt === null ? '' : ` ${formatRetryCountdown(nextRetryAt, now)}`;
+  const next = willRetry
+    ? `Automatic retry scheduled${countdown}. You can retry now.`
+    : 'Automatic retry is not available. Select Retry after resolving the issue.';
+  return `Latest changes are not backed up because ${REASONS[reason]}. ${last} ${next}`;
+}
+
+export function custodyStatusView(
+  state: ManagedCustodyState,
+  now: number,
+  nextRetryAt: number | null,
+): CustodyChipView {
+  switch (state.kind) {
+    case 'idle':
+      return { label: null };
+    case 'working': {
+      const last = state.lastBackedUpAt;
+      const safe = last === undefined ? '' : ` · last safe ${formatBackupAge(last, now)}`;
+      return { label: `Backing up…${safe}` };
+    }
+    case 'backed-up': {
+      const { at, excluded } = state;
+      const left = excluded > 0 ? ` · ${excluded} file${excluded > 1 ? 's' : ''} excluded` : '';
+      return { label: `Backed up · ${formatBackupAge(at, now)}${left}` };
+    }
+    case 'failed': {
+      const last = state.lastBackedUpAt;
+      return {
+        label:
+          last === undefined
+            ? 'Backup pending'
+            : `Changes pending · backed up ${formatBackupAge(last, now)}`,
+        tooltip: failureSentence(state, now, nextRetryAt),
+        action: 'retry',
+      };
+    }
+  }
+}

@@ -1,0 +1,73 @@
+import { useEffect, useState } from 'react';
+import type {
+  CustodyRoute,
+  SourceStorageProvider,
+} from '../../../features/project-source/contract/custody';
+import { codeBackups } from '../../services/platform/main-process';
+import { readDeclinedProjects } from './declined-projects';
+
+export interface BackedUpProject {
+  projectId: string | null;
+  /** The project's own folder. */
+  projectPath: string | null;
+  /** Whoever made it keeps it on GitHub. */
+  isOnGitHub: boolean;
+  accessRole: string | undefined;
+  sourceProvider: string | null | undefined;
+  runsOnThisDevice: boolean;
+}
+
+interface Found {
+  route: CustodyRoute | null;
+  /** The repository that the folder belongs to; absent when nobody looked. */
+  existingGitHubRepo?: string | null;
+}
+
+const NOTHING: Found = { route: null };
+
+const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
+  provider === 'vostrel' || provider === 'github' ? provider : undefined;
+
+async function probe(projectId: string, projectPath: string, provider: unknown): Promise<Found> {
+  const sourceProvider = asProvider(provider);
+  const answer = await codeBackups()?.custodyProbe?.(projectPath, {
+    declined: readDeclinedProjects().includes(projectId),
+    ...(sourceProvider && { sourceProvider }),
+  });
+  if (!answer?.success) return NOTHING;
+  return { route: answer.route ?? null, existingGitHubRepo: answer.existingGitHubRepo ?? null };
+}
+
+/** Where the project's code is kept, looked up anew when the user chooses another place for it. */
+export function useCustodyRoute(project: BackedUpProject) {
+  const { projectId, projectPath, accessRole, sourceProvider, runsOnThisDevice } = project;
+  const [providerChanges, setProviderChanges] = useState(0);
+  const [answer, setAnswer] = useState<{ key: string; found: Found } | null>(null);
+  const isAsked =
+    runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
+  const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
+
+  useEffect(
+    () =>
+      codeBackups()?.githubIntegration?.onSourceProviderChanged?.(() =>
+        setProviderChanges((count) => count + 1),
+      ),
+    [],
+  );
+
+  useEffect(() => {
+    if (!isAsked) return;
+    let isCurrent = true;
+    probe(projectId, projectPath, sourceProvider)
+      .catch((error) => {
+        console.error('[managed-custody] route probe threw; treating as not routed:', error);
+        return NOTHING;
+      })
+      .then((found) => isCurrent && setAnswer({ key, found }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [isAsked, projectId, projectPath, sourceProvider, key]);
+
+  return { providerChanges, ...(isAsked && answer?.key === key ? answer.found : NOTHING) };
+}

@@ -1,0 +1,114 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { ManagedCustodyState } from '../../../features/project-source/contract/custody';
+import { codeBackups } from '../../services/platform/main-process';
+import { type BackedUpProject, useCustodyRoute } from './use-custody-route';
+
+const FIRST_RETRY_MS = 15_000;
+const LONGEST_RETRY_MS = 5 * 60_000;
+const DOUBLINGS = 5;
+
+const IDLE: ManagedCustodyState = { kind: 'idle' };
+
+const retryDelay = (attempts: number) =>
+  Math.min(FIRST_RETRY_MS * 2 ** Math.min(attempts, DOUBLINGS), LONGEST_RETRY_MS);
+
+/** Each failure is told as a state by whoever makes the backup. */
+export async function requestBackup(
+  projectId: string,
+  projectPath: string,
+  occasion = 'requestBackup',
+): Promise<void> {
+  try {
+    await codeBackups()?.custodyRequestBackup?.({ projectId, projectPath });
+  } catch (error) {
+    console.error(`[managed-custody] ${occasion} threw; ignoring:`, error);
+  }
+}
+
+function useCustodyState(place: string | null): ManagedCustodyState {
+  const [told, setTold] = useState<{ place: string; state: ManagedCustodyState } | null>(null);
+  useEffect(() => {
+    if (!place) return;
+    const [projectId] = JSON.parse(place) as [string];
+    let isCurrent = true;
+    let hasNews = false;
+    const end = codeBackups()?.onCustodyStateChanged?.((change) => {
+      if (change.projectId !== projectId) return;
+      hasNews = true;
+      setTold({ place, state: change.state });
+    });
+    Promise.resolve(codeBackups()?.custodyGetState?.(projectId))
+      .then((state) => {
+        // What was told meanwhile is newer.
+        if (isCurrent && !hasNews && state) setTold({ place, state });
+      })
+      .catch((error) => {
+        console.error('[managed-custody] custodyGetState threw; ignoring:', error);
+      });
+    return () => {
+      isCurrent = false;
+      end?.();
+    };
+  }, [place]);
+  return told && told.place === place ? told.state : IDLE;
+}
+
+/**
+ * Follows the backups of a project, and asks for them: when a chat opens on it, after every turn of an
+ * agent, and again some time after one has failed.
+ */
+export function useManagedCustodyBackup(project: BackedUpProject & { isActorBusy: boolean }) {
+  const { projectId, projectPath, isActorBusy } = project;
+  const { route, existingGitHubRepo, providerChanges } = useCustodyRoute(project);
+  const isThere = project.runsOnThisDevice && projectId && projectPath;
+  const place = isThere ? JSON.stringify([projectId, projectPath]) : null;
+  const state = useCustodyState(place);
+  const isBackedUp = place !== null && route === 'forge';
+
+  const request = useCallback(
+    (occasion?: string) => {
+      if (projectId && projectPath) void requestBackup(projectId, projectPath, occasion);
+    },
+    [projectId, projectPath],
+  );
+
+  const opened = useRef(new Set<string>());
+  useEffect(() => {
+    const occasion = `${place} ${providerChanges}`;
+    if (!isBackedUp || opened.current.has(occasion)) return;
+    opened.current.add(occasion);
+    request('initial requestBackup');
+  }, [isBackedUp, place, providerChanges, request]);
+
+  const wasBusy = useRef(isActorBusy);
+  useEffect(() => {
+    const hasEnded = wasBusy.current && !isActorBusy;
+    wasBusy.current = isActorBusy;
+    if (hasEnded && isBackedUp) request();
+  }, [isActorBusy, isBackedUp, request]);
+
+  const attempts = useRef(0);
+  const [nextRetryAt, setNextRetryAt] = useState<number | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another project begins anew
+  useEffect(() => {
+    attempts.current = 0;
+  }, [place]);
+  useEffect(() => {
+    const isFailed = state.kind === 'failed';
+    if (state.kind === 'backed-up' || (isFailed && !state.willRetry)) attempts.current = 0;
+    if (!isBackedUp || !isFailed || !state.willRetry) return;
+    const delay = retryDelay(attempts.current);
+    setNextRetryAt(Date.now() + delay);
+    const timer = setTimeout(() => {
+      attempts.current += 1;
+      setNextRetryAt(null);
+      request('scheduled requestBackup');
+    }, delay);
+    return () => {
+      clearTimeout(timer);
+      setNextRetryAt(null);
+    };
+  }, [state, isBackedUp, request]);
+
+  return { state, route, existingGitHubRepo, nextRetryAt };
+}
