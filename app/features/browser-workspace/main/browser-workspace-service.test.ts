@@ -156,6 +156,20 @@ describe('what is removed', () => {
     expect((await resolve('d', 'shop')).workspaceId).toBe(kept.workspaceId);
   });
 
+  it('goes with its worktree when the chat has left it', async () => {
+    const { workspaceId } = await open('a', 'worktree');
+    await service.conversations.rebindConversationToProject({
+      conversationId: 'a',
+      projectPath: path('shop'),
+      expectedBoundProjectPath: path('worktree'),
+    });
+    await restart();
+    expect(await service.getState(workspaceId)).not.toBeNull();
+    await rm(path('worktree'), { recursive: true });
+    await restart();
+    expect(await service.getState(workspaceId)).toBeNull();
+  });
+
   it('goes with its project, also from the disk', async () => {
     const shop = await open('a', 'shop');
     const worktree = await open('b', 'worktree');

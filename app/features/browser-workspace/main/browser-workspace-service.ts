@@ -1,4 +1,5 @@
 import { isSameFolder } from '../../../../base/node/canonical-path';
+import { isFolder } from '../../../../base/node/is-folder';
 import { closeTabShortcut, openSettingsShortcut } from '../../../shared/channels/shortcuts';
 import type { GuestContents, PageContents, ShellImages, ShellSessions } from '../../../shell';
 import {
@@ -31,6 +32,7 @@ export class BrowserWorkspaceService {
   private readonly guests: WorkspaceGuests;
   readonly tabs: WorkspaceTabs;
   readonly conversations: ConversationWorkspaces;
+  private erasing: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly options: BrowserWorkspaceServiceOptions) {
     const { images, send, userDataPath } = options;
@@ -55,6 +57,7 @@ export class BrowserWorkspaceService {
     this.conversations = new ConversationWorkspaces(state, (workspaceId, visible) =>
       this.tabs.setVisible(workspaceId, visible),
     );
+    state.ready.then(this.forgetLostWorktrees, () => {});
   }
 
   getState = async (workspaceId: string) => {
@@ -129,7 +132,21 @@ export class BrowserWorkspaceService {
     );
     if (!isLoaded) return;
     this.state.schedulePersist();
-    await this.state.flushPersist();
+    await Promise.all([this.state.flushPersist(), this.erasing]);
+  };
+
+  /** Chats may have left them, or were deleted from elsewhere. */
+  private forgetLostWorktrees = (): void => {
+    const { conversations, workspaces, schedulePersist } = this.state;
+    const lost = [...workspaces.values()].filter(
+      ({ workspaceId, canonicalProjectPath: folder }) =>
+        folder &&
+        this.options.isMadeForConversation(folder) &&
+        conversations.chatsOf(workspaceId).length === 0 &&
+        !isFolder(folder),
+    );
+    for (const workspace of lost) this.remove(workspace);
+    if (lost.length > 0) schedulePersist();
   };
 
   private sessionOf = ({ partition }: BrowserWorkspaceRecord) =>
@@ -143,8 +160,9 @@ export class BrowserWorkspaceService {
     emitStateChanged(workspaceId, { visible: false, tabs: [], activeTabId: null });
     this.guests.clearWorkspace(workspaceId);
     workspaces.delete(workspaceId);
-    this.options.sessions.erase(partition).catch((error) => {
-      console.warn(`[browser-workspace] Stored pages of ${workspaceId} were left:`, error);
+    const erased = this.options.sessions.erase(partition).catch((error) => {
+      console.warn(`[browser-workspace] What pages of ${workspaceId} stored was left:`, error);
     });
+    this.erasing = Promise.all([this.erasing, erased]);
   }
 }
