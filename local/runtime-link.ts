@@ -128,6 +128,11 @@ export type ServiceToRuntime =
       assistant_message_id: string;
       execution_sequence: number;
       history: PastTurn[];
+      /**
+       * For an agent that works for another one: the conversation of that one. There is the folder, and there
+       * the user is asked.
+       */
+      parent_conversation_id?: string;
     }
   /** A message for the running turn: the agent reads it at its next step. */
   | {

@@ -12,6 +12,7 @@ import { createConversations } from './conversations/conversations';
 import { createInvitePage } from './conversations/invite-page';
 import { createSharing } from './conversations/sharing';
 import type { DataFolder } from './data-folder';
+import { createDelegations } from './delegations/delegations';
 import { createDiagnostics } from './diagnostics/diagnostics';
 import { createGitHost } from './git-host/git-host';
 import { createHostActions } from './host-actions';
@@ -79,6 +80,7 @@ export function createServiceAreas(options: AreaOptions) {
   const realtime = createRealtime(context);
   const actors = createConversationActors(context, {
     host: (id) => directory.host(id),
+    parent: (id) => directory.parent(id),
     audience: (id) => directory.audience(id),
     moveHost: (userId, id, checkoutId) => directory.moveHost(userId, id, checkoutId),
     checkout: (id) => directory.checkout(id),
@@ -118,6 +120,7 @@ export function createServiceAreas(options: AreaOptions) {
     createSharing({ ...services, records }),
     attachments.area,
     actors.area,
+    createDelegations(context, conversations, actors),
     createHostActions(context, { actors, directory, folder: options.dataFolder }),
     createProjects({ ...services, chats }),
     createGitHost({ ...services, dataFolder: options.dataFolder }),

@@ -6,6 +6,7 @@ import {
   type ActorStep,
   compareWaiting,
   isControlCommand,
+  isUsersPrompt,
   newActor,
 } from './actor';
 import { answerText } from './answer-text';
@@ -122,7 +123,7 @@ export function createActorStore(database: Database.Database) {
           snapshot ? writeJson(lasting(snapshot)) : null,
         );
       }
-      if (accepted && !isControlCommand(accepted.command)) {
+      if (accepted && isUsersPrompt(accepted.command)) {
         const preview = accepted.command.content.slice(0, PREVIEW_LENGTH);
         notePrompt(preview, now, state.conversationId);
       } else if (changed.some((record) => record.snapshot && isFinished(record.state))) {

@@ -112,6 +112,10 @@ export function compareWaiting(a: CommandRecord, b: CommandRecord): number {
 export const isControlCommand = (command: ConversationCommand) =>
   command.kind === 'cancel' || command.kind === 'promote_interrupt';
 
+/** Not what the service itself says to an agent. */
+export const isUsersPrompt = (command: ConversationCommand) =>
+  !isControlCommand(command) && command.metadata.actor_origin === undefined;
+
 const FINAL_STATES = {
   completed: 'processed',
   interrupted: 'interrupted',

@@ -1,4 +1,7 @@
+import type { ConversationCommand } from '../../runtime-link';
 import type { CloudArea } from '../area';
+import type { CommandReceipt } from './receive-command';
+import type { CommandRecord } from './records';
 
 /** The user whose desktop runs a conversation, and that desktop. */
 export interface ConversationHost {
@@ -10,6 +13,8 @@ export interface ConversationHost {
 /** What the conversation actors ask of the service's own records of conversations. */
 export interface ConversationDirectory {
   host(conversationId: string): ConversationHost | null;
+  /** Of an agent's own conversation: the one whose agent gave it the work. */
+  parent(conversationId: string): string | null;
   /** Everyone who has the conversation in their sidebar, its host included. */
   audience(conversationId: string): string[];
   /** Moves the conversation to the desktop of one of the user's checkouts; false without that checkout. */
@@ -40,6 +45,17 @@ export interface RuntimeSession {
 export interface ConversationActors {
   area: CloudArea;
   activity(conversationId: string): ConversationActivity;
+  /** Stores a command of the service itself, once however often it is given. */
+  accept(command: ConversationCommand): Promise<CommandReceipt>;
+  /**
+   * The same for the first command of a conversation: `create` refuses it, or answers what stores the
+   * conversation in the same transaction.
+   */
+  begin(command: ConversationCommand, create: () => () => void): Promise<CommandReceipt>;
+  /** A command as it stands; null for one that the conversation does not have. */
+  command(conversationId: string, commandId: string): CommandRecord | null;
+  /** Hears of each prompt that has ended, once that is stored; of some more than once. */
+  onEnded(listener: (conversationId: string) => void): void;
   /**
    * Deletes the conversation's record, inside the caller's transaction. The function that it answers stops
    * the turn, to be called once that is stored.

@@ -3,10 +3,11 @@ import { isSameSecret } from '../../../base/node/same-secret';
 import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
 import type { CloudContext } from '../area';
 import type { ActorState } from './actor';
-import { createActorStore } from './actor-store';
+import { createActorStore, toRecord } from './actor-store';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
 import { messageRoutes } from './message-routes';
 import { receiveCommand } from './receive-command';
+import { isFinished } from './records';
 import { actorRoutes } from './routes';
 import { createRuntimeMessages } from './runtime-messages';
 import { createRuntimeOrders, stopTurn } from './runtime-orders';
@@ -32,6 +33,7 @@ export function createConversationActors(
   const store = createActorStore(context.database);
   const watchers = createWatchers(context, directory);
   const states = new Map<string, ActorState>();
+  const endListeners: ((conversationId: string) => void)[] = [];
 
   const standing = (conversationId: string) => ({
     state: stateOf(conversationId),
@@ -45,10 +47,18 @@ export function createConversationActors(
         serving.note(state, runtime);
       }
       for (const outcome of outcomes) announce(outcome);
+      for (const { state, changed } of outcomes) {
+        if (![...changed.values()].some((record) => isFinished(record.state))) continue;
+        for (const listener of endListeners) listener(state.conversationId);
+      }
     },
   );
-  const orders = createRuntimeOrders(store, timing.stopMs, (conversationId, commandId) =>
-    steps.perform(conversationId, { type: 'stop-overdue', commandId }),
+  const orders = createRuntimeOrders(
+    store,
+    directory.parent,
+    timing.stopMs,
+    (conversationId, commandId) =>
+      steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessions(context, {
     // What came until now must not start anything there before its forgotten turns are stopped.
@@ -112,6 +122,8 @@ export function createConversationActors(
     return true;
   }
 
+  const accept = (command: ConversationCommand) => receiveCommand(steps, store, command);
+
   function activity(conversationId: string): ConversationActivity {
     const state = stateOf(conversationId);
     const noted = store.activity(conversationId);
@@ -132,7 +144,7 @@ export function createConversationActors(
           store,
           directory,
           stateOf,
-          accept: (command: ConversationCommand) => receiveCommand(steps, store, command),
+          accept,
           recoverHost,
           activity,
         };
@@ -149,6 +161,18 @@ export function createConversationActors(
       },
     },
     activity,
+    accept,
+    async begin(command, create) {
+      const receipt = await receiveCommand(steps, store, command, create);
+      // Nobody could know before where a conversation works that was not there.
+      serving.followHosts();
+      return receipt;
+    },
+    command(conversationId, commandId) {
+      const stored = store.command(conversationId, commandId);
+      return stored && toRecord(stored);
+    },
+    onEnded: (listener) => void endListeners.push(listener),
     forget(conversationId) {
       const turnId = stateOf(conversationId).active?.command.command_id;
       const runtime = serving.runtimeOf(conversationId);

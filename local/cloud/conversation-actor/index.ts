@@ -6,3 +6,4 @@ export type {
   RuntimeSession,
 } from './contract';
 export { createConversationActors } from './conversation-actors';
+export type { CommandState } from './records';

@@ -11,9 +11,14 @@ export interface CommandReceipt {
 }
 
 /** A command is new, or it was sent before: then its record answers it. */
-function newOrKnown(command: ConversationCommand, known: CommandRecord | null): Decision {
+function newOrKnown(
+  command: ConversationCommand,
+  known: CommandRecord | null,
+  alongside?: () => void,
+): Decision {
   if (!known) {
     return {
+      alongside,
       event: {
         type: 'command',
         command,
@@ -32,17 +37,22 @@ function newOrKnown(command: ConversationCommand, known: CommandRecord | null): 
   return { known };
 }
 
-/** Stores a command once, however often it is sent, and answers its record. */
+/**
+ * Stores a command once, however often it is sent, and answers its record. A first command can bring its
+ * conversation along: `create` refuses it, or answers what stores the conversation.
+ */
 export async function receiveCommand(
   steps: Pick<StepQueue, 'submit'>,
   store: Pick<ActorStore, 'command'>,
   command: ConversationCommand,
+  create?: () => () => void,
 ): Promise<CommandReceipt> {
   const result = await steps.submit(command.conversation_id, ({ host }) => {
     // It may have been deleted since the request was let in.
-    if (!host) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+    if (!host && !create)
+      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
     const stored = store.command(command.conversation_id, command.command_id);
-    return newOrKnown(command, stored && toRecord(stored));
+    return newOrKnown(command, stored && toRecord(stored), stored ? undefined : create?.());
   });
   if ('known' in result) return { duplicate: true, record: result.known };
   if (!result.step.accepted) throw new Error('The actor did not accept the command.');

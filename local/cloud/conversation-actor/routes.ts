@@ -89,9 +89,12 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
         'Another desktop hosts this conversation.',
       );
     }
+    // These say that the service itself speaks.
+    const { actor_origin, request_turn_id, ...metadata } = command.metadata;
     const { duplicate, record } = await services.accept(
       withoutUndefined({
         ...command,
+        metadata,
         conversation_id: id,
         author_id: userId,
         created_at: command.created_at ?? new Date(context.now()).toISOString(),
@@ -143,18 +146,6 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     }
     return c.json({ status: 'recovered' });
   });
-
-  // Agents of this service do their work themselves: no run of a conversation is ever delegated.
-  app.get('/agents/conversations/:id/delegations', (c) => {
-    conversationOf(c);
-    return c.json({ delegations: [] });
-  });
-  const noDelegation = (c: Context<CloudEnvironment>): never => {
-    conversationOf(c);
-    throw new CloudError(404, 'delegation_not_found', 'This agent run no longer exists.');
-  };
-  app.get('/agents/conversations/:id/delegations/:delegation', noDelegation);
-  app.post('/agents/conversations/:id/delegations/:delegation/cancel', noDelegation);
 
   app.get('/agents/chat/:id/context-usage', (c) => {
     const { id } = conversationOf(c);

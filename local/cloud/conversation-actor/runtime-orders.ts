@@ -22,6 +22,7 @@ export function stopTurn(
 /** Hands the actors' orders to the runtimes, and watches that a turn told to stop ends in time. */
 export function createRuntimeOrders(
   store: Pick<ActorStore, 'exchangesBefore'>,
+  parentOf: (conversationId: string) => string | null,
   stopMs: number,
   onStopOverdue: (conversationId: string, commandId: string) => void,
 ) {
@@ -40,6 +41,7 @@ export function createRuntimeOrders(
       if (order.type === 'start') {
         const { record } = order;
         const execution = record.execution_sequence ?? 0;
+        const parent = parentOf(conversationId);
         runtime.send({
           type: 'turn.start',
           command: record.command,
@@ -47,6 +49,7 @@ export function createRuntimeOrders(
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
           history: pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
+          ...(parent && { parent_conversation_id: parent }),
         });
       } else if (order.type === 'steer') {
         runtime.send({

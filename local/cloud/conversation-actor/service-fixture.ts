@@ -75,6 +75,7 @@ export async function startFixture(
     context,
     {
       host: (id) => hosts.get(id) ?? null,
+      parent: () => null,
       audience: (id) => [hosts.get(id)?.userId ?? '', ...(collaborators.get(id) ?? [])],
       moveHost(userId, id, checkoutBindingId) {
         hosts.set(id, { userId, originRuntimeId: checkoutBindingId });

@@ -12,7 +12,9 @@ import type { Place } from './serving-runtimes';
 import type { Change } from './watchers';
 
 /** What a job does with an actor: a step, or an answer that needs none. */
-export type Decision = { event: ActorEvent } | { known: CommandRecord };
+export type Decision =
+  /** `alongside` is stored in the same transaction. */
+  { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
 
 /** What a job came to. */
 export type Result = { step: ActorStep } | { known: CommandRecord };
@@ -61,18 +63,21 @@ export function storeBatch(
     const outcome = outcomes.get(job.conversationId) ?? untouched(job.conversationId);
     const time = now();
     let step: ActorStep;
+    let alongside: (() => void) | undefined;
     try {
       const decision = job.decide(outcome);
       if ('known' in decision) {
         answers.push(() => job.resolve(decision));
         return;
       }
+      ({ alongside } = decision);
       const { hostReachable } = outcome;
       step = stepActor(outcome.state, decision.event, { now: time, hostReachable });
     } catch (error) {
       answers.push(() => job.reject(error));
       return;
     }
+    alongside?.();
     if (step.changed.length > 0 || step.state.revision !== outcome.state.revision) {
       store.save(step, new Date(time).toISOString());
     }

@@ -34,8 +34,11 @@ export function createConversationChanges(services: ConversationServices) {
     change,
 
     /** Deletes the conversations and whatever `andMore` deletes: all of it or nothing. */
-    deleteConversations(rows: ConversationRow[], andMore = () => {}) {
-      const audiences = rows.map((row) => ({ id: row.id, people: records.participants(row) }));
+    deleteConversations(deleted: ConversationRow[], andMore = () => {}) {
+      const ids = new Set(deleted.map(({ id }) => id));
+      const children = deleted.flatMap(({ id }) => conversations.children(id));
+      const rows = [...deleted, ...children.filter(({ id }) => !ids.has(id))];
+      const audiences = deleted.map((row) => ({ id: row.id, people: records.participants(row) }));
       // Turns and files cannot be brought back: they end once the deletion is stored.
       const endings: (() => void)[] = database.transaction(() => {
         const begun = rows.flatMap(({ id }) => [actors.forget(id), services.forget(id)]);

@@ -10,6 +10,12 @@ export function createConversationDirectory(
   projects: ProjectStore,
   records: ConversationRecords,
 ): ConversationDirectory {
+  /** The conversation that says where the work is done. */
+  function placeOf(id: string): ConversationRow | null {
+    const row = conversations.conversation(id);
+    return row && conversations.root(row);
+  }
+
   function checkoutOf(row: ConversationRow): Checkout | null {
     if (row.execution_binding_id) return projects.checkout(row.execution_binding_id);
     if (!row.project_id) return null;
@@ -19,11 +25,13 @@ export function createConversationDirectory(
 
   return {
     host(id) {
-      const row = conversations.conversation(id);
+      const row = placeOf(id);
       if (!row) return null;
       const device = row.host_device_id ? projects.device(row.host_id, row.host_device_id) : null;
       return { userId: row.host_id, originRuntimeId: device?.origin_runtime_id ?? null };
     },
+
+    parent: (id) => conversations.conversation(id)?.parent_id ?? null,
 
     audience(id) {
       const row = conversations.conversation(id);
@@ -47,7 +55,7 @@ export function createConversationDirectory(
     },
 
     checkout(id) {
-      const row = conversations.conversation(id);
+      const row = placeOf(id);
       const checkout = row && checkoutOf(row);
       return checkout
         ? {

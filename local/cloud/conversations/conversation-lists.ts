@@ -6,11 +6,17 @@ import type { ConversationRow } from './conversation-store';
 const ACTIVE_AT =
   'coalesce((SELECT last_message_at FROM conversation_actors WHERE conversation_id = c.id), c.created_at)';
 
-/** Chats of a project belong to its members, all others to their host and whoever was invited. ?1 is the reader. */
+/**
+ * Chats of a project belong to its members, all others to their host and whoever was invited. An agent's own
+ * conversation has the readers of the one above it. ?1 is the reader.
+ */
 export const VISIBLE = `CASE WHEN c.project_id IS NULL
   THEN c.host_id = ?1 OR EXISTS (SELECT 1 FROM conversation_collaborators
-    WHERE conversation_id = c.id AND account_id = ?1)
+    WHERE conversation_id = coalesce(c.parent_id, c.id) AND account_id = ?1)
   ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
+
+/** Agents' own conversations stand in no list. */
+const LISTED = `c.parent_id IS NULL AND ${VISIBLE}`;
 
 const PINNED_FOR =
   'EXISTS (SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id)';
@@ -20,9 +26,9 @@ const IN_GROUP = "coalesce(c.project_id, '') = ?2";
 
 const SECTIONS = {
   // A chat shows as pinned beside the project that was open, and beside its own.
-  pinned: `c.status = 'active' AND ${VISIBLE} AND ${PINNED_FOR} AND (${IN_GROUP} OR EXISTS (
+  pinned: `c.status = 'active' AND ${LISTED} AND ${PINNED_FOR} AND (${IN_GROUP} OR EXISTS (
     SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id AND scope = ?2))`,
-  recent: `c.status = 'active' AND ${VISIBLE} AND ${IN_GROUP} AND NOT ${PINNED_FOR}`,
+  recent: `c.status = 'active' AND ${LISTED} AND ${IN_GROUP} AND NOT ${PINNED_FOR}`,
 };
 
 export type SectionKind = keyof typeof SECTIONS;
@@ -50,9 +56,9 @@ export function createConversationLists(database: Database.Database) {
   const sections = { pinned: section('pinned'), recent: section('recent') };
   const countGroups = all<{ project: string; total: number }>(
     `SELECT coalesce(c.project_id, '') AS project, count(*) AS total FROM conversations c
-     WHERE c.status = 'active' AND ${VISIBLE} GROUP BY c.project_id`,
+     WHERE c.status = 'active' AND ${LISTED} GROUP BY c.project_id`,
   );
-  const LIST = `${VISIBLE} AND (?2 = '' OR c.status = ?2) AND (?3 IS NULL OR coalesce(c.project_id, '') = ?3)`;
+  const LIST = `${LISTED} AND (?2 = '' OR c.status = ?2) AND (?3 IS NULL OR coalesce(c.project_id, '') = ?3)`;
   const list = all<ConversationRow>(
     `SELECT c.* FROM conversations c WHERE ${LIST} ORDER BY ${ACTIVE_AT} DESC, c.id DESC LIMIT ?4 OFFSET ?5`,
   );
@@ -60,7 +66,7 @@ export function createConversationLists(database: Database.Database) {
     `SELECT count(*) AS total FROM conversations c WHERE ${LIST}`,
   );
   const titles = all<{ id: string; title: string }>(
-    `SELECT c.id, c.title FROM conversations c WHERE ${VISIBLE} AND c.title IS NOT NULL
+    `SELECT c.id, c.title FROM conversations c WHERE ${LISTED} AND c.title IS NOT NULL
      ORDER BY ${ACTIVE_AT} DESC, c.id DESC`,
   );
 

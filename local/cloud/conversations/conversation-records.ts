@@ -58,7 +58,8 @@ export function createConversationRecords(services: RecordServices) {
   };
 
   /** Everyone who takes part, the host first. */
-  function participants(row: ConversationRow): string[] {
+  function participants(conversation: ConversationRow): string[] {
+    const row = conversations.root(conversation);
     const others = row.project_id
       ? projects.members(row.project_id)
       : conversations.collaborators(row.id);
@@ -70,12 +71,13 @@ export function createConversationRecords(services: RecordServices) {
 
     record(row: ConversationRow, readerId: string) {
       const activity = actors.activity(row.id);
-      const metadata = JSON.parse(row.metadata);
+      const place = conversations.root(row);
+      const metadata = JSON.parse(place.metadata);
       const shared = participants(row).length > 1;
       const hosts = row.host_id === readerId;
       const host = hosts ? null : accounts.publicProfile(row.host_id);
       const { lastMessageAt } = activity;
-      const runtime = hostRuntime(row, metadata.git);
+      const runtime = hostRuntime(place, metadata.git);
       return {
         id: row.id,
         title: row.title,
@@ -92,11 +94,14 @@ export function createConversationRecords(services: RecordServices) {
         },
         host_runtime: runtime,
         runtime_access: runtimeAccess(runtime.status),
-        lineage: { relationship: 'root', parent_conversation_id: null },
-        execution_binding_id: row.execution_binding_id,
+        lineage: {
+          relationship: row.parent_id ? 'subagent' : 'root',
+          parent_conversation_id: row.parent_id,
+        },
+        execution_binding_id: place.execution_binding_id,
         model_selection: parsed(row.model_selection),
         default_coding_executor: row.default_coding_executor,
-        permission_mode: row.permission_mode,
+        permission_mode: place.permission_mode,
         metadata,
         last_user_prompt_preview: activity.lastPromptPreview,
         last_message_at: lastMessageAt,

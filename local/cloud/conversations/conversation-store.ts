@@ -9,6 +9,8 @@ export type ConversationStatus = 'active' | 'archived';
 
 export interface ConversationRow {
   id: string;
+  /** Of an agent's own conversation: the one whose agent gave it the work. */
+  parent_id: string | null;
   /** Null for a chat without a project. */
   project_id: string | null;
   /** Whose desktop does the work. */
@@ -36,9 +38,9 @@ export function createConversationStore(database: Database.Database, now: () => 
     `SELECT c.host_id = ?1 AS hosts FROM conversations c WHERE c.id = ?2 AND ${VISIBLE}`,
   );
   const insert = run(
-    `INSERT INTO conversations (id, project_id, host_id, host_device_id, execution_binding_id, status,
+    `INSERT INTO conversations (id, parent_id, title, project_id, host_id, host_device_id, execution_binding_id, status,
        model_selection, default_coding_executor, permission_mode, metadata, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, 'active', ?, ?, ?, '{}', ?, ?)`,
+     VALUES (?, ?, ?, ?, ?, ?, ?, 'active', ?, ?, ?, '{}', ?, ?)`,
   );
   const update = run(
     `UPDATE conversations SET host_id = ?, host_device_id = ?, execution_binding_id = ?, title = ?, status = ?,
@@ -46,6 +48,7 @@ export function createConversationStore(database: Database.Database, now: () => 
      WHERE id = ?`,
   );
   const remove = run('DELETE FROM conversations WHERE id = ?');
+  const children = all<ConversationRow>('SELECT * FROM conversations WHERE parent_id = ?');
   const byProject = all<ConversationRow>('SELECT * FROM conversations WHERE project_id = ?');
   const pin = run(
     'INSERT INTO conversation_pins (account_id, conversation_id, scope) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
@@ -73,15 +76,23 @@ export function createConversationStore(database: Database.Database, now: () => 
       return row.hosts === 1 ? 'host' : 'collaborator';
     },
 
+    /** An agent's own conversation is worked on where the one above it is. */
+    root: (row: ConversationRow): ConversationRow =>
+      (row.parent_id === null ? null : read(row.parent_id)) ?? row,
+    children: (id: string) => children(id),
+
     create(
       conversation: Omit<
         ConversationRow,
-        'id' | 'title' | 'status' | 'metadata' | 'created_at' | 'updated_at'
-      >,
+        'id' | 'parent_id' | 'title' | 'status' | 'metadata' | 'created_at' | 'updated_at'
+      > &
+        Partial<Pick<ConversationRow, 'id' | 'parent_id' | 'title'>>,
     ): ConversationRow {
-      const id = `conv_${randomBytes(12).toString('hex')}`;
+      const { id = `conv_${randomBytes(12).toString('hex')}` } = conversation;
       insert(
         id,
+        conversation.parent_id ?? null,
+        conversation.title ?? null,
         conversation.project_id,
         conversation.host_id,
         conversation.host_device_id,

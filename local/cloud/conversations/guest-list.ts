@@ -50,7 +50,8 @@ export function createGuestList(services: SharingServices) {
       const accountId = accounts.byEmail(address)?.id;
       const collaborators = conversations.collaborators(row.id);
       const person = collaborators.find((entry) => entry.account_id === accountId)?.account_id;
-      if (person) actors.withdraw([row.id], person);
+      const chats = [row, ...conversations.children(row.id)].map(({ id }) => id);
+      if (person) actors.withdraw(chats, person);
       changeAccess(row, () => {
         disallow(row.id, address);
         if (person) conversations.removeCollaborator(row.id, person);

@@ -16,6 +16,8 @@ export interface Message {
   assistant_message_id: string;
   prompt: string;
   answer: string | null;
+  /** Null for what somebody wrote. */
+  actor_origin: string | null;
 }
 
 const quoted = (run: string) => `"${run.replaceAll('"', '""')}"`;
@@ -32,8 +34,8 @@ const casesOf = (letter: string) =>
  */
 export function createCandidateMessages(database: Database.Database) {
   const { all } = createStatements(database);
-  const columns =
-    'm.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer';
+  const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
+     json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;
   // The index takes a message in when its turn ends. The plus sign has the few sorted here, where the
   // database would otherwise read all messages in their order.
   const underWay = all<Message>(

@@ -19,7 +19,8 @@ interface Found {
 
 function findIn(message: Message, pattern: RegExp): Found | null {
   const { conversation_id: conversationId, prompt, answer } = message;
-  if (holds(prompt, pattern)) {
+  // What another agent reported stands in no row of the chat.
+  if (message.actor_origin === null && holds(prompt, pattern)) {
     return { conversationId, messageId: message.user_message_id, text: prompt };
   }
   return answer !== null && holds(answer, pattern)
@@ -37,7 +38,8 @@ export function createSearch(
 
   async function findMessages(readerId: string, words: string, pattern: RegExp): Promise<Found[]> {
     const sees = ({ conversationId }: Found) =>
-      context.conversationRole(readerId, conversationId) !== null;
+      context.conversationRole(readerId, conversationId) !== null &&
+      conversations.conversation(conversationId)?.parent_id === null;
     // A turn that ends meanwhile comes twice.
     const found = new Map<number, Found>();
     for (const page of messages.pages(words)) {

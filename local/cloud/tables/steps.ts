@@ -1,3 +1,4 @@
+import { DELEGATIONS } from './delegations';
 import { FIRST_TABLES } from './first-tables';
 import { MESSAGE_INDEX } from './message-index';
 import { PULL_REQUESTS } from './pull-requests';
@@ -25,4 +26,5 @@ export const STEPS: string[] = [
      change_id TEXT NOT NULL,
      PRIMARY KEY (account_id, device_id)
    ) WITHOUT ROWID`,
+  DELEGATIONS,
 ];

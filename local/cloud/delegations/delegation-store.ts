@@ -1,0 +1,72 @@
+import type Database from 'libsql';
+import type { CommandState } from '../conversation-actor';
+import { createStatements } from '../statements';
+
+export interface NewDelegation {
+  parent_id: string;
+  id: string;
+  child_id: string;
+  /** The only prompt of the child. */
+  command_id: string;
+  /** The turn whose agent gave the work away. */
+  request_turn_id: string;
+  title: string;
+  role: string | null;
+  created_at: string;
+}
+
+/** Delegated work, and how far its agent has come: that is the state of the child's prompt. */
+export interface Delegation extends NewDelegation {
+  state: CommandState;
+  author_id: string;
+  task: string;
+  answer: string | null;
+  error: string | null;
+  /** JSON. */
+  model_selection: string | null;
+  updated_at: string;
+}
+
+const COLUMNS = `d.*, c.state, c.prompt AS task, c.answer,
+  json_extract(c.record, '$.command.author_id') AS author_id,
+  json_extract(c.record, '$.command.metadata.model_selection') AS model_selection,
+  json_extract(c.snapshot, '$.error') AS error,
+  coalesce(json_extract(c.snapshot, '$.updated_at'), json_extract(c.record, '$.turn_started_at'),
+    d.created_at) AS updated_at`;
+const FROM = `delegations d JOIN conversation_commands c
+  ON c.conversation_id = d.child_id AND c.command_id = d.command_id`;
+
+/** Its result reaches the parent as a command with this id, which comes once however often it is sent. */
+export const resultId = (id: string) => `delegation:${id}`;
+
+export function createDelegationStore(database: Database.Database) {
+  const { one, all, run } = createStatements(database);
+  const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
+  const list = all<Delegation>(
+    `SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ?
+     ORDER BY d.created_at DESC, d.id LIMIT ? OFFSET ?`,
+  );
+  const read = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ? AND d.id = ?`);
+  const ofChild = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.child_id = ?`);
+  const untold = all<{ child_id: string }>(
+    `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
+       AND NOT EXISTS (SELECT 1 FROM conversation_commands
+         WHERE conversation_id = d.parent_id AND command_id = '${resultId('')}' || d.id)`,
+  );
+
+  return {
+    insert(delegation: NewDelegation): void {
+      const { parent_id, id, child_id, command_id, request_turn_id } = delegation;
+      const { title, role, created_at } = delegation;
+      insert(parent_id, id, child_id, command_id, request_turn_id, title, role, created_at);
+    },
+    /** Newest first. */
+    list: (parentId: string, limit: number, offset: number) => list(parentId, limit, offset),
+    find: (parentId: string, id: string) => read(parentId, id),
+    ofChild: (childId: string) => ofChild(childId),
+    /** Children that ended without a word to their parents. */
+    untold: () => untold().map((row) => row.child_id),
+  };
+}
+
+export type DelegationStore = ReturnType<typeof createDelegationStore>;

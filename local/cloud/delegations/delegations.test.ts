@@ -1,0 +1,222 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  checkoutFacts,
+  connectRuntime,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../test-service';
+
+interface Run {
+  id: string;
+  status: string;
+  child_conversation_id: string;
+}
+
+const MODEL = { provider: 'anthropic', model_id: 'opus' };
+
+let service: TestService;
+let host: TestCaller;
+let guest: TestCaller;
+let runtime: Awaited<ReturnType<typeof connectRuntime>>;
+let projectId: string;
+let chat: string;
+
+const linkRuntime = async () => {
+  runtime = await connectRuntime(service, host, 'runtime-of-desk');
+};
+beforeEach(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+  guest = await service.signIn('collaborator');
+  const project = await host.json<{ id: string; checkout_binding_id: string }>(
+    'POST',
+    '/projects',
+    { name: 'shop', checkout: checkoutFacts('desk', 'shop') },
+  );
+  projectId = project.id;
+  const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {
+    project_id: project.id,
+    checkout_binding_id: project.checkout_binding_id,
+    permission_mode: 'project_access',
+  });
+  chat = id;
+  await linkRuntime();
+});
+afterEach(() => service.close());
+
+const prompt = (by: TestCaller, command_id: string, metadata = {}) =>
+  by.json('POST', `/agents/conversation-actors/${chat}/commands`, {
+    command: { command_id, kind: 'send', content: 'Tidy the drafts', metadata },
+  });
+const askFor = (id: string, turn = 'turn', parent = chat) =>
+  host.request('POST', `/agents/conversations/${parent}/delegations`, {
+    id,
+    request_turn_id: turn,
+    asked_by_command_id: turn,
+    title: 'Find drafts',
+    role: 'Explorer',
+    task: 'Search for zebras.\nSay where.',
+  });
+/** Begins a turn whose agent gives work away; the child has begun when this returns. */
+async function delegate(by = host): Promise<Run> {
+  await prompt(by, 'turn', { model_selection: MODEL });
+  await runtime.next('turn.start');
+  runtime.report(chat, 'turn', 1, 'streaming');
+  return (await (await askFor('run')).json()) as Run;
+}
+const runsOf = (caller: TestCaller) =>
+  caller.json<{ delegations: Run[] }>('GET', `/agents/conversations/${chat}/delegations`);
+/** How the parent's transcript goes on. */
+const commandIds = async () => {
+  const path = `/agents/conversation-actors/${chat}/projection`;
+  const { commands } = await host.json<{ commands: { command: { command_id: string } }[] }>(
+    'GET',
+    path,
+  );
+  return commands.map(({ command }) => command.command_id);
+};
+const endChild = (child: Run, status: 'completed' | 'failed' = 'completed', text = 'In zoo.ts') =>
+  runtime.report(
+    child.child_conversation_id,
+    `delegated:${child.child_conversation_id}`,
+    2,
+    status,
+    text,
+  );
+
+it('runs work beside the chat, and brings what was found back into it once', async () => {
+  const run = await delegate();
+  const child = run.child_conversation_id;
+  expect(await runtime.next('turn.start')).toMatchObject({
+    parent_conversation_id: chat,
+    command: { conversation_id: child, author_id: host.id, metadata: { model_selection: MODEL } },
+  });
+  // The answer to the first request was lost.
+  expect(await (await askFor('run')).json()).toMatchObject({ child_conversation_id: child });
+  expect((await runsOf(host)).delegations).toMatchObject([
+    { id: 'run', status: 'running', title: 'Find drafts', task_preview: 'Search for zebras.' },
+  ]);
+  expect(await host.json('GET', `/chat/conversations/${child}`)).toMatchObject({
+    lineage: { relationship: 'subagent', parent_conversation_id: chat },
+    permission_mode: 'project_access',
+    host_runtime: { workspace_path: '/home/shop' },
+  });
+  expect((await askFor('more', 'turn', child)).status).toBe(409);
+
+  endChild(run);
+  runtime.report(chat, 'turn', 2, 'completed', 'They work on it.');
+  expect(await runtime.next('turn.start')).toMatchObject({
+    command: {
+      command_id: 'delegation:run',
+      author_id: host.id,
+      content: 'In zoo.ts',
+      metadata: { actor_origin: 'delegation_completion', request_turn_id: 'turn' },
+    },
+  });
+  runtime.report(chat, 'delegation:run', 1, 'completed', 'All is found.');
+  await vi.waitFor(async () =>
+    expect(await host.json('GET', `/chat/conversations/${chat}`)).toMatchObject({
+      title: 'Tidy the drafts',
+      last_user_prompt_preview: 'Tidy the drafts',
+    }),
+  );
+  await service.restart();
+  expect(await commandIds()).toEqual(['turn', 'delegation:run']);
+
+  const list = await host.json<{ total: number }>('GET', '/chat/conversations');
+  expect(list.total).toBe(1);
+  for (const query of ['zebras', 'zoo', 'Find drafts']) {
+    expect([query, await host.json('POST', '/chat/search', { query })]).toEqual([
+      query,
+      { results: [] },
+    ]);
+  }
+});
+
+it('tells the parent of work that the service was killed over', async () => {
+  const run = await delegate();
+  await runtime.next('turn.start');
+  const isResult = "INSERT ON conversation_commands WHEN new.command_id = 'delegation:run'";
+  await service.refuseWrite(isResult, async () => {
+    endChild(run, 'failed', 'Half');
+    await vi.waitFor(async () =>
+      expect((await runsOf(host)).delegations).toMatchObject([{ status: 'failed' }]),
+    );
+    await service.restart();
+    expect(await commandIds()).toEqual(['turn']);
+  });
+  await service.restart();
+  await vi.waitFor(async () => expect(await commandIds()).toEqual(['turn', 'delegation:run']));
+});
+
+it('ends with the runtime, which begins nothing of it anew', async () => {
+  const run = await delegate();
+  await runtime.next('turn.start');
+  runtime.report(
+    run.child_conversation_id,
+    `delegated:${run.child_conversation_id}`,
+    1,
+    'streaming',
+  );
+  await runtime.next('turn.stored');
+  runtime.close();
+  await linkRuntime();
+  expect((await runtime.next('turn.start')).command.command_id).toBe('delegation:run');
+  expect((await runsOf(host)).delegations).toMatchObject([{ status: 'failed' }]);
+});
+
+it('says nothing of work that the user stopped', async () => {
+  const run = await delegate();
+  await runtime.next('turn.start');
+  const path = `/agents/conversations/${chat}/delegations/run/cancel`;
+  expect(await host.json('POST', path)).toMatchObject({ status: 'running' });
+  const stop = await runtime.next('turn.stop');
+  expect(stop.conversation_id).toBe(run.child_conversation_id);
+  runtime.report(stop.conversation_id, stop.command_id, 2, 'canceled');
+  await vi.waitFor(async () =>
+    expect(await host.json('POST', path)).toMatchObject({ status: 'canceled' }),
+  );
+  await service.restart();
+  expect(await commandIds()).toEqual(['turn']);
+});
+
+it('belongs to the readers of the chat, and to whoever asked for it', async () => {
+  const run = await delegate();
+  const child = `/chat/conversations/${run.child_conversation_id}`;
+  for (const path of [child, `/agents/conversations/${chat}/delegations/run`]) {
+    expect((await guest.request('GET', path)).status).toBe(404);
+  }
+  await host.json('POST', `/projects/${projectId}/members`, {
+    email: 'collaborator@vostrel.localhost',
+  });
+  const [invitation] = await guest.json<{ invitation_id: string }[]>(
+    'GET',
+    '/projects/invitations/pending',
+  );
+  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+  expect((await guest.request('GET', child)).status).toBe(200);
+
+  await runtime.next('turn.start');
+  runtime.report(chat, 'turn', 2, 'completed');
+  // Nobody speaks for the service.
+  await prompt(guest, 'guests-turn', { actor_origin: 'delegation_completion' });
+  expect((await runtime.next('turn.start')).command.metadata).toEqual({});
+  await askFor('guests-run', 'guests-turn');
+  expect((await runtime.next('turn.start')).command.author_id).toBe(guest.id);
+});
+
+it('goes with its parent', async () => {
+  const run = await delegate();
+  await runtime.next('turn.start');
+  await host.json('DELETE', `/chat/conversations/${chat}`);
+  const stopped = [await runtime.next('turn.stop'), await runtime.next('turn.stop')];
+  const child = run.child_conversation_id;
+  expect(stopped.map(({ conversation_id }) => conversation_id).sort()).toEqual(
+    [chat, child].sort(),
+  );
+  expect((await host.request('GET', `/chat/conversations/${child}`)).status).toBe(404);
+  endChild(run);
+  await runtime.next('turn.stored');
+  expect((await askFor('late')).status).toBe(404);
+});

@@ -1,0 +1,175 @@
+import { createHash } from 'node:crypto';
+import type { Context } from 'hono';
+import { z } from 'zod';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
+import type { CommandState, ConversationActors } from '../conversation-actor';
+import type { ConversationStore } from '../conversations/conversation-store';
+import { readBody, readQuery } from '../request-body';
+import { optional } from '../request-fields';
+import { createDelegationResults } from './delegation-results';
+import { createDelegationStore, type Delegation } from './delegation-store';
+
+const PREVIEW_LENGTH = 200;
+
+const newDelegation = z.object({
+  id: z.string().min(1).max(200),
+  request_turn_id: z.string(),
+  /** The prompt by whose author the work is done: he may have steered the turn. */
+  asked_by_command_id: z.string(),
+  title: z.string().trim().min(1).max(300),
+  role: optional(z.string().max(300)),
+  task: z.string().trim().min(1),
+});
+const page = z.object({
+  limit: z.coerce.number().int().min(1).max(100).default(50),
+  offset: z.coerce.number().int().min(0).default(0),
+});
+
+const STATUS: Readonly<Record<CommandState, string>> = {
+  pending: 'queued',
+  processing: 'running',
+  processed: 'completed',
+  failed: 'failed',
+  canceled: 'canceled',
+  interrupted: 'interrupted',
+};
+
+const firstLine = (text: string | null) =>
+  text
+    ?.split('\n')
+    .find((line) => line.trim())
+    ?.trim()
+    .slice(0, PREVIEW_LENGTH) ?? null;
+
+function recordOf(delegation: Delegation) {
+  const model = delegation.model_selection && JSON.parse(delegation.model_selection);
+  return {
+    id: delegation.id,
+    status: STATUS[delegation.state],
+    parent_conversation_id: delegation.parent_id,
+    child_conversation_id: delegation.child_id,
+    title: delegation.title,
+    role: delegation.role,
+    provider: model?.provider ?? null,
+    model_id: model?.model_id ?? null,
+    task_preview: firstLine(delegation.task),
+    summary: firstLine(delegation.answer),
+    error: delegation.error,
+    created_at: delegation.created_at,
+    updated_at: delegation.updated_at,
+  };
+}
+
+/** The same for the same work, so that a repeated request finds what it has made. */
+const childOf = (parentId: string, id: string) =>
+  `conv_${createHash('sha256').update(`${parentId}\n${id}`).digest('hex').slice(0, 24)}`;
+
+/** Agents that work for other agents, each in a conversation of its own under that of its parent. */
+export function createDelegations(
+  context: CloudContext,
+  conversations: ConversationStore,
+  actors: ConversationActors,
+): CloudArea {
+  const store = createDelegationStore(context.database);
+  const results = createDelegationResults(context, store, actors);
+
+  const notFound = () =>
+    new CloudError(404, 'delegation_not_found', 'This agent run no longer exists.');
+
+  function requested(c: Context<CloudEnvironment>): Delegation {
+    const { id } = requireParticipant(context, c);
+    const delegation = store.find(id, c.req.param('delegation') ?? '');
+    if (!delegation) throw notFound();
+    return delegation;
+  }
+
+  /** Made with its first prompt, by the rules of the turn that asks for it. */
+  async function delegate(parentId: string, asked: z.output<typeof newDelegation>) {
+    const turn = actors.command(parentId, asked.request_turn_id);
+    const prompt = actors.command(parentId, asked.asked_by_command_id);
+    if (!turn || !prompt) {
+      throw new CloudError(422, 'unknown_turn', 'The turn that delegates is unknown.');
+    }
+    const child_id = childOf(parentId, asked.id);
+    const created_at = new Date(context.now()).toISOString();
+    const { id, request_turn_id, title, role } = asked;
+    await actors.begin(
+      {
+        command_id: `delegated:${child_id}`,
+        conversation_id: child_id,
+        kind: 'send',
+        author_id: prompt.command.author_id,
+        content: asked.task,
+        created_at,
+        metadata: modelOf(parentId, turn.command.metadata.model_selection),
+      },
+      () => {
+        const parent = conversations.conversation(parentId);
+        if (!parent) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+        return () => {
+          conversations.create({ ...parent, id: child_id, parent_id: parentId, title });
+          const command_id = `delegated:${child_id}`;
+          const made = { parent_id: parentId, id, child_id, command_id, request_turn_id };
+          store.insert({ ...made, title, role, created_at });
+        };
+      },
+    );
+    const delegation = store.find(parentId, id);
+    if (!delegation) throw notFound();
+    return delegation;
+  }
+
+  function modelOf(parentId: string, ofTurn: unknown): Record<string, unknown> {
+    const ofChat = conversations.conversation(parentId)?.model_selection;
+    const model_selection = ofTurn ?? (ofChat ? JSON.parse(ofChat) : null);
+    return model_selection ? { model_selection } : {};
+  }
+
+  return {
+    name: 'delegations',
+    routes(app) {
+      app.post('/agents/conversations/:id/delegations', async (c) => {
+        const asked = readBody(c, newDelegation);
+        const { id, role } = requireParticipant(context, c);
+        if (role !== 'host') {
+          throw new CloudError(403, 'host_only', 'Only agents of the host can delegate work.');
+        }
+        if (conversations.conversation(id)?.parent_id) {
+          throw new CloudError(409, 'delegated_already', 'A delegated agent cannot delegate.');
+        }
+        return c.json(recordOf(await delegate(id, asked)));
+      });
+
+      app.get('/agents/conversations/:id/delegations', (c) => {
+        const { limit, offset } = readQuery(c, page);
+        const { id } = requireParticipant(context, c);
+        return c.json({ delegations: store.list(id, limit, offset).map(recordOf) });
+      });
+
+      app.get('/agents/conversations/:id/delegations/:delegation', (c) =>
+        c.json(recordOf(requested(c))),
+      );
+
+      app.post('/agents/conversations/:id/delegations/:delegation/cancel', async (c) => {
+        const { parent_id, id, child_id, command_id } = requested(c);
+        await actors.accept({
+          command_id: `cancel:${crypto.randomUUID()}`,
+          conversation_id: child_id,
+          kind: 'cancel',
+          author_id: c.get('caller').userId,
+          content: '',
+          created_at: new Date(context.now()).toISOString(),
+          target_command_id: command_id,
+          metadata: {},
+        });
+        const delegation = store.find(parent_id, id);
+        if (!delegation) throw notFound();
+        return c.json(recordOf(delegation));
+      });
+    },
+    async close() {
+      results.close();
+    },
+  };
+}
