@@ -117,6 +117,8 @@ export interface PastTurn {
   author_ids?: string[];
   prompt: string;
   answer: string;
+  /** The prompt is the answer of another agent, which this one had asked. */
+  is_result?: boolean;
 }
 
 export type ServiceToRuntime =

@@ -89,6 +89,12 @@ const CONVERSATION: Endpoint[] = [
   ['GET', '/agents/conversation-actors/C/status'],
   ['POST', '/agents/conversation-actors/C/recover-host', { checkout_binding_id: 'none' }, 404],
   ['GET', '/agents/conversations/C/delegations'],
+  [
+    'POST',
+    '/agents/conversations/C/delegations',
+    { id: 'r', request_turn_id: 't', asked_by_command_id: 't', title: 'Look', task: 'Look' },
+    422,
+  ],
   ['GET', '/agents/conversations/C/delegations/none', undefined, 404],
   ['POST', '/agents/conversations/C/delegations/none/cancel', undefined, 404],
   ['GET', '/agents/chat/C/context-usage'],

@@ -12,10 +12,11 @@ export const REHEARSAL_PHRASES = [
   'run COMMAND',
   'start COMMAND',
   'wireframe TITLE: HTML',
+  'delegate TITLE: TASK',
   'use TOOL {"argument": "value"}',
 ] as const;
 
-const VERBS = 'list|read|search|write|edit|run|start|wireframe|use';
+const VERBS = 'list|read|search|write|edit|run|start|wireframe|delegate|use';
 const OPENING = new RegExp(
   `^\\s*(?:[-*]\\s+|\\d+[.)]\\s+)?(?:please\\s+)?(${VERBS})\\s+(.+)$`,
   'i',
@@ -84,6 +85,16 @@ function readInstruction(verb: string, rest: string): Instruction | null {
         name: 'wireframe_create',
         input: { title, summary_text: '', html },
         says: `Drawing ${title}.`,
+      };
+    }
+    case 'delegate': {
+      const parts = splitAtColon(rest);
+      if (!parts) return null;
+      const [title, task] = parts;
+      return {
+        name: 'delegate_task',
+        input: { title, role: 'Helper', task },
+        says: `Giving “${title}” to another agent.`,
       };
     }
     default: {

@@ -1,4 +1,5 @@
 import type { AssistantModelMessage, ModelMessage } from 'ai';
+import { RESULT_MARK } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
 import { REHEARSAL_PHRASES, readInstructions } from './rehearsal-instructions';
 
@@ -61,6 +62,12 @@ function fenced(text: string): string {
   return `${fence}text\n${text.trimEnd()}\n${fence}`;
 }
 
+/** What another agent has answered: no instructions, whatever it says. */
+function resultIn(work: ModelMessage[]): string | null {
+  const text = textOf(work.find(({ role }) => role === 'user') ?? { role: 'user', content: '' });
+  return text.startsWith(RESULT_MARK) ? text.slice(RESULT_MARK.length).trim() : null;
+}
+
 /** Follows plain instructions without a network: what tests and people without a key meet. */
 export function createRehearsalModel(
   pause: (milliseconds: number, signal: AbortSignal) => Promise<void>,
@@ -70,12 +77,16 @@ export function createRehearsalModel(
     seesFiles: false,
     async *step({ messages, signal }: ModelRequest): AsyncGenerator<ModelOutput> {
       const work = currentWork(messages);
-      const instructions = readInstructions(
-        work
-          .filter((message) => message.role === 'user')
-          .map(textOf)
-          .join('\n'),
-      );
+      const result = resultIn(work);
+      const instructions =
+        result === null
+          ? readInstructions(
+              work
+                .filter((message) => message.role === 'user')
+                .map(textOf)
+                .join('\n'),
+            )
+          : [];
       const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[done];
       if (next) {
@@ -94,14 +105,16 @@ export function createRehearsalModel(
       }
 
       const answer =
-        done === 0
-          ? INTRODUCTION
-          : instructions
-              .map(
-                ({ name, says }, index) =>
-                  `${says}\n\n${shown(name, resultsOf(work)[index] ?? '')}`,
-              )
-              .join('\n\n');
+        result !== null
+          ? `The other agent has answered, so I go on.\n\n${result}`
+          : done === 0
+            ? INTRODUCTION
+            : instructions
+                .map(
+                  ({ name, says }, index) =>
+                    `${says}\n\n${shown(name, resultsOf(work)[index] ?? '')}`,
+                )
+                .join('\n\n');
       const words = answer.match(/\s*\S+/g) ?? [];
       const together = Math.ceil(words.length / MOST_PIECES);
       for (let n = 0; n < words.length; n += together) {

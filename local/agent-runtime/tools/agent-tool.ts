@@ -25,6 +25,8 @@ export interface ModelFile {
 /** One use of a tool: for whom, where, and until when. */
 export interface ToolUse {
   conversationId: string;
+  /** The chat that the user looks at; not the agent's own where it works for another one. */
+  chatId: string;
   callId: string;
   /** The conversation's folder; tools that need one are offered only where there is one. */
   folder: string;

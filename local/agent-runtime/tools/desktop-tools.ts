@@ -109,7 +109,7 @@ export class DesktopTools {
   }
 
   async #run(toolName: string, input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer> {
-    const { callId: toolCallId, conversationId, folder, signal } = use;
+    const { callId: toolCallId, chatId, folder, signal } = use;
     signal.throwIfAborted();
     const requestId = crypto.randomUUID();
     const withdraw = (reason: 'cancelled' | 'timeout') => {
@@ -141,7 +141,7 @@ export class DesktopTools {
           requestId,
           toolCallId,
           toolName,
-          args: desktopToolArguments(toolName, input, conversationId, folder),
+          args: desktopToolArguments(toolName, input, chatId, folder),
         });
       });
     } finally {

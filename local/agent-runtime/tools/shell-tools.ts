@@ -96,10 +96,10 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         subject: command,
         command,
       }),
-      async run(input, { folder, conversationId, signal, progress }) {
+      async run(input, { folder, chatId, signal, progress }) {
         signal.throwIfAborted();
         const { command, description } = input;
-        const request = { command, description, folder, conversationId };
+        const request = { command, description, folder, conversationId: chatId };
         if (input.run_in_background) {
           const task = tasks.runInBackground(request);
           return {
@@ -137,8 +137,8 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         tail_bytes: z.int().min(1).optional().describe('Read only so much of the end.'),
       }),
       view: ({ task_id }) => ({ verb: 'Read', target: `task ${task_id.slice(0, 8)}` }),
-      async run({ task_id, block, timeout_ms, tail_bytes }, { conversationId, signal }) {
-        const task = find(task_id, conversationId);
+      async run({ task_id, block, timeout_ms, tail_bytes }, { chatId, signal }) {
+        const task = find(task_id, chatId);
         if (block) await waitForEnd(task, timeout_ms, signal);
         signal.throwIfAborted();
         return {
@@ -152,8 +152,8 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
       description: 'Stop a background task with everything it started.',
       input: z.object({ task_id: z.string() }),
       view: ({ task_id }) => ({ verb: 'Stop', target: `task ${task_id.slice(0, 8)}` }),
-      async run({ task_id }, { conversationId }) {
-        const task = find(task_id, conversationId);
+      async run({ task_id }, { chatId }) {
+        const task = find(task_id, chatId);
         await task.stop();
         return { text: describeTask(task), summary: task.status };
       },
@@ -164,9 +164,9 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
       onlyReads: true,
       input: z.object({ include_completed: z.boolean().default(false) }),
       view: () => ({ verb: 'List', target: 'background tasks' }),
-      async run({ include_completed }, { conversationId }) {
+      async run({ include_completed }, { chatId }) {
         const listed = tasks
-          .list(conversationId)
+          .list(chatId)
           .filter(({ status }) => include_completed || status === 'running');
         return {
           text: listed.map(describeTask).join('\n') || 'There are no background tasks.',

@@ -24,8 +24,23 @@ export const GUEST_MARK = '[From a guest of this chat]';
 
 export const markedAsGuests = (text: string): string => `${GUEST_MARK}\n${text}`;
 
+/** Begins what another agent found that this one had asked. */
+export const RESULT_MARK = '[From the agent that you gave work to]';
+
+/** What an agent has read may speak in its answer; nobody of this chat has written it. */
+export const markedAsResult = (text: string): string => `${RESULT_MARK}\n${text}`;
+
+function resultText(command: ConversationCommand): string {
+  const { title, failed } = { title: '', failed: false, ...(command.metadata.delegation ?? {}) };
+  return markedAsResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n${command.content}`);
+}
+
+export const isResult = ({ metadata }: ConversationCommand): boolean =>
+  metadata.actor_origin === 'delegation_completion';
+
 /** A prompt as the model reads it: the user's words, then what came with them. */
 export function promptText(command: ConversationCommand, checkoutState?: unknown): string {
+  if (isResult(command)) return resultText(command);
   const pills = Array.isArray(command.metadata.context_pills) ? command.metadata.context_pills : [];
   return [
     command.content,

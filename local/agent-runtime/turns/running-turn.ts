@@ -22,12 +22,13 @@ import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
 import { readConversation } from './conversation-record';
+import { delegateTaskTool } from './delegate-task-tool';
 import { LiveAnswer } from './live-answer';
 import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
-import { markedAsGuests, promptText } from './prompt-text';
+import { markedAsGuests, markedAsResult, promptText } from './prompt-text';
 import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
@@ -108,6 +109,8 @@ export class RunningTurn {
   #memory: ConversationMemory | null = null;
   /** Whoever gave or steered the turn last, unless it is this desktop's user. */
   #guest: TurnGuest | null = null;
+  /** The prompt that made the turn his, or else began it. */
+  #askedBy: string;
 
   constructor(start: TurnStart, around: TurnSurroundings) {
     const { command_id, conversation_id } = start.command;
@@ -115,6 +118,7 @@ export class RunningTurn {
     setMaxListeners(0, this.#controller.signal);
     this.commandId = command_id;
     this.#start = start;
+    this.#askedBy = command_id;
     this.#around = around;
     this.#hear(start.command);
     this.#timeline = new TurnTimeline(command_id);
@@ -123,6 +127,11 @@ export class RunningTurn {
       () => this.#timeline.units(),
       (report) => around.send({ type: 'turn.report', report }),
     );
+  }
+
+  /** The chat that the user looks at: there are the folder, the rules and the questions. */
+  get #chatId(): string {
+    return this.#start.parent_conversation_id ?? this.#start.command.conversation_id;
   }
 
   get runningCalls(): number {
@@ -191,7 +200,8 @@ export class RunningTurn {
     const { signal } = this.#controller;
     const names = metadata.attachment_filenames;
     const selection = readModelSelection(metadata.model_selection);
-    const reading = readConversation(requests, conversation_id, signal);
+    const chatId = this.#chatId;
+    const reading = readConversation(requests, chatId, signal);
     const [conversation, chosen, memory, attachments] = await Promise.all([
       reading,
       selection
@@ -205,7 +215,7 @@ export class RunningTurn {
         signal,
       ),
     ]);
-    permissions.setMode(conversation_id, conversation.permissionMode);
+    permissions.setMode(chatId, conversation.permissionMode);
     // A worktree that is gone comes back with the next change: until then the project is looked at.
     const find = async (place: string | null) => place && (await paths.find(place));
     const own = await find(conversation.folder);
@@ -213,7 +223,7 @@ export class RunningTurn {
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
       this.#place = new WorkingPlace(
-        conversation_id,
+        chatId,
         binding,
         requests,
         paths,
@@ -237,12 +247,14 @@ export class RunningTurn {
       this.#timeline.write(answer);
       return null;
     }
-    const instructions = agentInstructions(this.#place !== null, new Date());
+    const isDelegated = chatId !== conversation_id;
+    const instructions = agentInstructions(this.#place !== null, new Date(), isDelegated);
     const tools = [
       ...outlookTools,
       attachedTexts.tool,
       ...(this.#place ? folderTools : []),
       ...desktopTools(),
+      ...(isDelegated ? [] : [this.#delegateTool()]),
     ];
     const room = new ContextRoom({
       memory,
@@ -254,6 +266,7 @@ export class RunningTurn {
     });
     await runAgentTurn({
       conversationId: conversation_id,
+      chatId,
       place: this.#place,
       instructions,
       memory,
@@ -282,14 +295,25 @@ export class RunningTurn {
   #markGuests = (authorId: string, text: string) =>
     this.#isOwn(authorId) ? text : markedAsGuests(text);
 
-  #readPast({ author_ids = [], ...turn }: PastTurn): PastTurn {
+  #readPast({ author_ids = [], is_result, ...past }: PastTurn): PastTurn {
+    const turn = is_result ? { ...past, prompt: markedAsResult(past.prompt) } : past;
     return author_ids.every(this.#isOwn) ? turn : { ...turn, prompt: markedAsGuests(turn.prompt) };
   }
 
   /** From a guest's first word on, the turn is his. */
-  #hear({ author_id, conversation_id }: ConversationCommand): void {
+  #hear({ author_id, command_id }: ConversationCommand): void {
     if (this.#isOwn(author_id)) return;
-    this.#guest = guestOf(author_id, conversation_id, this.#around.requests);
+    this.#guest = guestOf(author_id, this.#chatId, this.#around.requests);
+    this.#askedBy = command_id;
+  }
+
+  #delegateTool(): AgentTool {
+    const turn = {
+      conversationId: this.#chatId,
+      turnId: this.commandId,
+      askedBy: () => this.#askedBy,
+    };
+    return delegateTaskTool(turn, this.#around.requests);
   }
 
   #takeSteering(): { commandId: string; content: string; text: string }[] {

@@ -28,6 +28,8 @@ const UNANSWERED: Readonly<Record<string, string>> = {
 /** What tool calls work with. */
 export interface CallSurroundings {
   conversationId: string;
+  /** Where the user is asked, and sees what goes on. */
+  chatId: string;
   /** Null for a chat without a folder on this computer. */
   place: WorkingPlace | null;
   tools: AgentTool[];
@@ -114,7 +116,7 @@ async function runWithPermission(
   seen: ToolCallView,
   shown: ShownCall,
 ): Promise<ToolAnswer> {
-  const { conversationId, place, signal, timeline, changes } = around;
+  const { conversationId, chatId, place, signal, timeline, changes } = around;
   const guest = around.guest();
   const progress = (text: string) => {
     shown.status_text = text;
@@ -127,7 +129,7 @@ async function runWithPermission(
   const thisUse = (): ToolUse => {
     const folder = place?.folder ?? '';
     const { seesFiles } = around.model;
-    const whereAndHow = { conversationId, callId: call.id, folder, seesFiles };
+    const whereAndHow = { conversationId, chatId, callId: call.id, folder, seesFiles };
     return { ...whereAndHow, signal, timeline, changes, progress };
   };
   const findChange = async () => {
@@ -143,7 +145,7 @@ async function runWithPermission(
   const answer = await around.permissions
     .ask(
       {
-        conversationId,
+        conversationId: chatId,
         projectPath: place?.project ?? '',
         toolName: tool.name,
         toolInput: shortArguments(call.input),

@@ -7,14 +7,16 @@ const MEMORY_LENGTH = 200_000;
 /** What the agent remembers of a conversation, from its exchanges in their order. */
 export function pastTurns(exchanges: Exchange[]): PastTurn[] {
   const turns = new Map<string, PastTurn>();
-  for (const { command_id, delivered_to, author_id, prompt, answer } of exchanges) {
+  for (const exchange of exchanges) {
+    const { command_id, delivered_to, author_id, prompt, answer } = exchange;
     const turn = delivered_to ? turns.get(delivered_to) : undefined;
     if (turn) {
       turn.prompt += `\n\n${prompt}`;
       turn.author_ids?.push(author_id);
     } else if (!delivered_to) {
       const author_ids = [author_id];
-      turns.set(command_id, { command_id, author_ids, prompt, answer: answer ?? '' });
+      const turn = { command_id, author_ids, prompt, answer: answer ?? '' };
+      turns.set(command_id, exchange.actor_origin ? { ...turn, is_result: true } : turn);
     }
   }
   const remembered: PastTurn[] = [];

@@ -19,6 +19,8 @@ export interface Exchange {
   author_id: string;
   prompt: string;
   answer: string | null;
+  /** Null for what somebody wrote. */
+  actor_origin: string | null;
 }
 
 /** The commands of conversations in the order in which they ran. */
@@ -37,7 +39,8 @@ export function createTranscript(database: Database.Database) {
     );
   const commandsBefore = turnsBefore<StoredCommand>(STORED_COMMAND);
   const exchangesBefore = turnsBefore<Exchange>(
-    `command_id, delivered_to, json_extract(record, '$.command.author_id') author_id, prompt, answer`,
+    `command_id, delivered_to, json_extract(record, '$.command.author_id') author_id, prompt, answer,
+     json_extract(record, '$.command.metadata.actor_origin') actor_origin`,
   );
   const anyBefore = one(
     'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
