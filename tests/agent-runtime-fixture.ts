@@ -60,7 +60,11 @@ export class LoopbackService {
   readonly received: RuntimeToService[] = [];
   participants = [{ user_id: 'user-2', display_name: 'Colin', email: 'colin@example.com' }];
   /** What the desktop was asked of where conversations work. */
-  readonly placesAsked: unknown[] = [];
+  readonly placesAsked: Record<string, unknown>[] = [];
+  /** The work that agents gave away. */
+  readonly delegations: Record<string, unknown>[] = [];
+  /** So many answers to that do not arrive. */
+  lostAnswers = 0;
   acceptedToken = ACCESS_TOKEN;
   /** Everything that came over the link, for a look at what must not be in it. */
   traffic = '';
@@ -69,6 +73,10 @@ export class LoopbackService {
   readonly #sockets = new WebSocketServer({ noServer: true });
   readonly #server = createServer(async (request, response) => {
     const [status, body] = await this.#answer(request);
+    if (status === 0) {
+      response.destroy();
+      return;
+    }
     response.writeHead(status, { 'Content-Type': 'application/json' });
     response.end(Buffer.isBuffer(body) ? body : JSON.stringify(body));
   });
@@ -152,9 +160,14 @@ export class LoopbackService {
       if (action === 'attachments') {
         return [200, attachments.map(({ content: _, ...record }) => record)];
       }
+      if (action === 'delegations') {
+        this.delegations.push((await json(request)) as Record<string, unknown>);
+        return this.lostAnswers-- > 0 ? [0, {}] : [200, {}];
+      }
       if (action === 'participants') return [200, this.participants];
       if (action === 'host-operations') {
-        this.placesAsked.push((await json(request)) as unknown);
+        const asked = (await json(request)) as object;
+        this.placesAsked.push({ conversation_id: id, ...asked });
         return [200, { response: this.#place(conversation) }];
       }
       return [

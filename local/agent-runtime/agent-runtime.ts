@@ -92,6 +92,7 @@ export class AgentRuntime {
       },
       attachedTexts: new AttachedTexts(attachedFolder, redact),
       folderTools: this.folderTools,
+      tasks: this.tasks,
       desktopTools: () => this.desktopTools.offered,
       log: (message) => this.log(message),
     });

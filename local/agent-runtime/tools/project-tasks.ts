@@ -78,6 +78,13 @@ export class ProjectTasks {
     );
   }
 
+  /** Nobody could see or stop any more what runs for a chat that is deleted. */
+  async forget(conversationId: string): Promise<void> {
+    const tasks = this.list(conversationId);
+    await Promise.all(tasks.map((task) => task.stop()));
+    for (const task of tasks) this.#drop(task);
+  }
+
   async stopAll(): Promise<void> {
     await Promise.all([...this.#running].map((task) => task.stop()));
   }
@@ -92,8 +99,12 @@ export class ProjectTasks {
   #forgetOldest(): void {
     const ended = [...this.#background.values()].filter((task) => task.status !== 'running');
     for (const task of ended.slice(0, Math.max(0, ended.length - KEPT_ENDED_TASKS))) {
-      this.#background.delete(task.id);
-      if (task.output.file) void rm(task.output.file.path, { force: true }).catch(() => {});
+      this.#drop(task);
     }
+  }
+
+  #drop(task: ProjectTask): void {
+    this.#background.delete(task.id);
+    if (task.output.file) void rm(task.output.file.path, { force: true }).catch(() => {});
   }
 }

@@ -76,6 +76,7 @@ export class ConversationTurns {
   async #forget(conversationId: string): Promise<void> {
     // Its turn was stopped, and writes down the last that it did.
     await this.#active.get(conversationId)?.ended.catch(() => {});
+    await this.#around.tasks.forget(conversationId);
     await ConversationMemory.forget(this.#around.memory, conversationId);
     await this.#around.attachedTexts.forget(conversationId);
   }

@@ -32,7 +32,7 @@ export const markedAsResult = (text: string): string => `${RESULT_MARK}\n${text}
 
 function resultText(command: ConversationCommand): string {
   const { title, failed } = { title: '', failed: false, ...(command.metadata.delegation ?? {}) };
-  return markedAsResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n${command.content}`);
+  return markedAsResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`);
 }
 
 export const isResult = ({ metadata }: ConversationCommand): boolean =>

@@ -18,6 +18,7 @@ import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
 import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
+import type { ProjectTasks } from '../tools/project-tasks';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
@@ -53,6 +54,8 @@ export interface TurnSurroundings {
   attachedTexts: AttachedTexts;
   /** The tools that work in the conversation's folder. */
   folderTools: AgentTool[];
+  /** The commands that agents left running. */
+  tasks: Pick<ProjectTasks, 'forget'>;
   /** The tools that the desktop runs, as they are offered now. */
   desktopTools(): AgentTool[];
   log(message: string): void;

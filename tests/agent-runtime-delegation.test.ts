@@ -1,0 +1,104 @@
+import { existsSync } from 'node:fs';
+import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { eventually } from './eventually';
+
+let service: LoopbackService;
+let runtime: StartedRuntime;
+let project: string;
+const made = (name: string) => existsSync(join(project, name));
+
+beforeEach(async () => {
+  project = await realpath(await mkdtemp(join(tmpdir(), 'agent-project-')));
+  service = new LoopbackService();
+  await service.start();
+  service.conversations.set('parent', { folder: project, permissionMode: 'ask_first' });
+  runtime = await StartedRuntime.start();
+  await runtime.configure(service, { paths: [project] });
+});
+afterEach(async () => {
+  await runtime.stop();
+  await service.stop();
+  await rm(project, { recursive: true, force: true });
+});
+
+/** Gives a delegated agent its only prompt. */
+function begin(id: string, content: string, author_id = 'user-1'): void {
+  service.commands.push({
+    ...{ command_id: id, conversation_id: 'child', kind: 'send', author_id, content },
+    ...{ created_at: new Date().toISOString(), metadata: {} },
+  });
+  service.send({ ...service.startOf(id), parent_conversation_id: 'parent' } as never);
+}
+const questions = () => runtime.events.filter(({ type }) => type === 'sidecar.permission_request');
+const question = (number: number): Promise<Record<string, unknown>> =>
+  eventually(() => {
+    expect(questions()).toHaveLength(number);
+    return questions()[number - 1] ?? {};
+  });
+const respond = ({ requestId }: Record<string, unknown>, allowed: boolean) =>
+  runtime.call('respondPermission', {
+    ...{ requestId: String(requestId), reason: '' },
+    ...{ allowed, choiceId: allowed ? 'allow_once' : '' },
+  });
+const saidIn = async (id: string) => JSON.stringify((await service.ending(id)).units);
+
+it('a delegated agent asks in the chat of its parent, and works in its folder', async () => {
+  begin('refused', 'run touch refused');
+  const first = await question(1);
+  expect(first).toMatchObject({ conversationId: 'parent', command: 'touch refused' });
+  await respond(first, false);
+  expect(await saidIn('refused')).toContain('The user did not allow this.');
+
+  begin('guests', 'run touch guests', 'user-2');
+  const second = await question(2);
+  expect(second).toMatchObject({ askedBy: 'Colin (colin@example.com)', conversationId: 'parent' });
+  await respond(second, true);
+  await service.ending('guests');
+  expect([made('refused'), made('guests')]).toEqual([false, true]);
+  expect(service.placesAsked).toMatchObject([{ conversation_id: 'parent' }]);
+
+  begin('server', 'start sleep 60');
+  await respond(await question(3), true);
+  await service.ending('server');
+  const place = { projectPath: project, conversationId: 'parent' };
+  const { tasks } = await runtime.call('listBackgroundTasks', place);
+  expect(tasks).toMatchObject([{ command: 'sleep 60', status: 'running' }]);
+
+  service.send({ type: 'conversation.deleted', conversation_id: 'parent' });
+  await eventually(async () =>
+    expect(await runtime.call('listBackgroundTasks', place)).toEqual({ tasks: [] }),
+  );
+
+  begin('further', 'delegate Look: list .');
+  expect(await saidIn('further')).toContain('There is no tool delegate_task.');
+});
+
+it('overwrites nothing that its parent has not seen', async () => {
+  service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
+  await writeFile(join(project, 'notes.txt'), 'old\n');
+  await runtime.submit('parent', 'read', 'read notes.txt');
+  await service.ending('read');
+  begin('change', 'read notes.txt\nwrite notes.txt: of the child');
+  await service.ending('change');
+  await runtime.submit('parent', 'write', 'write notes.txt: of the parent');
+  expect(await saidIn('write')).toContain('has changed since you read it');
+  expect(await readFile(join(project, 'notes.txt'), 'utf8')).toBe('of the child\n');
+});
+
+it('begins once, also when the answer to its start is lost', async () => {
+  service.lostAnswers = 2;
+  await runtime.submit('parent', 'turn', 'delegate Look: list .');
+  expect(await saidIn('turn')).toContain('The agent is at work.');
+  expect(service.delegations).toHaveLength(3);
+  expect(new Set(service.delegations.map(({ id }) => id)).size).toBe(1);
+  expect(service.delegations[0]).toMatchObject({
+    request_turn_id: 'turn',
+    asked_by_command_id: 'turn',
+    title: 'Look',
+    task: 'list .',
+  });
+});
