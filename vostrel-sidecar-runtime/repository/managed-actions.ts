@@ -1,3 +1,5 @@
+import { forgeRepositoryPath, isProjectId } from '../../base/common/forge-remote';
+
 interface Page {
   limit?: number;
   page?: number;
@@ -28,6 +30,8 @@ export interface ManagedRepositorySession {
   call: (action: ManagedPullRequestAction) => Promise<unknown>;
 }
 
-/** A project's id, filed under its first two digits. */
-export const isManagedRepository = (name: string): boolean =>
-  /^([0-9a-f]{2})\/proj_\1[0-9a-f]{10}$/.test(name);
+/** Whether the name is that of a project's repository. */
+export function isManagedRepository(name: string): boolean {
+  const [, projectId] = name.split('/');
+  return isProjectId(projectId) && forgeRepositoryPath(projectId) === `${name}.git`;
+}

@@ -4,6 +4,7 @@ import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
+import { createManagedPullRequests } from '../../features/project-source/main/pull-requests/managed-pull-requests';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -25,6 +26,7 @@ import type { Conversations } from '../backend/service';
 import type { ProjectCalls } from '../projects/project-calls';
 import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
 import type { Folders, ProjectAccess, Roots } from '../projects/service';
+import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
 import { gitIdentityOf } from './git-identity';
@@ -59,9 +61,18 @@ export const gitFileActions: Service<Unsubscribe, Folders> = {
 };
 
 /** What is known of checkouts, for prompts and for the window alike. */
-export const gitContext: Service<GitContextService, Roots> = {
-  create: (_context, { projectRoots }) =>
-    new GitContextService({ isProjectRootRegistered: projectRoots.isRegistered }),
+export const gitContext: Service<
+  GitContextService,
+  Roots & { sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create: ({ apiBaseUrl }, { projectRoots, sessionSupervisor }) =>
+    new GitContextService({
+      isProjectRootRegistered: projectRoots.isRegistered,
+      pullRequests: createManagedPullRequests({
+        apiBaseUrl,
+        getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+      }),
+    }),
   close: (service) => service.dispose(),
 };
 

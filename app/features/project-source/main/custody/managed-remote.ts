@@ -1,3 +1,4 @@
+import { sameRemote } from '../../../../../base/common/forge-remote';
 import { runGitCommand } from '../../../../../base/node/git';
 import { parseGitSettings } from '../publishing/frozen-transport';
 
@@ -20,13 +21,11 @@ export async function managedGit(root: string, args: readonly string[]): Promise
   throw new Error(stderr.trim() || 'Managed Git operation failed.');
 }
 
-const isSameUrl = (one: string, other: string) =>
-  URL.canParse(one) && URL.canParse(other) && new URL(one).href === new URL(other).href;
+const isSameUrl = (one: string, other: string) => sameRemote(one, other, { exactPath: true });
 
 function leadsTo(address: string, repository: string, isAuthorized: boolean): boolean {
-  if (!URL.canParse(address)) return false;
-  const { protocol, username, password, search, hash, pathname } = new URL(address);
-  if (protocol !== 'https:' || username || password || search || hash) return false;
+  const { protocol, pathname } = new URL(address);
+  if (protocol !== 'https:') return false;
   const path = pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '');
   // Only an address that the cloud service has named may have more in front.
   return path === repository || (isAuthorized && path.endsWith(`/${repository}`));

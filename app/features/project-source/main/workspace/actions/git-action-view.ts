@@ -129,7 +129,7 @@ export async function readGitActionViewForProject(
     const view = viewFromSnapshot(snapshot, {
       freshness: stale ? 'cached' : 'fresh',
       isRefreshing: refreshInProgress,
-      offersPullRequests: gitContextService.pullRequests !== undefined,
+      offersPullRequests: gitContextService.pullRequests?.create !== undefined,
     });
     return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
   }

@@ -77,7 +77,8 @@ class GitActionRun {
       return withProjectGitLock(this.checkout, async () => this.commitOrPush(await this.ready()));
     }
     const state = await this.ready();
-    if (operation === 'create-pr' && pullRequests) return this.createPr(pullRequests, state);
+    const create = pullRequests?.create;
+    if (operation === 'create-pr' && create) return this.createPr(create, state);
     return refuse('Unsupported Git action.');
   }
 
@@ -161,14 +162,14 @@ class GitActionRun {
   }
 
   private async createPr(
-    pullRequests: PullRequests,
+    create: NonNullable<PullRequests['create']>,
     state: GitPublishState,
   ): Promise<GitActionResult> {
     const { branch, baseBranch } = await buildLocalContext(this.checkout);
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
-    const result = await pullRequests.create(this.checkout, {
+    const result = await create(this.checkout, {
       ...{ title: null, body: null, commitMessage: null, branch, baseBranch: baseBranch ?? 'main' },
       ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
       model_selection: modelSelection,

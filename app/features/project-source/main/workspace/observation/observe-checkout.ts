@@ -67,10 +67,11 @@ async function findPullRequest(
   if (!pullRequests || !branch || branch === 'HEAD') {
     return { pr: null, prLookup: null, mergeState: null };
   }
-  const prLookup = await pullRequests.lookUp(checkout, branch).catch(failure);
-  const pr = (prLookup.success && 'pr' in prLookup && prLookup.pr) || null;
+  const baseBranch = base_branch || null;
+  const prLookup = await pullRequests.lookUp(checkout, { branch, baseBranch }).catch(failure);
+  const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null };
-  const request = { number: pr.number, branch, baseBranch: base_branch || null };
+  const request = { number: pr.number, branch, baseBranch };
   const mergeState = await pullRequests.readMergeState(checkout, request).catch(failure);
   return { pr, prLookup, mergeState };
 }

@@ -15,6 +15,8 @@ export interface CreatePullRequest {
   baseBranch: string;
   /** Also when an earlier one of the branch was closed or merged. */
   allowCreateAfterClosed: boolean;
+  /** Nothing may be committed or pushed for it. */
+  requireAlreadyPushed?: boolean;
   conversationId: string | null;
   conversationTitle: string | null;
   latestUserText: string | null;
@@ -30,14 +32,22 @@ export interface MergePullRequest {
   managedForgeOnly?: boolean;
 }
 
+export interface BranchPullRequest {
+  branch: string;
+  /** Into which the branch is to go; null where nobody knows. */
+  baseBranch: string | null;
+}
+
 /** The pull requests of checkouts. Both changes hold the checkout's lock themselves. */
 export interface PullRequests {
-  lookUp(checkout: string, branch: string): Promise<PullRequestLookup>;
+  /** Null for a checkout that has none. */
+  lookUp(checkout: string, branch: BranchPullRequest): Promise<PullRequestLookup | null>;
   readMergeState(
     checkout: string,
     request: { number: number; branch: string; baseBranch: string | null },
   ): Promise<PullRequestMergeState>;
-  create(
+  /** Absent while none can be created. */
+  create?(
     checkout: string,
     request: CreatePullRequest,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; existing?: boolean }>>;

@@ -1,0 +1,93 @@
+import type { ManagedPullRequestAction } from 'vostrel-sidecar-runtime/repository/managed-actions';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { isRecord } from '../../../../../base/common/is-record';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import {
+  repositoryApplication,
+  repositoryApplicationSignal,
+} from '../host-actions/repository-application';
+import type { ManagedCheckout } from './managed-checkout';
+import { matchesPr, type PullRequestTarget } from './managed-pull-request';
+
+export interface ManagedHostOptions {
+  apiBaseUrl: string;
+  getAccessToken: () => Promise<string | null>;
+}
+
+type Request = Extract<
+  ManagedPullRequestAction,
+  { action: 'find' | 'get' | 'create' | 'edit' | 'merge' }
+>;
+
+const FORGE_PR_REQUEST_TIMEOUT_MS = 30_000;
+
+/** The same through the checkout's own session. */
+async function askClient(client: RepositoryClient, request: Request): Promise<unknown> {
+  switch (request.action) {
+    case 'find': {
+      const { head, base, state } = request;
+      return client.list({ head, base, state, limit: 200 });
+    }
+    case 'get':
+      return client.raw(request.number);
+    case 'create': {
+      const { action: _, ...input } = request;
+      return client.raw((await client.createPullRequest(input)).pr_number);
+    }
+    case 'edit': {
+      const { action: _, number, ...change } = request;
+      await client.updatePullRequest({ pr_number: number, ...change });
+      return client.raw(number);
+    }
+    case 'merge':
+      return client.mergePullRequest(request.number, request.expected_head, request.method);
+  }
+}
+
+/** Asks Vostrel's host for the pull requests of one checkout's project. */
+export class ManagedHostQuestions {
+  constructor(
+    readonly checkout: ManagedCheckout,
+    private readonly options: ManagedHostOptions,
+  ) {}
+
+  async ask(request: Request): Promise<unknown> {
+    const signal = repositoryApplicationSignal();
+    signal?.throwIfAborted();
+    const client = await repositoryApplication(this.checkout.root);
+    if (client) return askClient(client, request).finally(() => client.close());
+
+    const accessToken = await this.options.getAccessToken();
+    if (!accessToken) throw new Error('Sign in before using managed pull requests.');
+    const response = await sendToCloud(this.options.apiBaseUrl, '/forge/pull-requests', {
+      ...{ method: 'POST', redirect: 'error', accessToken, signal },
+      body: { project_id: this.checkout.projectId, ...request },
+      timeoutMs: FORGE_PR_REQUEST_TIMEOUT_MS,
+    }).catch(() => {
+      signal?.throwIfAborted();
+      throw new Error('Forgejo pull request service is unavailable. Try again.');
+    });
+    if (!response.ok) throw new Error('Forgejo did not complete the pull request operation.');
+    return response.json().catch(() => {
+      throw new Error('Forgejo returned an invalid pull request response. Try again.');
+    });
+  }
+
+  async read(number: number): Promise<ProviderRecord> {
+    const pr = await this.ask({ action: 'get', number });
+    if (isRecord(pr) && pr.number === number) return pr;
+    throw new Error('Forgejo returned a different pull request.');
+  }
+
+  /** The branch's own, or null. */
+  async find(
+    target: PullRequestTarget,
+    state: 'open' | 'closed' = 'open',
+  ): Promise<ProviderRecord | null> {
+    const { branch: head, base } = target;
+    const found = await this.ask({ action: 'find', head, base, state });
+    if (!Array.isArray(found)) throw new Error('Forgejo returned an invalid pull request list.');
+    return found.find((pr) => matchesPr(pr, target)) ?? null;
+  }
+}

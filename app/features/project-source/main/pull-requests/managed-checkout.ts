@@ -1,0 +1,33 @@
+import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed-actions';
+import { type ManagedRemote, managedGit, resolveManagedGitRemote } from '../custody/managed-remote';
+
+/** A checkout whose code Vostrel keeps. */
+export interface ManagedCheckout {
+  root: string;
+  /** Such as "01/proj_0123456789ab". */
+  repository: string;
+  projectId: string;
+  remote: ManagedRemote;
+}
+
+/** Null for a checkout that is kept elsewhere, or nowhere. */
+export async function readManagedCheckout(
+  root: string,
+  authorizedUrl?: string,
+): Promise<ManagedCheckout | null> {
+  const read = (...args: string[]) => managedGit(root, ['config', ...args]).catch(() => '');
+  if ((await read('--bool', '--get', 'vostrel.managed')) !== 'true') return null;
+  const repository = await read('--get', 'vostrel.repository');
+  if (!isManagedRepository(repository)) {
+    throw new Error('The managed repository identity is invalid.');
+  }
+  const remote = await resolveManagedGitRemote(root, repository, authorizedUrl);
+  return { root, repository, projectId: repository.slice(3), remote };
+}
+
+/** The branch that is checked out, which has to be the one that the caller saw. */
+export async function readExpectedBranch(root: string, expected?: string): Promise<string> {
+  const branch = await managedGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
+  if (!expected || branch === expected) return branch;
+  throw new Error('The checked-out branch changed. Refresh Git state and try again.');
+}

@@ -1,0 +1,73 @@
+import {
+  isCommitId,
+  type ProviderRecord,
+} from 'vostrel-sidecar-runtime/repository/provider-answer';
+import { isRecord } from '../../../../../base/common/is-record';
+import { nonEmptyText } from '../../../../../base/common/non-empty-text';
+import type { PullRequestInfo } from '../../contract/pull-requests';
+
+/** The branches between which a pull request has to lie, and where. */
+export interface PullRequestTarget {
+  repository: string;
+  branch: string;
+  base: string;
+}
+
+const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => {
+  const side = isRecord(pr[name]) ? pr[name] : {};
+  const repository = isRecord(side.repo) ? side.repo.full_name : undefined;
+  return { ref: nonEmptyText(side.ref) ?? '', sha: nonEmptyText(side.sha) ?? '', repository };
+};
+
+const stateOf = ({ merged, merged_at, state }: ProviderRecord) =>
+  merged === true || merged_at ? 'MERGED' : String(state).toUpperCase();
+
+/** Whether it is the one that is meant, and no other of the same number or branch. */
+export function matchesPr(pr: unknown, { repository, branch, base }: PullRequestTarget): boolean {
+  if (!isRecord(pr)) return false;
+  const [head, into] = [sideOf(pr, 'head'), sideOf(pr, 'base')];
+  const isHere = head.repository === repository && into.repository === repository;
+  return isHere && head.ref === branch && into.ref === base;
+}
+
+/** Whether it also proposes just this commit, for everybody to see. */
+export const isOpenAt = (pr: unknown, target: PullRequestTarget, commit: string): boolean =>
+  isRecord(pr) &&
+  matchesPr(pr, target) &&
+  stateOf(pr) === 'OPEN' &&
+  pr.draft !== true &&
+  sideOf(pr, 'head').sha === commit;
+
+/** The same in the words of all places that keep pull requests. */
+export function infoOfManagedPr(pr: ProviderRecord, repository: string): PullRequestInfo {
+  const head = sideOf(pr, 'head');
+  return {
+    number: Number(pr.number),
+    url: nonEmptyText(pr.html_url) ?? nonEmptyText(pr.url) ?? '',
+    urlAliases: Array.isArray(pr.url_aliases) ? pr.url_aliases : [],
+    title: nonEmptyText(pr.title) ?? '',
+    state: stateOf(pr),
+    draft: pr.draft === true,
+    baseBranch: sideOf(pr, 'base').ref,
+    headBranch: head.ref,
+    headSha: head.sha,
+    repository,
+    headOwner: repository.split('/')[0],
+    headSync: 'confirmed',
+  };
+}
+
+/** Why the pull request can't be merged as it is; null when it can, or has been. */
+export function mergeObstacle(pr: ProviderRecord, repository: string): string | null {
+  const { baseBranch = '', headBranch = '', headSha, state } = infoOfManagedPr(pr, repository);
+  if (!matchesPr(pr, { repository, branch: headBranch, base: baseBranch })) {
+    return 'The PR does not belong to this repository.';
+  }
+  if (!isCommitId(headSha)) return 'The PR head could not be verified.';
+  if (state === 'MERGED') return null;
+  if (state !== 'OPEN') return 'This PR was closed without being merged.';
+  if (pr.mergeable === false) {
+    return `This PR conflicts with ${baseBranch}. Merge ${baseBranch} into ${headBranch} first.`;
+  }
+  return null;
+}

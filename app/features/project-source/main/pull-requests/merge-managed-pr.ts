@@ -1,0 +1,37 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import type { IpcResult } from '../../../../shared/ipc-result';
+import type { PullRequestInfo } from '../../contract/pull-requests';
+import type { ManagedHostQuestions } from './ask-managed-host';
+import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-request';
+
+export type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
+
+/** Merges the commit that the pull request has now, once, whatever becomes of the answer. */
+export async function mergeManagedPr(
+  host: ManagedHostQuestions,
+  number: number,
+  method: string,
+): Promise<MergedPr> {
+  const { repository } = host.checkout;
+  const before = await host.read(number);
+  const obstacle = mergeObstacle(before, repository);
+  if (obstacle) throw new Error(obstacle);
+  const pr = infoOfManagedPr(before, repository);
+  if (pr.state === 'MERGED') {
+    return { success: true, existing: true, pr, message: `PR #${number} was already merged.` };
+  }
+  const message = `Merged PR #${number}.`;
+  const { headSha = '', headBranch = '', baseBranch = '' } = pr;
+  try {
+    await host.ask({ action: 'merge', number, method, expected_head: headSha });
+    return { success: true, pr: { ...pr, state: 'MERGED' }, message };
+  } catch (error) {
+    const after = await host.read(number).catch(() => null);
+    const target = { repository, branch: headBranch, base: baseBranch };
+    const seen = isRecord(after) && matchesPr(after, target) && infoOfManagedPr(after, repository);
+    if (seen && seen.state === 'MERGED' && seen.headSha === headSha) {
+      return { success: true, existing: true, pr: seen, message };
+    }
+    throw error;
+  }
+}
