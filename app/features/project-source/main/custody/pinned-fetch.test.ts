@@ -11,8 +11,8 @@ import {
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { manageCheckout } from './managed-checkout-fixture';
-import { resolveManagedGitRemote } from './managed-remote';
 import { fetchPinnedGitBranch, refreshManagedTrunk } from './pinned-fetch';
+import { resolveManagedGitRemote } from './pinned-remote';
 
 let service: TestService;
 let project: HostedProject;

@@ -3,7 +3,7 @@ import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { runGit, runGitCommand } from '../../../../../base/node/git';
 import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git, isReadAddressKept } from '../publishing/push';
-import { type ManagedRemote, managedGit, resolveManagedGitRemote } from './managed-remote';
+import { managedGit, type PinnedRemote, resolveManagedGitRemote } from './pinned-remote';
 
 interface PinnedFetchOptions {
   /** Answers the commit, and leaves the checkout's own notes of the remote as they are. */
@@ -54,7 +54,7 @@ async function noteFetched(root: string, ref: string, fetched: string, before: s
  */
 export async function fetchPinnedGitBranch(
   root: string,
-  remote: ManagedRemote,
+  remote: PinnedRemote,
   trunk: string,
   { returnCommit = false, timeoutMs = FETCH_TIMEOUT_MS }: PinnedFetchOptions = {},
 ): Promise<string> {

@@ -3,7 +3,7 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { PullRequestInfo } from '../../contract/pull-requests';
-import { managedGit } from '../custody/managed-remote';
+import { managedGit } from '../custody/pinned-remote';
 import { readGitPublishState } from '../publishing/publish-state';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';

@@ -1,5 +1,5 @@
 import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed-actions';
-import { type ManagedRemote, managedGit, resolveManagedGitRemote } from '../custody/managed-remote';
+import { managedGit, type PinnedRemote, resolveManagedGitRemote } from '../custody/pinned-remote';
 
 /** A checkout whose code Vostrel keeps. */
 export interface ManagedCheckout {
@@ -7,7 +7,7 @@ export interface ManagedCheckout {
   /** Such as "01/proj_0123456789ab". */
   repository: string;
   projectId: string;
-  remote: ManagedRemote;
+  remote: PinnedRemote;
 }
 
 /** Null for a checkout that is kept elsewhere, or nowhere. */

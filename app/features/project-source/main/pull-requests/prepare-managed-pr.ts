@@ -1,6 +1,6 @@
 import { assertNoGitOperationInProgress } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
-import { managedGit } from '../custody/managed-remote';
+import { managedGit } from '../custody/pinned-remote';
 import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
 import { commitWithDraft } from '../publishing/kept-message';
 import { readGitPublishState } from '../publishing/publish-state';

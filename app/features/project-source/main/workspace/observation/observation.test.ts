@@ -106,6 +106,20 @@ describe('the git context service', () => {
     });
   });
 
+  it('asks for the pull request into the base of the checkout', async () => {
+    await runGit(['branch', '-m', 'main', 'master'], project);
+    await runGit(['checkout', '-qb', 'change'], project);
+    await service.get(project);
+    const branch = { branch: 'change', baseBranch: 'master' };
+    expect(lookUp).toHaveBeenCalledWith(project, branch);
+  });
+
+  it('lets a prompt leave while the pull request is looked for in vain', async () => {
+    lookUp.mockReturnValue(new Promise(() => {}));
+    const prompt = await service.promptContext(local(project), 100);
+    expect(prompt).toMatchObject({ git: { branch: 'main' }, pullRequestContext: null });
+  });
+
   it('never keeps a prompt waiting', async () => {
     await makeStatusSlow(project, 2);
     const prompt = await service.promptContext(local(project), 100);

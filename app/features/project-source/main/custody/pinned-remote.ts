@@ -3,7 +3,7 @@ import { runGitCommand } from '../../../../../base/node/git';
 import { parseGitSettings } from '../publishing/frozen-transport';
 
 /** Where Vostrel itself keeps the checkout's code. */
-export interface ManagedRemote {
+export interface PinnedRemote {
   name: string;
   /** As it stands in the settings. */
   url: string;
@@ -41,7 +41,7 @@ export async function resolveManagedGitRemote(
   root: string,
   repository: string,
   authorizedUrl?: string,
-): Promise<ManagedRemote> {
+): Promise<PinnedRemote> {
   const listing = await managedGit(root, ['config', '--null', '--get-regexp', PINNED]).catch(
     () => '',
   );

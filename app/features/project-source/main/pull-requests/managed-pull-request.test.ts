@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import { infoOfManagedPr, isOpenAt, matchesPr, mergeObstacle } from './managed-pull-request';
+
+const repository = '01/proj_0123456789ab';
+const target = { repository, branch: 'shop', base: 'main' };
+const SHA = 'a1'.repeat(20);
+const side = (ref: string, full_name = repository, sha = SHA) => ({
+  ref,
+  sha,
+  repo: { full_name },
+});
+const PR = {
+  ...{ number: 7, html_url: 'https://host/7', title: 'A shop', state: 'open', mergeable: true },
+  ...{ head: side('shop'), base: side('main') },
+};
+
+it.each<[string, unknown, boolean, boolean]>([
+  ['the very one', PR, true, true],
+  ['one from a fork', { ...PR, head: side('shop', '02/other') }, false, false],
+  ['one into another repository', { ...PR, base: side('main', '02/other') }, false, false],
+  ['one of another branch', { ...PR, head: side('shops') }, false, false],
+  ['one into another branch', { ...PR, base: side('master') }, false, false],
+  ['an older commit', { ...PR, head: side('shop', repository, 'b2'.repeat(20)) }, true, false],
+  ['a closed one', { ...PR, state: 'closed' }, true, false],
+  ['a merged one that calls itself open', { ...PR, merged_at: '2026-01-01' }, true, false],
+  ['a draft', { ...PR, draft: true }, true, false],
+  ['no record', null, false, false],
+  ['a record without its sides', { number: 7 }, false, false],
+])('knows %s', (_name, pr, matches, isOpen) => {
+  expect(matchesPr(pr, target)).toBe(matches);
+  expect(isOpenAt(pr, target, SHA)).toBe(isOpen);
+});
+
+it.each<[string, object, string | null]>([
+  ['can be merged', {}, null],
+  ['was merged', { merged: true, state: 'closed', mergeable: false }, null],
+  ['was closed', { state: 'closed' }, 'was closed without being merged'],
+  ['conflicts', { mergeable: false }, 'conflicts with main'],
+  ['lies elsewhere', { base: side('main', '02/other') }, 'does not belong'],
+  ['has a longer commit id', { head: side('shop', repository, 'a'.repeat(64)) }, 'could not be'],
+])('says why a pull request that %s is kept back', (_name, change, reason) => {
+  const found = mergeObstacle({ ...PR, ...change }, repository);
+  if (reason) expect(found).toContain(reason);
+  else expect(found).toBeNull();
+});
+
+it('speaks of it as of those on other hosts', () => {
+  expect(infoOfManagedPr(PR, repository)).toEqual({
+    ...{ number: 7, url: 'https://host/7', urlAliases: [], title: 'A shop', state: 'OPEN' },
+    ...{ draft: false, baseBranch: 'main', headBranch: 'shop', headSha: SHA, repository },
+    ...{ headOwner: '01', headSync: 'confirmed' },
+  });
+});

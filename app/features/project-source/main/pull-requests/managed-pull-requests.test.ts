@@ -1,0 +1,198 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Fault } from '../../../../../local/cloud/faults';
+import {
+  type HostedProject,
+  openHostedProject,
+} from '../../../../../local/cloud/git-host/git-host-fixture';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../../../local/cloud/test-service';
+import { manageCheckout } from '../custody/managed-checkout-fixture';
+import type { CreatePullRequest, PullRequests } from '../workspace/observation/pull-requests';
+import type { PullRequestWriting } from './create-managed-pr';
+import { createManagedPullRequests } from './managed-pull-requests';
+
+let service: TestService;
+let owner: TestCaller;
+let project: HostedProject;
+let git: HostedProject['git'];
+/** For each request that follows, what goes wrong with it. */
+let faults: (Partial<Fault> | undefined)[] = [];
+let branch: string;
+let count = 0;
+
+beforeAll(async () => {
+  service = await startTestService();
+  owner = await service.signIn('host');
+  project = await openHostedProject(owner, 'shop');
+  ({ git } = project);
+  await manageCheckout(project);
+  // A project whose trunk has another name than most.
+  await git('checkout', '--quiet', '-b', 'master');
+  await project.commit('a.txt', 'first');
+  await git('push', '--quiet', 'origin', 'master');
+});
+beforeEach(async () => {
+  faults = [];
+  count += 1;
+  branch = `change-${count}`;
+  await git('fetch', '--quiet');
+  await git('checkout', '--quiet', '--no-track', '-b', branch, 'origin/master');
+});
+afterAll(async () => {
+  await project.remove();
+  await service.close();
+});
+
+const optionsOf = ({ address }: TestService) => ({
+  apiBaseUrl: address,
+  /** Asked before each request. */
+  async getAccessToken() {
+    const fault = faults.shift();
+    const place = { path: '/forge/pull-requests', times: 1 };
+    if (fault) await owner.json('POST', '/test/faults', { ...place, ...fault });
+    return owner.token;
+  },
+});
+
+async function propose(file = `${branch}.txt`, text = 'new'): Promise<number> {
+  await project.commit(file, text);
+  await git('push', '--quiet', 'origin', branch);
+  const request = { action: 'create', head: branch, base: 'master', title: 'Change', body: '' };
+  return (await project.ask(owner, request)).body.number;
+}
+
+const trunk = async () => (await git('ls-remote', 'origin', 'refs/heads/master')).split('\t')[0];
+
+describe('the pull request of a branch', () => {
+  let pullRequests: PullRequests;
+  beforeAll(() => {
+    pullRequests = createManagedPullRequests(optionsOf(service));
+  });
+  const lookUp = (baseBranch: string | null = 'master') =>
+    pullRequests.lookUp(project.work, { branch, baseBranch });
+  const merge = (number: number) => pullRequests.merge(project.work, { number, method: 'squash' });
+
+  it('is found, and merged once', async () => {
+    expect(await lookUp()).toMatchObject({ success: true, pr: null, observation: 'none' });
+    const number = await propose();
+    expect(await lookUp()).toMatchObject({ pr: { number, state: 'OPEN', baseBranch: 'master' } });
+    const request = { number, branch, baseBranch: 'master' };
+    const state = await pullRequests.readMergeState(project.work, request);
+    expect(state).toMatchObject({ canMerge: true, reason: null });
+
+    expect(await merge(number)).toMatchObject({ success: true, pr: { state: 'MERGED' } });
+    await git('fetch', '--quiet');
+    expect(await git('show', `origin/master:${branch}.txt`)).toBe('new');
+    expect(await merge(number)).toMatchObject({ message: `PR #${number} was already merged.` });
+    expect(await lookUp()).toMatchObject({ pr: { number, state: 'MERGED' } });
+    await git('checkout', '--quiet', 'master');
+    await expect(lookUp()).rejects.toThrow('The checked-out branch changed.');
+  });
+
+  it('counts as merged when only the answer was lost', async () => {
+    const number = await propose();
+    faults = [undefined, { kind: 'drop-after' }];
+    expect(await merge(number)).toMatchObject({ success: true, message: `Merged PR #${number}.` });
+    faults = [undefined, { kind: 'drop-before' }];
+    const other = await git('checkout', '-b', `${branch}-2`).then(() => {
+      branch = `${branch}-2`;
+      return propose();
+    });
+    const before = await trunk();
+    expect(await merge(other)).toMatchObject({ success: false });
+    expect(await trunk()).toBe(before);
+  });
+
+  it('is refused with the reason when it conflicts', async () => {
+    const number = await propose('a.txt', 'mine');
+    await git('checkout', '--quiet', '-B', 'master', 'origin/master');
+    await project.commit('a.txt', `theirs ${branch}`);
+    await git('push', '--quiet', 'origin', 'master');
+    const before = await trunk();
+    const refusal = `This PR conflicts with master. Merge master into ${branch} first.`;
+    const state = await pullRequests.readMergeState(project.work, {
+      ...{ number, branch, baseBranch: null },
+    });
+    expect(state).toMatchObject({ canMerge: false, reason: refusal });
+    expect(await merge(number)).toEqual({ success: false, error: refusal });
+    expect(await trunk()).toBe(before);
+  });
+
+  it('is none of a checkout that is kept elsewhere', async () => {
+    await git('config', 'vostrel.managed', 'false');
+    expect(await lookUp()).toBeNull();
+    expect(await merge(1)).toMatchObject({ success: false });
+    await git('config', 'vostrel.managed', 'true');
+    await git('config', 'vostrel.repository', 'ab/proj_cd0123456789');
+    await expect(lookUp()).rejects.toThrow('identity is invalid');
+    await git('config', 'vostrel.repository', `${project.id.slice(5, 7)}/${project.id}`);
+  });
+});
+
+describe('creating', () => {
+  const text = { title: 'A change', body: 'For the shop.' };
+  const writing: PullRequestWriting = {
+    draftCommitMessage: async () => 'Drafted',
+    draftPullRequest: async () => text,
+    generatedPrTextUpdate: vi.fn(() => ({ title: 'Renamed' })),
+    async publishPrWithDraft({ draft, git: ask, prepareWrite }) {
+      const write = await prepareWrite(await draft(), await ask(['rev-parse', 'HEAD']));
+      return write();
+    },
+  };
+  const open = (change: Partial<CreatePullRequest> = {}) =>
+    createManagedPullRequests({ ...optionsOf(service), writing }).create?.(project.work, {
+      ...{ title: null, body: null, commitMessage: null, branch, baseBranch: 'master' },
+      ...{ allowCreateAfterClosed: false, conversationId: null, conversationTitle: null },
+      ...{ latestUserText: null, model_selection: null, ...change },
+    });
+
+  it('commits and pushes first, and refreshes the one that is open', async () => {
+    await writeFile(join(project.work, `${branch}.txt`), 'new');
+    expect(await open({ requireAlreadyPushed: true })).toMatchObject({
+      error: 'Commit and push this branch before opening the PR.',
+    });
+    const created = await open();
+    expect(created).toMatchObject({ existing: false, pr: { title: 'A change', state: 'OPEN' } });
+    expect(await git('log', '-1', '--format=%s')).toBe('Drafted');
+    await writeFile(join(project.work, `${branch}.txt`), 'newer');
+    expect(await open()).toMatchObject({
+      existing: true,
+      pr: { title: 'Renamed', headSha: await git('rev-parse', 'HEAD') },
+    });
+  });
+
+  it('finds the one whose answer was lost', async () => {
+    await project.commit(`${branch}.txt`, 'new');
+    faults = [undefined, undefined, { kind: 'drop-after' }];
+    expect(await open()).toMatchObject({ success: true, existing: false });
+    const found = { action: 'list', state: 'all', head: branch };
+    expect((await project.ask(owner, found)).body.items).toHaveLength(1);
+  });
+
+  it('asks before it opens another one for a branch', async () => {
+    const number = await propose();
+    const { merge } = createManagedPullRequests(optionsOf(service));
+    await merge(project.work, { number, method: 'squash' });
+    await project.commit('again.txt', branch);
+    expect(await open()).toMatchObject({ error: expect.stringContaining('A previous PR') });
+    expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });
+  });
+
+  it.each<[string, Partial<CreatePullRequest>, string]>([
+    ['the trunk itself', { baseBranch: 'BRANCH' }, 'Create a feature branch'],
+    ['an option', { baseBranch: '--all' }, 'A valid PR branch is required.'],
+    ['another branch', { branch: 'other' }, 'The checked-out branch changed.'],
+  ])('refuses %s before anything is written', async (_name, change, error) => {
+    await writeFile(join(project.work, 'unsaved.txt'), 'new');
+    const base = change.baseBranch === 'BRANCH' ? { baseBranch: branch } : change;
+    expect(await open(base)).toMatchObject({ error: expect.stringContaining(error) });
+    expect(await git('status', '--porcelain')).toBe('?? unsaved.txt');
+    await git('clean', '-fdq');
+  });
+});
