@@ -34,6 +34,7 @@ let project: string;
 let registered: Set<string>;
 let stored: ConversationRecord;
 let services: MoveServices;
+const follow = vi.fn();
 const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
 const exists = (path: string) =>
@@ -58,7 +59,7 @@ beforeEach(async () => {
     isProjectRootRegistered: (path) => registered.has(path),
     registerProjectRoot: async (path) => registered.add(path),
     unregisterProjectRoot: async (path) => registered.delete(path),
-    folders: new ConversationFolders(),
+    folders: new ConversationFolders(follow),
     conversations: {
       fetchConversationForPromptContext: vi.fn(async () => stored),
       updateConversationGitMetadata: vi.fn(async (_id, update) => {
@@ -273,6 +274,26 @@ describe('a conversation', () => {
     };
     expect(await move()).toEqual({ success: false, error: 'Not yours.' });
     await expectNothingMade();
+  });
+
+  it('is followed before anybody reads where it is, and back when it stays', async () => {
+    follow.mockClear();
+    const worktree = await moved();
+    expect(follow.mock.calls).toEqual([['c', worktree]]);
+    const seen: string[] = [];
+    services.conversations.updateConversationGitMetadata = async () => {
+      seen.push(follow.mock.lastCall?.[1]);
+      throw new Error('Not yours.');
+    };
+    expect(await move()).toMatchObject({ error: 'Not yours.' });
+    expect(follow.mock.lastCall).toEqual(['c', worktree]);
+    const back = { conversationId: 'c', projectPath: project };
+    expect(await shell.call(ipc.moveConversationToLocal, back)).toMatchObject({
+      error: 'Not yours.',
+    });
+    expect(follow.mock.lastCall).toEqual(['c', worktree]);
+    expect(seen).toEqual([expect.stringContaining('-vostrel-worktrees/'), project]);
+    expect(seen).not.toContain(worktree);
   });
 
   it('gets the lost folder of its branch again', async () => {
