@@ -174,6 +174,8 @@ export interface FileViewer {
 export interface ChatReach {
   /** Takes the place of the draft. */
   prefillPrompt(text: string): void;
+  /** Sends it as a prompt. */
+  askAgent(prompt: string): void;
 }
 
 /** Stands in the panel's header beside its tool. */
@@ -196,6 +198,7 @@ export interface RightRailBodyProps {
   /** False while nobody sees the tool: it may rest. */
   isPanelActive: boolean;
   onPrefillPrompt(text: string): void;
+  onAskAgent(prompt: string): void;
   /** Null for nothing. */
   onHeaderMetaChange(meta: RightRailHeaderMeta | null): void;
   /** Controls of the tool, for the panel's header. */
@@ -221,6 +224,8 @@ export interface ChatPageProps {
   chatReachChannel: SnapshotStore<ChatReach | null>;
   fileViewer: FileViewer;
   clearFinishedBackgroundTasks(): void;
+  /** Shows a page in the browser beside the chat; answers false when the chat has none. */
+  openPage(url: string): Promise<boolean>;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;
   onProjectUpdated(project: Project): void;

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useRef } from 'react';
+import { isLoopbackUrl } from '../../shared/loopback-url';
 import { ChatLanding } from '../composer/landing/chat-landing';
 import { NoProviderNotice } from '../composer/landing/no-provider-notice';
 import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
@@ -29,17 +30,28 @@ type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
 /** Where the links of a conversation lead. */
 function ChatLinks({
-  thread,
-  page: { conversationId, activeProject },
+  session: { thread, showError },
+  page: { conversationId, activeProject, projectSurface, openPage },
   children,
-}: Pick<ChatSession, 'thread'> & { page: ChatPageProps; children: ReactNode }) {
+}: {
+  session: ChatSession;
+  page: ChatPageProps;
+  children: ReactNode;
+}) {
   const { openExternal } = usePlatform();
+  const isElsewhere = Boolean(projectSurface.remoteConversationId);
   const openPreview = useCallback(
-    (link: string) => {
+    async (link: string) => {
       const preview = resolveCloudPreviewLink(conversationId, link);
-      if (preview) openExternal(preview.url);
+      if (!preview) return;
+      const isHere = !isElsewhere && isLoopbackUrl(preview.url);
+      try {
+        if (!isHere || !(await openPage(preview.url))) openExternal(preview.url);
+      } catch (error) {
+        showError((error as Error).message);
+      }
     },
-    [conversationId, openExternal],
+    [conversationId, isElsewhere, openPage, openExternal, showError],
   );
   return (
     <CloudPreviewLinkProvider conversationId={conversationId} openPreview={openPreview}>
@@ -77,6 +89,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       parts.draft.setDraftForCurrentScope(text);
       composing.focusComposer();
     },
+    askAgent: (prompt) => void session.chat.handleNextAction({ id: '', label: '', prompt }),
   });
 
   const { stoppableCommandId, activeAssistantMessageId } = thread;
@@ -129,7 +142,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     >
       {page.headerSlot}
       {page.chatOverlay}
-      <ChatLinks thread={thread} page={page}>
+      <ChatLinks session={session} page={page}>
         <TranscriptActionsProvider value={actions}>
           <div className="chat-page__conversation">
             <ChatTranscript

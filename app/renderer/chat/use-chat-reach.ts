@@ -9,7 +9,10 @@ export function useChatReach(
 ): void {
   const latest = useLatest(reach);
   useEffect(() => {
-    chatReachChannel.publish({ prefillPrompt: (text) => latest().prefillPrompt(text) });
+    chatReachChannel.publish({
+      prefillPrompt: (text) => latest().prefillPrompt(text),
+      askAgent: (prompt) => latest().askAgent(prompt),
+    });
     return () => chatReachChannel.publish(null);
   }, [chatReachChannel, latest]);
 }

@@ -4,6 +4,7 @@ import { useProviderConfig } from '../account/use-provider-config';
 import { ProjectInvitationsProvider } from '../projects/invitations/project-invitations-provider';
 import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
 import { subscribeCatalogChannel } from '../services/realtime/catalog-channel';
+import { BrowserPages } from './browser-pages';
 import { HomePage } from './home-page';
 import { AppLayout } from './layout/app-layout';
 import { createConfirmation } from './messages/confirmation';
@@ -75,80 +76,84 @@ export function App() {
     enabled: isHome,
     activeWorkspaceTabId: activeTabId,
     closeWorkspaceTab: tabsOwner.closeTab,
-    rail: panel.rail,
+    panel: panel.tabs,
   });
 
   return (
     <ProjectInvitationsProvider onAccepted={invalidateSidebar}>
-      <AppLayout
-        activePage={selection.page}
-        collaboratorRefreshKey={collaboratorKey}
-        confirmation={confirmation}
-        historyControls={workspace.historyControls}
-        overlays={overlays}
-        searchProps={{
-          onSelectConversation: panel.selectConversation,
-          onSelectProject: tabsOwner.selectProjectInActiveTab,
-          onNewConversation: panel.startConversation,
-          onOpenSettings: openSettings,
-        }}
-        onAccessChanged={accessChanged}
-        isPanelFullscreen={panel.isFullscreen}
-        onBeginFirstProject={hasNowhereToChat && known.isWorkspaceEmpty ? setProjectRequest : null}
-        sidebarProps={sidebarProps}
-        tabsProps={{
-          workspaceTabs: tabs,
-          activeWorkspaceTabId: activeTabId,
-          onSelectWorkspaceTab: tabsOwner.selectTab,
-          onCloseWorkspaceTab: tabsOwner.closeTab,
-          onCreateWorkspaceTab: tabsOwner.openProjectTab,
-          onReorderWorkspaceTabs: tabsOwner.reorderTabs,
-        }}
-        topBarProps={{
-          ...chat.title,
-          conversation: workspace.conversation,
-          onNewConversation: panel.startConversation,
-          onRenameSubmit: (title) => void actions.renameActiveConversation(title),
-          onArchiveConversation: actions.archiveActiveConversation,
-          onDeleteConversation: () => void actions.deleteActiveConversation(),
-          onOpenSearch: find.openFindBar,
-          shareProps: { project: activeProject, onMutated: accessChanged },
-          trailingSlot: !hasNowhereToChat && (
-            <SidePanelControls
-              rail={panel.rail}
-              background={panel.background}
-              surface={workspace.projectSurface}
+      <BrowserPages browser={panel.tabs.browser} isShown={isHome}>
+        <AppLayout
+          activePage={selection.page}
+          collaboratorRefreshKey={collaboratorKey}
+          confirmation={confirmation}
+          historyControls={workspace.historyControls}
+          overlays={overlays}
+          searchProps={{
+            onSelectConversation: panel.selectConversation,
+            onSelectProject: tabsOwner.selectProjectInActiveTab,
+            onNewConversation: panel.startConversation,
+            onOpenSettings: openSettings,
+          }}
+          onAccessChanged={accessChanged}
+          isPanelFullscreen={panel.isFullscreen}
+          onBeginFirstProject={
+            hasNowhereToChat && known.isWorkspaceEmpty ? setProjectRequest : null
+          }
+          sidebarProps={sidebarProps}
+          tabsProps={{
+            workspaceTabs: tabs,
+            activeWorkspaceTabId: activeTabId,
+            onSelectWorkspaceTab: tabsOwner.selectTab,
+            onCloseWorkspaceTab: tabsOwner.closeTab,
+            onCreateWorkspaceTab: tabsOwner.openProjectTab,
+            onReorderWorkspaceTabs: tabsOwner.reorderTabs,
+          }}
+          topBarProps={{
+            ...chat.title,
+            conversation: workspace.conversation,
+            onNewConversation: panel.startConversation,
+            onRenameSubmit: (title) => void actions.renameActiveConversation(title),
+            onArchiveConversation: actions.archiveActiveConversation,
+            onDeleteConversation: () => void actions.deleteActiveConversation(),
+            onOpenSearch: find.openFindBar,
+            shareProps: { project: activeProject, onMutated: accessChanged },
+            trailingSlot: !hasNowhereToChat && (
+              <SidePanelControls
+                rail={panel.rail}
+                background={panel.background}
+                surface={workspace.projectSurface}
+              />
+            ),
+          }}
+          settingsProps={{
+            ...settings,
+            availableProviders: providers.availableProviders,
+            readiness: providers.readiness,
+            onProvidersChanged(changed) {
+              providers.setAvailableProviders(changed);
+              void providers.refreshCredentialState();
+            },
+            onCredentialStateChanged: providers.refreshCredentialState,
+            onConversationsChanged: invalidateSidebar,
+          }}
+          inviteJoinProps={{
+            token: selection.inviteToken ?? '',
+            onJoined(id) {
+              owner.take((current) => openConversation(current, id));
+              invalidateSidebar();
+            },
+          }}
+          home={(header) => (
+            <HomePage
+              header={header}
+              findBarProps={find.findBarProps}
+              panelProps={panel.layout}
+              retryProjects={hasNowhereToChat ? known.retryProjects : null}
+              chatProps={chatProps}
             />
-          ),
-        }}
-        settingsProps={{
-          ...settings,
-          availableProviders: providers.availableProviders,
-          readiness: providers.readiness,
-          onProvidersChanged(changed) {
-            providers.setAvailableProviders(changed);
-            void providers.refreshCredentialState();
-          },
-          onCredentialStateChanged: providers.refreshCredentialState,
-          onConversationsChanged: invalidateSidebar,
-        }}
-        inviteJoinProps={{
-          token: selection.inviteToken ?? '',
-          onJoined(id) {
-            owner.take((current) => openConversation(current, id));
-            invalidateSidebar();
-          },
-        }}
-        home={(header) => (
-          <HomePage
-            header={header}
-            findBarProps={find.findBarProps}
-            panelProps={panel.layout}
-            retryProjects={hasNowhereToChat ? known.retryProjects : null}
-            chatProps={chatProps}
-          />
-        )}
-      />
+          )}
+        />
+      </BrowserPages>
     </ProjectInvitationsProvider>
   );
 }

@@ -45,6 +45,7 @@ export function useChatProps({
     chatReachChannel: panel.chatReachChannel,
     fileViewer: panel.files,
     clearFinishedBackgroundTasks: panel.background.tasks.clearTerminal,
+    openPage: panel.tabs.openPage,
     onConversationCreated: (created) => actions.conversationCreated(created, sessionKey),
     onConversationUpdated: invalidateSidebar,
     onProjectUpdated: workspace.projectUpdated,

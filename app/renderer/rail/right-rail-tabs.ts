@@ -5,6 +5,7 @@ import {
   FileDiffIcon,
   FileTextIcon,
   GitCompareIcon,
+  GlobeIcon,
   ShieldUserIcon,
 } from '../kit';
 import type { RightRailBodyProps } from '../regions';
@@ -37,8 +38,21 @@ const CodeDiffPanel = lazy(async () => ({
   default: (await import('../changes/working-tree/code-diff-panel')).CodeDiffPanel,
 }));
 
+const PreviewTabBody = lazy(async () => ({
+  default: (await import('./browser/preview-tab-body')).PreviewTabBody,
+}));
+
 /** The tools of the panel beside the chat, in the order of its picker. */
 export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
+  {
+    id: 'browser',
+    label: 'Preview',
+    icon: GlobeIcon,
+    Body: PreviewTabBody,
+    relevant: ({ projectId, projectPath, remoteConversationId }) =>
+      Boolean(projectId || projectPath || remoteConversationId),
+    description: 'Open a live web preview for this project.',
+  },
   {
     id: 'background-agents',
     label: 'Background Agents',

@@ -6,7 +6,9 @@ import { useCloseTabShortcut } from './use-close-tab-shortcut';
 const closeWorkspaceTab = vi.fn();
 
 function Window({ rail }: { rail: RightRailOwner }) {
-  useCloseTabShortcut({ enabled: true, activeWorkspaceTabId: 'shop', closeWorkspaceTab, rail });
+  const close = (instanceId: string) => rail.dispatch({ type: 'closeInstance', instanceId });
+  const panel = { rail, close };
+  useCloseTabShortcut({ enabled: true, activeWorkspaceTabId: 'shop', closeWorkspaceTab, panel });
   return (
     <>
       <button type="button">Chat</button>

@@ -2,13 +2,13 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import type { CloseTabShortcutTarget } from '../../shared/channels/shortcuts';
 import { closeTabScopeOf, tabInstanceIdOf } from '../kit';
 import { onCloseTabShortcut } from '../services/platform/main-process';
-import type { RightRailOwner } from './state/rail-owner';
+import type { PanelTabs } from './panel-tabs';
 
 interface CloseTabShortcutInputs {
   enabled: boolean;
   activeWorkspaceTabId: string | null;
   closeWorkspaceTab(id: string): void;
-  rail: RightRailOwner;
+  panel: Pick<PanelTabs, 'rail' | 'close'>;
 }
 
 const PICKER_TAB = 'new-tab';
@@ -19,7 +19,7 @@ export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
   const lastScope = useRef(closeTabScopeOf(null));
 
   const closeTab = useEffectEvent((target: CloseTabShortcutTarget) => {
-    const { enabled, activeWorkspaceTabId, closeWorkspaceTab, rail } = inputs;
+    const { enabled, activeWorkspaceTabId, closeWorkspaceTab, panel } = inputs;
     const focused = document.activeElement;
     if (!enabled || focused?.closest('[role="dialog"]')) return;
     const focusedScope = closeTabScopeOf(focused);
@@ -29,12 +29,12 @@ export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
       focusedScope === 'side-panel' ||
       lastScope.current === 'side-panel';
 
+    const { rail } = panel;
     const { tabInstances, activeInstanceId, allCollapsed } = rail.current.rail;
     if (isPanel && !allCollapsed) {
       const isTab = focusedScope === 'side-panel' && focusedTab !== PICKER_TAB;
       const instanceId = (isTab && focusedTab) || activeInstanceId;
-      if (instanceId && tabInstances.length > 0)
-        rail.dispatch({ type: 'closeInstance', instanceId });
+      if (instanceId && tabInstances.length > 0) panel.close(instanceId);
       else rail.setAllCollapsed(true);
       return;
     }

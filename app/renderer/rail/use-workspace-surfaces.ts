@@ -7,13 +7,17 @@ import {
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import { windowStorage } from '../services/navigation/window-storage';
 import type { ProjectSurface } from '../services/placement/project-surface';
+import { browserWorkspaces } from '../services/platform/main-process';
 import { usePlatform } from '../services/platform/platform-provider';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { BackgroundTasksOwner } from './background/background-tasks-owner';
 import type { BackgroundWork } from './background/background-work';
 import { useDelegatedAgentRuns } from './background/use-delegated-agent-runs';
+import { browserPlace } from './browser/browser-place';
+import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
 import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
+import { PanelTabs } from './panel-tabs';
 import { RightRailOwner } from './state/rail-owner';
 
 interface WorkspaceInputs {
@@ -40,12 +44,22 @@ export function useWorkspaceSurfaces({
   modelCatalog,
   isShown,
 }: WorkspaceInputs) {
-  const [rail] = useState(() => new RightRailOwner(windowStorage('localStorage')));
+  const [tabs] = useState(
+    () =>
+      new PanelTabs(
+        new RightRailOwner(windowStorage('localStorage')),
+        new BrowserWorkspaceController(browserWorkspaces()),
+      ),
+  );
+  const { rail, browser } = tabs;
   const platform = usePlatform();
   const [files] = useState(() => new FileTabsOwner(platform, () => rail.openTab('files')));
   const [chatReachChannel] = useState(() => createSnapshotStore<ChatReach | null>(null));
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
+  useEffect(() => tabs.follow(), [tabs]);
+  // First: else the pages of the chat before would be taken for those of the new one.
+  useLayoutEffect(() => browser.enter(browserPlace(projectSurface, conversationId, conversation)));
   const projectScope = projectId ?? selectedProjectId ?? projectSurface.scopeKey;
   useLayoutEffect(
     () => rail.enter(projectScope, conversationId, chatSessionKey),
@@ -94,6 +108,7 @@ export function useWorkspaceSurfaces({
       conversation,
       isPanelActive: isShown,
       onPrefillPrompt: (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
+      onAskAgent: (prompt: string) => chatReachChannel.getSnapshot()?.askAgent(prompt),
     }),
     [
       projectId,
@@ -107,12 +122,12 @@ export function useWorkspaceSurfaces({
     ],
   );
   const layout: Omit<ChatPageLayoutProps, 'children'> = {
-    rail,
+    tabs,
     files,
     background,
     status,
     isLoading: status === 'loading' && !hasProjectSurface,
     inputs,
   };
-  return { rail, files, background, layout, chatReachChannel };
+  return { tabs, rail, files, background, layout, chatReachChannel };
 }

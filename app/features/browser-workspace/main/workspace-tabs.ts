@@ -61,6 +61,8 @@ export class WorkspaceTabs {
     const workspace = await this.find(workspaceId);
     if (!workspace) return null;
     const tab = createRegularTabRecord(url);
+    // Its guest may have to start a browser first.
+    tab.isLoading = tab.url !== '';
     workspace.tabs.push(tab);
     if (activate) workspace.activeTabId = tab.tabId;
     return this.changed(workspace);

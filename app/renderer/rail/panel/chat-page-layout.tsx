@@ -5,8 +5,9 @@ import { type BackgroundWork, BackgroundWorkProvider } from '../background/backg
 import { shownFileTabs } from '../files/file-tabs';
 import { FileTabsProvider } from '../files/file-tabs-context';
 import type { FileTabsOwner } from '../files/file-tabs-owner';
+import type { PanelTabs } from '../panel-tabs';
+import { PanelTabsProvider } from '../panel-tabs-context';
 import { offeredTabs, rightRailTabRegistry } from '../right-rail-tabs';
-import type { RightRailOwner } from '../state/rail-owner';
 import { RightRailPanel } from './right-rail-panel';
 import type { ToolInputs } from './tool-frame';
 import { useRightRailMotion } from './use-right-rail-motion';
@@ -16,7 +17,7 @@ import './chat-page-layout.css';
 const CLOSED_MS = 250;
 
 export interface ChatPageLayoutProps {
-  rail: RightRailOwner;
+  tabs: PanelTabs;
   files: FileTabsOwner;
   background: BackgroundWork;
   status: ProjectSurface['status'];
@@ -29,7 +30,7 @@ export interface ChatPageLayoutProps {
 
 /** The chat, and the panel beside it. */
 export function ChatPageLayout({
-  rail,
+  tabs: panelTabs,
   files,
   background,
   status,
@@ -37,6 +38,7 @@ export function ChatPageLayout({
   inputs,
   children,
 }: ChatPageLayoutProps) {
+  const { rail } = panelTabs;
   const view = useSyncExternalStore(rail.subscribe, rail.getView);
   const hasFileTabs =
     shownFileTabs(useSyncExternalStore(files.subscribe, files.getState)).length > 0;
@@ -80,11 +82,18 @@ export function ChatPageLayout({
   return (
     <div ref={row} className={classNames('chat-page__row', isFullscreen && 'is-panel-fullscreen')}>
       {children}
-      <FileTabsProvider value={files}>
-        <BackgroundWorkProvider value={background}>
-          <RightRailPanel owner={rail} tabs={tabs} isLoading={isLoading} inputs={inputs} />
-        </BackgroundWorkProvider>
-      </FileTabsProvider>
+      <PanelTabsProvider value={panelTabs}>
+        <FileTabsProvider value={files}>
+          <BackgroundWorkProvider value={background}>
+            <RightRailPanel
+              panelTabs={panelTabs}
+              tabs={tabs}
+              isLoading={isLoading}
+              inputs={inputs}
+            />
+          </BackgroundWorkProvider>
+        </FileTabsProvider>
+      </PanelTabsProvider>
     </div>
   );
 }

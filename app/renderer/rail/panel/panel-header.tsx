@@ -1,7 +1,8 @@
 import { Maximize2, Minimize2, Plus } from 'lucide-react';
 import { Button, Icon, PlusIcon, RightRailTabStrip, ShortcutTooltip } from '../../kit';
+import { PageTab } from '../browser/page-tab';
+import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
-import type { RightRailOwner } from '../state/rail-owner';
 import type { RightRailTabInstance } from '../state/rail-state';
 import { SidePanelTab } from './side-panel-tab';
 
@@ -10,7 +11,7 @@ const PICKER_TAB = 'new-tab';
 export type ShownTool = RightRailTabInstance & { tool: RightRailTabDefinition };
 
 interface PanelHeaderProps {
-  owner: RightRailOwner;
+  tabs: PanelTabs;
   shown: readonly ShownTool[];
   /** Null while another tool is chosen. */
   activeInstanceId: string | null;
@@ -22,7 +23,7 @@ interface PanelHeaderProps {
 
 /** The tools of the panel as tabs, and its size. */
 export function PanelHeader({
-  owner: { dispatch, setFullscreen },
+  tabs,
   shown,
   activeInstanceId,
   isFullscreen,
@@ -30,13 +31,14 @@ export function PanelHeader({
   onClosePicker,
   onSelect,
 }: PanelHeaderProps) {
+  const { setFullscreen } = tabs.rail;
   const fullscreenLabel = isFullscreen ? 'Exit full screen' : 'Full screen panel';
   const isPicking = activeInstanceId === null;
   return (
     <header className="right-rail__header">
       <RightRailTabStrip
         activeInstanceId={activeInstanceId ?? PICKER_TAB}
-        onReorderInstances={(instanceIds) => dispatch({ type: 'reorderInstances', instanceIds })}
+        onReorderInstances={tabs.reorder}
         scrollControlsPosition="start"
         trailingTab={
           isPicking && (
@@ -66,18 +68,22 @@ export function PanelHeader({
           )
         }
       >
-        {shown.map(({ instanceId, tool }) => (
-          <SidePanelTab
-            key={instanceId}
-            instanceId={instanceId}
-            label={tool.label}
-            icon={tool.icon}
-            badge={tool.Badge && <tool.Badge />}
-            isActive={instanceId === activeInstanceId}
-            onSelect={() => onSelect(instanceId)}
-            onClose={() => dispatch({ type: 'closeInstance', instanceId })}
-          />
-        ))}
+        {shown.map(({ instanceId, browserTabId, tool }) => {
+          const tab = {
+            instanceId,
+            label: tool.label,
+            icon: tool.icon,
+            badge: tool.Badge && <tool.Badge />,
+            isActive: instanceId === activeInstanceId,
+            onSelect: () => onSelect(instanceId),
+            onClose: () => tabs.close(instanceId),
+          };
+          return tool.id === 'browser' ? (
+            <PageTab key={instanceId} {...tab} browserTabId={browserTabId} />
+          ) : (
+            <SidePanelTab key={instanceId} {...tab} />
+          );
+        })}
       </RightRailTabStrip>
       <ShortcutTooltip label={fullscreenLabel}>
         <Button

@@ -9,8 +9,8 @@ import {
 } from 'react';
 import { classNames, PanelSkeleton } from '../../kit';
 import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
+import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
-import type { RightRailOwner } from '../state/rail-owner';
 import { PANEL_WIDTH_PROPERTY, PanelGrip } from './panel-grip';
 import { PanelHeader } from './panel-header';
 import { ToolFrame, type ToolInputs } from './tool-frame';
@@ -18,7 +18,7 @@ import { ToolPicker } from './tool-picker';
 import './right-rail-panel.css';
 
 interface RightRailPanelProps {
-  owner: RightRailOwner;
+  panelTabs: PanelTabs;
   /** The tools that the chat on screen offers. */
   tabs: readonly RightRailTabDefinition[];
   /** The chat's project is still looked for: nothing can be said of its files. */
@@ -28,11 +28,12 @@ interface RightRailPanelProps {
 
 /** The panel beside the chat, with its tools in tabs. */
 export const RightRailPanel = memo(function RightRailPanel({
-  owner,
+  panelTabs,
   tabs,
   isLoading,
   inputs,
 }: RightRailPanelProps) {
+  const { rail: owner } = panelTabs;
   const { scopeKey, rail, isFullscreen } = useSyncExternalStore(owner.subscribe, owner.getView);
   const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
@@ -110,7 +111,7 @@ export const RightRailPanel = memo(function RightRailPanel({
           onResize={(widthPx) => dispatch({ type: 'setPanelWidth', widthPx })}
         />
         <PanelHeader
-          owner={owner}
+          tabs={panelTabs}
           shown={shown}
           activeInstanceId={isPicking ? null : active.instanceId}
           isFullscreen={isFullscreen}
@@ -121,7 +122,7 @@ export const RightRailPanel = memo(function RightRailPanel({
         {isPicking && (
           <ToolPicker
             tools={tabs.filter(({ description }) => description)}
-            onChoose={({ id }) => dispatch({ type: 'createTab', id })}
+            onChoose={({ id }) => void panelTabs.create(id)}
           />
         )}
         {active && begun === active.instanceId && (

@@ -2,11 +2,13 @@ import { X } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import { type AnimatedIconProps, Icon, OverflowTooltip } from '../../kit';
 
-interface SidePanelTabProps {
+export interface SidePanelTabProps {
   instanceId: string;
   label: string;
   icon: ComponentType<AnimatedIconProps>;
   badge?: ReactNode;
+  /** Stands in the icon's place. */
+  picture?: string | null;
   isActive: boolean;
   onSelect(): void;
   onClose(): void;
@@ -17,6 +19,7 @@ export function SidePanelTab({
   label,
   icon: TabIcon,
   badge,
+  picture,
   isActive,
   onSelect,
   onClose,
@@ -33,7 +36,16 @@ export function SidePanelTab({
         if (key === 'Delete') onClose();
       }}
     >
-      <TabIcon size={16} animated={false} aria-hidden />
+      {picture ? (
+        <img
+          src={picture}
+          alt=""
+          className="side-panel-tab__picture"
+          referrerPolicy="no-referrer"
+        />
+      ) : (
+        <TabIcon size={16} animated={false} aria-hidden />
+      )}
       <OverflowTooltip label={label} className="side-panel-tab__label">
         {label}
       </OverflowTooltip>

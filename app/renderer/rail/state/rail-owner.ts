@@ -77,7 +77,8 @@ export class RightRailOwner {
     this.pendingWrite = setTimeout(this.writeNow, WRITE_DELAY_MS);
   };
 
-  openTab = (id: RightRailTabId) => this.dispatch({ type: 'openTab', id });
+  openTab = (id: RightRailTabId, browserTabId?: string) =>
+    this.dispatch({ type: 'openTab', id, browserTabId });
   setAllCollapsed = (collapsed: boolean) => this.dispatch({ type: 'setAllCollapsed', collapsed });
 
   setFullscreen = (isFullscreen: boolean): void => {

@@ -17,6 +17,16 @@ export type RightRailTabId = (typeof TAB_IDS)[number];
 export interface RightRailTabInstance {
   instanceId: string;
   tabId: RightRailTabId;
+  /** The page that a tab of the browser shows. */
+  browserTabId?: string;
+}
+
+/** The pages that are open in the chat's browser. */
+export interface OpenPages {
+  tabIds: readonly string[];
+  activeTabId: string | null;
+  /** Opened since the panel heard of them last. */
+  added: readonly string[];
 }
 
 export interface RightRailState {
@@ -30,11 +40,13 @@ export interface RightRailState {
 }
 
 export type RightRailAction =
-  | { type: 'openTab' | 'createTab' | 'closeTab'; id: RightRailTabId }
+  | { type: 'openTab' | 'createTab'; id: RightRailTabId; browserTabId?: string }
+  | { type: 'closeTab'; id: RightRailTabId }
   | { type: 'selectInstance' | 'closeInstance'; instanceId: string }
   | { type: 'reorderInstances'; instanceIds: readonly string[] }
   | { type: 'setPanelWidth'; widthPx: number }
-  | { type: 'setAllCollapsed'; collapsed: boolean };
+  | { type: 'setAllCollapsed'; collapsed: boolean }
+  | { type: 'followPages'; pages: OpenPages };
 
 export const DEFAULT_PANEL_WIDTH = 480;
 export const MIN_PANEL_WIDTH = 360;
@@ -80,13 +92,24 @@ let instanceCount = 0;
 const newTabInstanceId = (tabId: RightRailTabId): string =>
   `${tabId}-${Date.now().toString(36)}-${(++instanceCount).toString(36)}`;
 
+const newInstance = (tabId: RightRailTabId, browserTabId?: string): RightRailTabInstance => ({
+  instanceId: newTabInstanceId(tabId),
+  tabId,
+  ...(browserTabId && { browserTabId }),
+});
+
 function openTabInstance(
   state: RightRailState,
   tabId: RightRailTabId,
+  browserTabId: string | undefined,
   isNew: boolean,
 ): RightRailState {
-  const known = isNew ? undefined : state.tabInstances.find((one) => one.tabId === tabId);
-  const shown = known ?? { instanceId: newTabInstanceId(tabId), tabId };
+  const ofTool = isNew ? [] : state.tabInstances.filter((one) => one.tabId === tabId);
+  const known = browserTabId
+    ? (ofTool.find((one) => one.browserTabId === browserTabId) ??
+      ofTool.find((one) => !one.browserTabId))
+    : ofTool[0];
+  const shown = known ?? newInstance(tabId, browserTabId);
   return normalizeRightRailState({
     ...state,
     tabInstances: known ? state.tabInstances : [...state.tabInstances, shown],
@@ -121,6 +144,38 @@ function reorderInstances(state: RightRailState, ids: readonly string[]): RightR
   return { ...state, tabInstances };
 }
 
+/**
+ * Every page has one tab. A tab whose page has gone closes, but the one that the user looks at takes
+ * the page that the browser shows now, unless that has a tab.
+ */
+function followPages(state: RightRailState, pages: OpenPages): RightRailState {
+  const { tabIds, activeTabId, added } = pages;
+  const hasTab = (page: string) => state.tabInstances.some((one) => one.browserTabId === page);
+  const successor = activeTabId && !hasTab(activeTabId) ? activeTabId : undefined;
+  const isOver = ({ tabId, browserTabId }: RightRailTabInstance) =>
+    tabId === 'browser' && !(browserTabId && tabIds.includes(browserTabId));
+
+  let next = state;
+  for (const instance of state.tabInstances.filter(isOver)) {
+    const { instanceId, tabId, browserTabId } = instance;
+    const isActive = instanceId === state.activeInstanceId;
+    if (isActive && (successor || tabIds.length === 0)) {
+      if (successor === browserTabId) continue;
+      const kept = { instanceId, tabId, ...(successor && { browserTabId: successor }) };
+      const tabInstances = next.tabInstances.map((one) => (one === instance ? kept : one));
+      next = { ...next, tabInstances };
+    } else if (isActive || browserTabId) {
+      next = { ...closeTabInstance(next, instanceId), allCollapsed: state.allCollapsed };
+    }
+  }
+  const unseen = added.filter(
+    (page) => !next.tabInstances.some((one) => one.browserTabId === page),
+  );
+  if (unseen.length === 0) return next;
+  const opened = unseen.map((page) => newInstance('browser', page));
+  return { ...next, tabInstances: [...next.tabInstances, ...opened] };
+}
+
 /** What changes nothing answers the very same state. */
 export function rightRailReducer(
   state: RightRailState,
@@ -129,9 +184,9 @@ export function rightRailReducer(
 ): RightRailState {
   switch (action.type) {
     case 'openTab':
-      return openTabInstance(state, action.id, false);
+      return openTabInstance(state, action.id, action.browserTabId, false);
     case 'createTab':
-      return openTabInstance(state, action.id, true);
+      return openTabInstance(state, action.id, action.browserTabId, true);
     case 'closeTab':
       return state.activeTab === action.id && state.activeInstanceId
         ? closeTabInstance(state, state.activeInstanceId)
@@ -156,5 +211,7 @@ export function rightRailReducer(
       return state.allCollapsed === action.collapsed
         ? state
         : { ...state, allCollapsed: action.collapsed };
+    case 'followPages':
+      return followPages(state, action.pages);
   }
 }

@@ -31,10 +31,11 @@ function readTabInstances(stored: unknown): RightRailTabInstance[] {
   const instances = new Map<string, RightRailTabInstance>();
   for (const entry of Array.isArray(stored) ? stored : []) {
     if (!isRecord(entry)) continue;
-    const { instanceId } = entry;
+    const { instanceId, browserTabId } = entry;
     const tabId = canonicalRightRailTabId(entry.tabId);
     if (tabId && typeof instanceId === 'string' && !instances.has(instanceId)) {
-      instances.set(instanceId, { instanceId, tabId });
+      const page = typeof browserTabId === 'string' ? { browserTabId } : {};
+      instances.set(instanceId, { instanceId, tabId, ...page });
     }
   }
   return [...instances.values()];

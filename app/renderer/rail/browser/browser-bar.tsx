@@ -1,0 +1,143 @@
+import { ArrowLeft, ArrowRight, ExternalLink, RotateCw } from 'lucide-react';
+import { type ReactNode, type Ref, useState } from 'react';
+import { normalizeAndValidateBrowserUrl } from '../../../features/browser-workspace/contract/browser-url';
+import type { BrowserTab } from '../../../features/browser-workspace/contract/browser-workspace';
+import { BusyRing } from '../../identity/busy-ring';
+import { Button, Icon, ShortcutTooltip } from '../../kit';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { normalizeAddressInput } from './address-input';
+import type { BrowserWorkspaceController } from './browser-workspace-controller';
+import type { useAttempt } from './use-attempt';
+
+interface BarButtonProps {
+  label: string;
+  disabled: boolean;
+  onClick(): void;
+  children: ReactNode;
+}
+
+const BarButton = ({ label, children, ...button }: BarButtonProps) => (
+  <ShortcutTooltip label={label}>
+    <Button variant="ghost" size="icon-sm" aria-label={label} className="icon-button" {...button}>
+      {children}
+    </Button>
+  </ShortcutTooltip>
+);
+
+interface Typed {
+  text: string;
+  tabId: string | undefined;
+  /** Where the tab was then. */
+  url: string;
+}
+
+interface AddressFieldProps {
+  tab: BrowserTab | null;
+  onNavigate(address: string): Promise<boolean>;
+  onChange(): void;
+  ref: Ref<HTMLInputElement>;
+}
+
+/** Says where the tab is; what somebody types there stays until the tab goes there. */
+function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
+  const [typed, setTyped] = useState<Typed | null>(null);
+  const [isFocused, setIsFocused] = useState(false);
+  const url = tab?.url ?? '';
+  const isTyping = typed?.tabId === tab?.tabId && (isFocused || typed?.url === url);
+
+  async function submit() {
+    const given = typed;
+    const hasGone = await onNavigate(normalizeAddressInput(given?.text ?? url));
+    if (hasGone) setTyped((current) => (current === given ? null : current));
+  }
+  return (
+    <form
+      className="browser-bar__address"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <input
+        ref={ref}
+        className="browser-address"
+        aria-label="Address"
+        placeholder="Search Google or enter a URL"
+        inputMode="url"
+        autoComplete="off"
+        spellCheck={false}
+        disabled={!tab}
+        value={typed && isTyping ? typed.text : url}
+        onChange={({ target }) => {
+          setTyped({ text: target.value, tabId: tab?.tabId, url });
+          onChange();
+        }}
+        onKeyDown={({ key }) => {
+          if (key === 'Escape') setTyped(null);
+        }}
+        onFocus={({ target }) => {
+          setIsFocused(true);
+          target.select();
+        }}
+        onBlur={() => setIsFocused(false)}
+      />
+    </form>
+  );
+}
+
+interface BrowserBarProps {
+  browser: BrowserWorkspaceController;
+  tab: BrowserTab | null;
+  request: ReturnType<typeof useAttempt>;
+  addressRef: Ref<HTMLInputElement>;
+}
+
+/** Where the page is, and the ways to others. */
+export function BrowserBar({ browser, tab, request, addressRef }: BrowserBarProps) {
+  const { attempt, isUnderWay, forget } = request;
+  const { openExternal } = usePlatform();
+  const outside = tab && normalizeAndValidateBrowserUrl(tab.url).url;
+  return (
+    <div className="browser-bar">
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
+      <div role="group" aria-label="Browser history" className="browser-bar__history">
+        <BarButton
+          label="Go back"
+          disabled={!tab?.canGoBack}
+          onClick={() => tab && void browser.goBack(tab.tabId)}
+        >
+          <Icon icon={ArrowLeft} />
+        </BarButton>
+        <BarButton
+          label="Go forward"
+          disabled={!tab?.canGoForward}
+          onClick={() => tab && void browser.goForward(tab.tabId)}
+        >
+          <Icon icon={ArrowRight} />
+        </BarButton>
+      </div>
+      <BarButton
+        label="Refresh page"
+        disabled={!tab}
+        onClick={() => tab && void attempt(browser.refreshTab(tab.tabId))}
+      >
+        {isUnderWay || tab?.isLoading ? <BusyRing size={16} /> : <Icon icon={RotateCw} />}
+      </BarButton>
+      <AddressField
+        ref={addressRef}
+        tab={tab}
+        onNavigate={async (address) =>
+          tab !== null && attempt(browser.navigateTab(tab.tabId, address))
+        }
+        onChange={forget}
+      />
+      <BarButton
+        label="Open in system browser"
+        disabled={!outside}
+        onClick={() => outside && openExternal(outside)}
+      >
+        <Icon icon={ExternalLink} />
+      </BarButton>
+    </div>
+  );
+}

@@ -1,0 +1,79 @@
+import { LoaderCircle } from 'lucide-react';
+import { useState } from 'react';
+import { Button, EmptyState, Icon } from '../../kit';
+import {
+  type BrowserLoadError,
+  describeBrowserLoadError,
+  isLocalPreview,
+  previewRepairPrompt,
+} from './describe-load-error';
+
+interface BrowserLoadErrorPageProps {
+  error: BrowserLoadError;
+  onRetry(): Promise<void>;
+  onRetryingChange(isRetrying: boolean): void;
+  onAskAgent(prompt: string): void;
+}
+
+const RETRYING = 'Trying again…';
+const CHECKING = 'Checking whether the page is available.';
+
+/** Stands where the page would. */
+export function BrowserLoadErrorPage({
+  error,
+  onRetry,
+  onRetryingChange,
+  onAskAgent,
+}: BrowserLoadErrorPageProps) {
+  // The tab forgets its error as soon as the page is tried again.
+  const [shown, setShown] = useState(error);
+  const isNew = error.code !== shown.code || error.message !== shown.message;
+  if (isNew && (error.code || error.message)) setShown(error);
+  const [isRetrying, setIsRetrying] = useState(false);
+  const [retryError, setRetryError] = useState<string | null>(null);
+
+  async function retry() {
+    setIsRetrying(true);
+    onRetryingChange(true);
+    setRetryError(null);
+    try {
+      await onRetry();
+    } catch (failure) {
+      setRetryError((failure as Error).message || 'The page could not be retried.');
+    }
+    setIsRetrying(false);
+    onRetryingChange(false);
+  }
+
+  const { title, description, diagnostic } = describeBrowserLoadError(shown);
+  const detail = retryError
+    ? ` Retry failed: ${retryError}`
+    : diagnostic && ` Technical detail: ${diagnostic}`;
+  return (
+    <div role="alert" aria-live="polite" className="browser-view__notice">
+      <EmptyState
+        kind="generic-error"
+        title={isRetrying ? RETRYING : title}
+        description={isRetrying ? CHECKING : description + (detail ?? '')}
+        actions={
+          <>
+            <Button size="sm" disabled={isRetrying} disabledReason={CHECKING} onClick={retry}>
+              {isRetrying && <Icon icon={LoaderCircle} size={14} className="is-spinning" />}
+              {isRetrying ? RETRYING : 'Try again'}
+            </Button>
+            {isLocalPreview(shown.url) && (
+              <Button
+                variant="outline"
+                size="sm"
+                disabled={isRetrying}
+                onClick={() => onAskAgent(previewRepairPrompt(shown))}
+              >
+                Ask agent to fix
+              </Button>
+            )}
+          </>
+        }
+      />
+    </div>
+  );
+}

@@ -1,0 +1,24 @@
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { ProjectSurface } from '../../services/placement/project-surface';
+import type { BrowserPlace } from './browser-workspace-controller';
+
+/** The browser runs on this computer: work on another one of the user's, or on none yet, has none here. */
+function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | null): boolean {
+  const { location, status } = conversation?.host_runtime ?? {};
+  if (location === 'cloud') return true;
+  if (conversation?.access_role === 'collaborator') return status === 'connected';
+  return !surface.remoteConversationId;
+}
+
+export function browserPlace(
+  surface: ProjectSurface,
+  conversationId: string | null,
+  conversation: Conversation | null,
+): BrowserPlace {
+  const { projectId, projectPath, remoteConversationId, scopeKey } = surface;
+  return {
+    conversationKey: conversationId ?? `draft:${projectId ?? scopeKey}`,
+    projectId: (hasBrowserHere(surface, conversation) && projectId) || null,
+    projectPath: (!remoteConversationId && projectPath) || null,
+  };
+}

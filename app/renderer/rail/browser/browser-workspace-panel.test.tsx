@@ -1,0 +1,99 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type {
+  BrowserTab,
+  BrowserWorkspaceStateSnapshot,
+} from '../../../features/browser-workspace/contract/browser-workspace';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { PanelTabs } from '../panel-tabs';
+import { PanelTabsProvider } from '../panel-tabs-context';
+import { RightRailOwner } from '../state/rail-owner';
+import { BrowserWorkspaceController } from './browser-workspace-controller';
+import { BrowserWorkspacePanel } from './browser-workspace-panel';
+import { GuestHostContext } from './guests/guest-host-context';
+
+type Workspaces = NonNullable<ConstructorParameters<typeof BrowserWorkspaceController>[0]>;
+
+let tell: (tab: Partial<BrowserTab>) => Promise<void>;
+const navigateTab = vi.fn();
+const refreshTab = vi.fn();
+const askAgent = vi.fn();
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  let revision = 0;
+  let listener = (_state: BrowserWorkspaceStateSnapshot) => {};
+  const known = {
+    tabId: 'a',
+    url: 'http://localhost:3000/',
+    loadErrorCode: '',
+    loadErrorMessage: '',
+  };
+  const stateWith = (tab: Partial<BrowserTab>) => {
+    const tabs = [Object.assign({ ...known }, tab)];
+    return { workspaceId: 'w', revision: ++revision, tabs, activeTabId: tabs[0]?.tabId } as never;
+  };
+  const answer = async () => ({ success: true, workspaceId: 'w', state: stateWith({}) });
+  const browser = new BrowserWorkspaceController({
+    onStateChanged: (next: typeof listener) => {
+      listener = next;
+      return () => {};
+    },
+    resolveForConversation: answer,
+    getState: answer,
+    navigateTab,
+    refreshTab,
+  } as unknown as Workspaces);
+  navigateTab.mockImplementation(answer);
+  tell = (tab) => act(async () => listener(stateWith(tab)));
+  browser.enter({ conversationKey: 'c', projectId: 'p', projectPath: null });
+  await browser.whenResolved();
+  render(
+    <PlatformProvider>
+      <PanelTabsProvider value={new PanelTabs(new RightRailOwner(null), browser)}>
+        <GuestHostContext value={{ registerForegroundTarget: () => () => {} }}>
+          <BrowserWorkspacePanel isOpen onAskAgent={askAgent} />
+        </GuestHostContext>
+      </PanelTabsProvider>
+    </PlatformProvider>,
+  );
+});
+
+const address = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Address' });
+const type = (value: string) => {
+  address().focus();
+  fireEvent.change(address(), { target: { value } });
+};
+
+it('leaves alone what is typed as an address, until the tab goes there or another one is shown', async () => {
+  type('localhost:40');
+  await tell({ url: 'http://localhost:3000/next' });
+  expect(address().value).toBe('localhost:40');
+  navigateTab.mockResolvedValueOnce({ success: false, error: 'Only http and https URLs.' });
+  await act(async () => void fireEvent.submit(address()));
+  expect(navigateTab.mock.calls[0]).toEqual([
+    { workspaceId: 'w', tabId: 'a', url: 'http://localhost:40' },
+  ]);
+  screen.getByText('Only http and https URLs.');
+  expect(address().value).toBe('localhost:40');
+  await tell({ tabId: 'b', url: 'http://localhost:5000/' });
+  expect(address().value).toBe('http://localhost:5000/');
+  expect(screen.queryByText('Only http and https URLs.')).toBeNull();
+});
+
+it('says why a page is missing, also while it is tried again', async () => {
+  const failed = { loadErrorCode: '-102', loadErrorMessage: 'ERR_CONNECTION_REFUSED' };
+  await tell(failed);
+  let answer = (_answer: object) => {};
+  refreshTab.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  fireEvent.click(screen.getByText('Try again'));
+  await tell({});
+  screen.getByRole('heading', { name: 'Trying again…' });
+  await tell(failed);
+  await act(async () => answer({ success: false, error: 'ERR_CONNECTION_REFUSED' }));
+  screen.getByText(/Retry failed: ERR_CONNECTION_REFUSED/);
+  fireEvent.click(screen.getByText('Ask agent to fix'));
+  expect(askAgent.mock.calls[0]?.[0]).toContain('preview at http://localhost:3000/ is not');
+  await tell({});
+  expect(screen.queryByRole('alert')).toBeNull();
+});

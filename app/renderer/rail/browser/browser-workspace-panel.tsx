@@ -1,0 +1,98 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Button, EmptyState, ErrorBanner } from '../../kit';
+import { useBrowser } from '../panel-tabs-context';
+import { BrowserBar } from './browser-bar';
+import { BrowserLoadErrorPage } from './browser-load-error-page';
+import { activeTabOf } from './browser-workspace-controller';
+import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
+import { useAttempt } from './use-attempt';
+import './browser-workspace-panel.css';
+
+interface BrowserWorkspacePanelProps {
+  /** Else its page rests out of sight. */
+  isOpen: boolean;
+  onAskAgent(prompt: string): void;
+}
+
+/** The page of the browser's active tab, or why there is none. */
+export function BrowserWorkspacePanel({ isOpen, onAskAgent }: BrowserWorkspacePanelProps) {
+  const { browser, view } = useBrowser();
+  const tab = activeTabOf(view);
+  const tabId = tab?.tabId ?? null;
+  const request = useAttempt(tabId);
+  const [retriedTabId, setRetriedTabId] = useState<string | null>(null);
+  const [lastTabId, setLastTabId] = useState(tabId);
+  if (tabId !== lastTabId) {
+    setLastTabId(tabId);
+    setRetriedTabId(null);
+  }
+
+  const panel = useRef<HTMLDivElement>(null);
+  const address = useRef<HTMLInputElement>(null);
+  const isBlank = tab !== null && tab.url.trim() === '';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new tab begins with its address
+  useLayoutEffect(() => {
+    const focused = document.activeElement;
+    const isHere = focused === document.body || panel.current?.contains(focused);
+    if (isOpen && isBlank && isHere) address.current?.focus();
+  }, [isOpen, isBlank, tabId]);
+
+  const host = useBrowserWorkspaceGuestHost();
+  const area = useRef<HTMLDivElement>(null);
+  const workspaceId = view.workspace?.workspaceId;
+  useEffect(() => {
+    if (!isOpen || !workspaceId || !area.current) return;
+    return host.registerForegroundTarget({
+      element: area.current,
+      workspaceId,
+      onLeave: () => address.current?.focus(),
+    });
+  }, [host, isOpen, workspaceId]);
+
+  const hasFailed = tab !== null && (tab.loadErrorMessage !== '' || tabId === retriedTabId);
+  const isPage = tab !== null && !hasFailed && !isBlank;
+  return (
+    <div ref={panel} className="browser-panel">
+      <BrowserBar browser={browser} tab={tab} request={request} addressRef={address} />
+      {request.error && request.error !== tab?.loadErrorMessage && (
+        <ErrorBanner title={request.error} />
+      )}
+      {/* Whoever comes here by the keyboard comes to the page that lies over it. */}
+      <section
+        ref={area}
+        className="browser-view"
+        aria-label="Page"
+        tabIndex={isPage ? 0 : undefined}
+      >
+        {hasFailed && (
+          <BrowserLoadErrorPage
+            key={tab.tabId}
+            error={{ code: tab.loadErrorCode, message: tab.loadErrorMessage, url: tab.url }}
+            onRetry={() => browser.refreshTab(tab.tabId)}
+            onRetryingChange={(isRetrying) => setRetriedTabId(isRetrying ? tab.tabId : null)}
+            onAskAgent={onAskAgent}
+          />
+        )}
+        {!hasFailed && isBlank && !request.isUnderWay && (
+          <EmptyState
+            kind="browser"
+            title="New tab"
+            description="Type a URL in the address bar to open a page. Blank tabs do not auto-load a preview server."
+          />
+        )}
+        {!tab && (
+          <EmptyState
+            kind="browser"
+            title="Browser workspace"
+            description="Open a tab to attach a browser view."
+            actions={
+              <Button size="sm" onClick={() => void browser.createTab()}>
+                New tab
+              </Button>
+            }
+          />
+        )}
+      </section>
+    </div>
+  );
+}

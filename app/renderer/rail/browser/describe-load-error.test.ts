@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest';
+import { describeBrowserLoadError } from './describe-load-error';
+
+it.each([
+  ['', 'ERR_CONNECTION_REFUSED', 'http://localhost:5173/', 'Preview server isn’t responding', ''],
+  ['', 'ERR_CONNECTION_REFUSED', 'http://[::1]:5173/', 'Preview server isn’t responding', ''],
+  ['', 'err_connection_refused', 'https://a.example/', 'Connection refused', 'at a.example'],
+  ['ERR_CONNECTION_REFUSED', '', '', 'Connection refused', 'The site refused'],
+  [
+    '-105',
+    'ERR_NAME_NOT_RESOLVED',
+    'https://a.example/',
+    'Site can’t be reached',
+    'find a.example',
+  ],
+  ['', 'ERR_NAME_NOT_RESOLVED', 'no address', 'Site can’t be reached', 'find this address'],
+  ['', 'ERR_INTERNET_DISCONNECTED', 'https://a.example/', 'You’re offline', ''],
+  ['-7', '', 'https://a.example/', 'Page couldn’t be loaded', ''],
+])('%s %s at "%s" is told as "%s"', (code, message, url, title, part) => {
+  const told = describeBrowserLoadError({ code, message, url });
+  expect(told).toMatchObject({ title, diagnostic: message || code });
+  expect(told.description).toContain(part);
+});

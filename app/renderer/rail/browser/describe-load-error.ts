@@ -1,0 +1,59 @@
+/** Why a page could not be loaded; texts are empty when they are not known. */
+export interface BrowserLoadError {
+  code: string;
+  message: string;
+  url: string;
+}
+
+interface ErrorWords {
+  title: string;
+  description: string;
+}
+
+/** What answers there belongs to the project. */
+const LOCAL_PREVIEW_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
+
+const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).hostname : '');
+
+export const isLocalPreview = (url: string): boolean => LOCAL_PREVIEW_HOSTS.includes(hostOf(url));
+
+const SERVER_AWAY: ErrorWords = {
+  title: 'Preview server isn’t responding',
+  description:
+    'Your project files are safe, but its preview server stopped or has not started yet. Try again, or ask the agent to diagnose it.',
+};
+const OFFLINE: ErrorWords = {
+  title: 'You’re offline',
+  description: 'Check your internet connection, then try loading the page again.',
+};
+const UNKNOWN: ErrorWords = {
+  title: 'Page couldn’t be loaded',
+  description: 'Check the address or your connection, then try again.',
+};
+const refused = (host: string): ErrorWords => ({
+  title: 'Connection refused',
+  description: `The site${host && ` at ${host}`} refused the connection. Check that it’s available, then try again.`,
+});
+const notFound = (host: string): ErrorWords => ({
+  title: 'Site can’t be reached',
+  description: `We couldn’t find ${host || 'this address'}. Check the address or your connection, then try again.`,
+});
+
+function wordsFor({ code, message, url }: BrowserLoadError): ErrorWords {
+  const error = `${code} ${message}`.toUpperCase();
+  if (error.includes('ERR_CONNECTION_REFUSED')) {
+    return isLocalPreview(url) ? SERVER_AWAY : refused(hostOf(url));
+  }
+  if (error.includes('ERR_NAME_NOT_RESOLVED')) return notFound(hostOf(url));
+  return error.includes('ERR_INTERNET_DISCONNECTED') ? OFFLINE : UNKNOWN;
+}
+
+export const describeBrowserLoadError = (error: BrowserLoadError) => ({
+  ...wordsFor(error),
+  /** In the browser's own words. */
+  diagnostic: error.message.trim() || error.code.trim() || null,
+});
+
+/** What an agent is asked when the project's own page does not load. */
+export const previewRepairPrompt = ({ code, message, url }: BrowserLoadError): string =>
+  `The local project preview at ${url || 'the configured address'} is not responding. Diagnose the preview server, fix it if safe, and verify the page loads. Observed error: ${message || code || 'connection failed'}.`;

@@ -1,0 +1,14 @@
+import { SidePanelTab, type SidePanelTabProps } from '../panel/side-panel-tab';
+import { useBrowser } from '../panel-tabs-context';
+
+const NEW_TAB = 'New Tab';
+
+/** A tab of the panel that bears the name of its page. */
+export function PageTab({
+  browserTabId,
+  ...tab
+}: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
+  const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
+  const label = page?.title.trim() || page?.url.trim() || NEW_TAB;
+  return <SidePanelTab {...tab} label={label} picture={page?.faviconUrl} />;
+}

@@ -1,0 +1,70 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { Button, EmptyState } from '../../kit';
+import type { RightRailBodyProps } from '../../regions';
+import { useBrowser } from '../panel-tabs-context';
+import { BrowserWorkspacePanel } from './browser-workspace-panel';
+
+/** The chat has moved to another folder, or was given one that its browser does not know. */
+function BindingConflict() {
+  const { browser, view } = useBrowser();
+  const { bindingConflict } = view;
+  if (!bindingConflict) return null;
+  const { boundProjectPath, requestedProjectPath, canRebind } = bindingConflict;
+  return (
+    <EmptyState
+      kind="browser"
+      title="This chat’s browser belongs to another folder"
+      description={`Its pages are those of ${boundProjectPath}. The chat works in ${requestedProjectPath}.`}
+      actions={
+        canRebind && (
+          <Button size="sm" onClick={() => void browser.rebindToCurrentProject()}>
+            Open a browser for this folder
+          </Button>
+        )
+      }
+    />
+  );
+}
+
+/** A page beside the chat. */
+export function PreviewTabBody({ isPanelActive, onAskAgent }: RightRailBodyProps) {
+  const { rail, browser, view } = useBrowser();
+  const { canUseBrowser, workspace, bindingConflict, resolveError } = view;
+  const workspaceId = workspace?.workspaceId;
+  const browserTabId = useSyncExternalStore(rail.subscribe, () => {
+    const { tabInstances, activeInstanceId } = rail.getView().rail;
+    return tabInstances.find((one) => one.instanceId === activeInstanceId)?.browserTabId;
+  });
+  useEffect(() => {
+    if (workspaceId && isPanelActive) void browser.show();
+  }, [browser, workspaceId, isPanelActive]);
+  useEffect(() => {
+    if (workspaceId && browserTabId && isPanelActive) void browser.activateTab(browserTabId);
+  }, [browser, workspaceId, browserTabId, isPanelActive]);
+
+  if (!canUseBrowser) {
+    return (
+      <EmptyState
+        kind="browser"
+        title="Preview unavailable"
+        description="Open a project to preview it here."
+      />
+    );
+  }
+  if (bindingConflict) return <BindingConflict />;
+  if (resolveError) {
+    return (
+      <EmptyState
+        kind="generic-error"
+        title="The browser could not be opened"
+        description={resolveError}
+        actions={
+          <Button size="sm" onClick={() => void browser.resolveForCurrentConversation()}>
+            Try again
+          </Button>
+        }
+      />
+    );
+  }
+  return workspace && <BrowserWorkspacePanel isOpen={isPanelActive} onAskAgent={onAskAgent} />;
+}

@@ -1,0 +1,217 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type {
+  BrowserTab,
+  BrowserWorkspaceStateSnapshot,
+  ConversationWorkspaceAnswer,
+} from '../../features/browser-workspace/contract/browser-workspace';
+import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
+import { PanelTabs } from './panel-tabs';
+import { RightRailOwner } from './state/rail-owner';
+
+type Workspaces = NonNullable<ConstructorParameters<typeof BrowserWorkspaceController>[0]>;
+
+/** Does what the main process does, with one folder for each chat unless told otherwise. */
+class Browsers {
+  private revision = 0;
+  private tabCount = 0;
+  private listener = (_state: BrowserWorkspaceStateSnapshot) => {};
+  readonly pages = new Map<string, { tabs: string[]; active: string | null }>();
+  readonly navigateTab = vi.fn(async ({ workspaceId }: { workspaceId: string; url: string }) =>
+    this.answer(workspaceId),
+  );
+
+  stateOf(workspaceId: string): BrowserWorkspaceStateSnapshot {
+    const { tabs, active } = this.pages.get(workspaceId) ?? { tabs: [], active: null };
+    return {
+      workspaceId,
+      revision: ++this.revision,
+      tabs: tabs.map((tabId) => ({ tabId, url: `https://${tabId}.example` }) as BrowserTab),
+      activeTabId: active,
+    } as BrowserWorkspaceStateSnapshot;
+  }
+
+  tell = (state: BrowserWorkspaceStateSnapshot) => this.listener(state);
+
+  change(workspaceId: string, tabs: string[], active = tabs[0] ?? null) {
+    this.pages.set(workspaceId, { tabs, active });
+    const state = this.stateOf(workspaceId);
+    this.tell(state);
+    return state;
+  }
+
+  private answer = (workspaceId: string) =>
+    ({ success: true, state: this.stateOf(workspaceId) }) as const;
+
+  readonly bridge = {
+    onStateChanged: (listener: typeof this.listener) => {
+      this.listener = listener;
+      return () => {};
+    },
+    resolveForConversation: vi.fn(
+      async ({ conversationId }): Promise<ConversationWorkspaceAnswer> => ({
+        ...this.answer(conversationId),
+        workspaceId: conversationId,
+      }),
+    ),
+    rebindConversationToProject: vi.fn(),
+    getState: async (id: string) => this.answer(id),
+    createTab: async ({ workspaceId }: { workspaceId: string }) => {
+      const tabId = `new${++this.tabCount}`;
+      const { tabs } = this.pages.get(workspaceId) ?? { tabs: [] };
+      return { success: true, state: this.change(workspaceId, [...tabs, tabId], tabId) };
+    },
+    closeTab: async ({ workspaceId, tabId }: { workspaceId: string; tabId: string }) => {
+      const { tabs } = this.pages.get(workspaceId) ?? { tabs: [] };
+      const left = tabs.filter((id) => id !== tabId);
+      return { success: true, state: this.change(workspaceId, left) };
+    },
+    reorderTabs: async ({ workspaceId, tabIds }: { workspaceId: string; tabIds: string[] }) => ({
+      success: true,
+      state: this.change(workspaceId, tabIds),
+    }),
+    navigateTab: this.navigateTab,
+  } as unknown as Workspaces;
+}
+
+let browsers: Browsers;
+let browser: BrowserWorkspaceController;
+let tabs: PanelTabs;
+
+async function enter(chat: string): Promise<void> {
+  browser.enter({ conversationKey: chat, projectId: 'shop', projectPath: '/shop' });
+  tabs.rail.enter('shop', chat, chat);
+  await browser.whenResolved();
+}
+
+beforeEach(async () => {
+  const texts = new Map<string, string>();
+  browsers = new Browsers();
+  browser = new BrowserWorkspaceController(browsers.bridge);
+  tabs = new PanelTabs(
+    new RightRailOwner({
+      getItem: (key) => texts.get(key) ?? null,
+      setItem: (key, text) => void texts.set(key, text),
+      removeItem: () => {},
+    }),
+    browser,
+  );
+  tabs.follow();
+  await enter('a');
+});
+
+/** "files a*": the pages by their ids, other tools by their names; the active one has a star. */
+function shown(): string {
+  const { tabInstances, activeInstanceId } = tabs.rail.current.rail;
+  return tabInstances
+    .map(({ tabId, browserTabId, instanceId }) => {
+      const name = tabId === 'browser' ? (browserTabId ?? 'none') : tabId;
+      return name + (instanceId === activeInstanceId ? '*' : '');
+    })
+    .join(' ');
+}
+const instanceOf = (page: string) =>
+  tabs.rail.current.rail.tabInstances.find((one) => one.browserTabId === page)?.instanceId ?? '';
+const pages = () => browser.getView().workspace?.tabs.map(({ tabId }) => tabId);
+
+it('have a page each, which closes with its tab', async () => {
+  await tabs.create('files');
+  await tabs.create('browser');
+  await tabs.create('browser');
+  expect(shown()).toBe('files new1 new2*');
+  tabs.reorder([instanceOf('new2'), instanceOf('new1')]);
+  await vi.waitFor(() => expect(pages()).toEqual(['new2', 'new1']));
+  tabs.close(instanceOf('new2'));
+  await vi.waitFor(() => expect(pages()).toEqual(['new1']));
+  expect(shown()).toBe('new1* files');
+});
+
+it('follow pages that open and close by themselves', async () => {
+  await tabs.create('browser');
+  browsers.change('a', ['new1', 'beside']);
+  expect(shown()).toBe('new1* beside');
+  browsers.change('a', ['new1', 'beside', 'other'], 'other');
+  browsers.change('a', ['beside', 'other'], 'beside');
+  expect(shown()).toBe('beside* other');
+  browsers.change('a', []);
+  expect(shown()).toBe('none*');
+  browsers.change('a', ['next']);
+  expect(shown()).toBe('next*');
+});
+
+it('are those of the chat on screen', async () => {
+  await tabs.create('browser');
+  browsers.change('b', ['elsewhere']);
+  await enter('b');
+  expect(shown()).toBe('');
+  browsers.change('a', []);
+  await enter('a');
+  expect(shown()).toBe('none*');
+});
+
+it('show a page where the user looks, and leave those of other chats', async () => {
+  browsers.change('b', ['of another chat']);
+  await enter('b');
+  await tabs.openPage('http://localhost:3000');
+  expect(shown()).toBe('new1*');
+  await tabs.openPage('http://localhost:4000');
+  expect(browsers.navigateTab.mock.calls).toEqual([
+    [{ workspaceId: 'b', tabId: 'new1', url: 'http://localhost:4000' }],
+  ]);
+  browser.enter({ conversationKey: 'c', projectId: null, projectPath: null });
+  expect(await tabs.openPage('http://localhost:3000')).toBe(false);
+});
+
+it('are not taken back by late news', async () => {
+  const late = browsers.stateOf('a');
+  browsers.change('a', ['one']);
+  browsers.tell(late);
+  expect(pages()).toEqual(['one']);
+
+  const { resolveForConversation } = browsers.bridge;
+  let answerSlowly = (_answer: ConversationWorkspaceAnswer) => {};
+  vi.mocked(resolveForConversation).mockReturnValueOnce(
+    new Promise((resolve) => {
+      answerSlowly = resolve;
+    }),
+  );
+  const first = enter('slow');
+  await enter('b');
+  answerSlowly({ success: true, workspaceId: 'slow', state: browsers.stateOf('slow') });
+  await first;
+  expect(browser.getView().workspace?.workspaceId).toBe('b');
+});
+
+it('wait for the user where the browser belongs to another folder', async () => {
+  const conflict = {
+    success: false,
+    code: 'workspace_binding_conflict',
+    error: 'It belongs to /old.',
+    boundProjectPath: '/old',
+    requestedProjectPath: '/shop',
+  } as const;
+  const { resolveForConversation, rebindConversationToProject } = browsers.bridge;
+  vi.mocked(resolveForConversation).mockResolvedValueOnce(conflict);
+  await enter('moved');
+  expect(browser.getView()).toMatchObject({
+    workspace: null,
+    bindingConflict: { boundProjectPath: '/old', canRebind: true },
+  });
+  await tabs.create('browser');
+  expect(shown()).toBe('none*');
+
+  browsers.change('new', ['page']);
+  vi.mocked(rebindConversationToProject).mockResolvedValueOnce({
+    success: true,
+    workspaceId: 'new',
+    state: browsers.stateOf('new'),
+  });
+  await browser.rebindToCurrentProject();
+  expect(rebindConversationToProject).toHaveBeenCalledWith({
+    conversationId: 'moved',
+    projectId: 'shop',
+    projectPath: '/shop',
+    expectedBoundProjectPath: '/old',
+  });
+  expect(browser.getView().bindingConflict).toBeNull();
+  expect(shown()).toBe('page*');
+});

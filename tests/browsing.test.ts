@@ -1,0 +1,108 @@
+import { writeFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { openDisplay } from './display.mjs';
+import { eventually, WAIT } from './eventually';
+import { FolderChooser } from './folder-chooser';
+import { sendPrompt } from './send-prompt';
+import { seriousFindings } from './serious-findings';
+import { WorkingApplication } from './working-application';
+
+const SIGN_IN = `<title>Sign in</title>
+<form method="post" action="/sign-in"><label>Name <input name="name" autofocus></label></form>`;
+const notesOf = (name: string) => `<title>Notes of ${name}</title>
+<form method="post" action="/upload" enctype="multipart/form-data">
+  <input type="file" name="file" autofocus onchange="form.submit()"></form>`;
+
+async function bodyOf(request: IncomingMessage): Promise<string> {
+  let text = '';
+  for await (const piece of request) text += piece;
+  return text;
+}
+
+/** Notes that only those see who have signed in. */
+const site = createServer(async (request, response) => {
+  const name = /name=(\w+)/.exec(request.headers.cookie ?? '')?.[1];
+  response.setHeader('Content-Type', 'text/html; charset=utf-8');
+  if (request.url === '/sign-in') {
+    const cookie = `${await bodyOf(request)}; Max-Age=10000`;
+    response.writeHead(303, { Location: '/', 'Set-Cookie': cookie }).end();
+  } else if (request.url === '/upload') {
+    response.end(`<title>Got ${/A list/.exec(await bodyOf(request))}</title>`);
+  } else if (request.url === '/map') {
+    response.end(`<title>Map for ${name}</title>`);
+  } else {
+    response.end(name ? notesOf(name) : SIGN_IN);
+  }
+});
+
+let closeDisplay: () => void;
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  closeDisplay = await openDisplay();
+  await new Promise<void>((listens) => site.listen(0, '127.0.0.1', listens));
+  working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
+}, 120_000);
+afterEach(async () => {
+  await working.stop();
+  site.close();
+  site.closeAllConnections();
+  closeDisplay();
+});
+
+it('opens pages beside the chat, and has them there again after a restart', async () => {
+  const { application } = working;
+  const address = `localhost:${(site.address() as AddressInfo).port}`;
+  const file = join(application.home, 'list.txt');
+  await writeFile(file, 'A list');
+  const chooser = await FolderChooser.install(application.home);
+  const chat = await working.newChat();
+  await working.page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+  await working.page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+
+  const panel = () => working.page.locator('.right-rail__slot');
+  const tab = (name: string) => panel().getByRole('tab', { name, exact: true });
+  const { keyboard } = working.page;
+  const enterPage = () => panel().getByRole('region', { name: 'Page' }).focus(WAIT);
+
+  await sendPrompt(working.page, `search http://${address}/`);
+  const link = working.page.locator('.answer-stream a', { hasText: 'Preview' }).first();
+  await working.page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+  await link.press('Enter', WAIT);
+  await tab('Sign in').waitFor(WAIT);
+  await enterPage();
+  await keyboard.type('Ada');
+  await keyboard.press('Enter');
+
+  await tab('Notes of Ada').waitFor(WAIT);
+  await enterPage();
+  await keyboard.press('Enter');
+  expect(await chooser.opened()).toBe('Choose a file');
+  await chooser.choose(file);
+  await tab('Got A list').waitFor(WAIT);
+
+  await keyboard.press('F6');
+  await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
+  await panel()
+    .getByRole('button', { name: /^Preview/ })
+    .press('Enter');
+  await tab('New Tab').waitFor(WAIT);
+  expect(await seriousFindings(working.page)).toEqual([]);
+  // The address has the keyboard already.
+  await eventually(() => panel().locator('.browser-address:focus').waitFor());
+  await keyboard.type(`${address}/map`);
+  await keyboard.press('Enter');
+  await tab('Map for Ada').waitFor(WAIT);
+
+  await application.stop();
+  await working.restart();
+  await tab('Map for Ada').waitFor(WAIT);
+  await tab('Got A list').press('Enter');
+  await panel().getByRole('textbox', { name: 'Address' }).fill(address);
+  await working.page.keyboard.press('Enter');
+  await tab('Notes of Ada').waitFor(WAIT);
+}, 200_000);
