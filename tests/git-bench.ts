@@ -24,6 +24,7 @@ import { worktreeContainer } from '../app/features/project-source/main/workspace
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
 import { runGit } from '../base/node/git';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
+import { measurePinnedFetch } from './pinned-fetch-bench';
 
 const ROUNDS = 9;
 
@@ -184,6 +185,7 @@ try {
   await measureMove(changed);
   await measureFirstChanges();
   await measurePrompt(root);
+  print('pinned-fetch-ratio', await measurePinnedFetch());
 } finally {
   await rm(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });
 }

@@ -1,0 +1,48 @@
+import { join } from 'node:path';
+import { fetchPinnedGitBranch } from '../app/features/project-source/main/custody/pinned-fetch';
+import { resolveManagedGitRemote } from '../app/features/project-source/main/custody/pinned-remote';
+import { configureManagedRemote } from '../app/features/project-source/main/publishing/managed-remote';
+import { openHostedProject } from '../local/cloud/git-host/git-host-fixture';
+import { startTestService } from '../local/cloud/test-service';
+import { bareGit, median, timed } from './large-project';
+
+const ROUNDS = 15;
+
+/** How much longer a fetch takes that nothing can lead elsewhere, than git's own. */
+export async function measurePinnedFetch(): Promise<number> {
+  // It would win over the checkout's own settings.
+  delete process.env.GIT_SSL_CAINFO;
+  const service = await startTestService();
+  const project = await openHostedProject(await service.signIn('host'), 'shop');
+  const { folder, git, id, origin, work } = project;
+  try {
+    const repository = `${id.slice(5, 7)}/${id}`;
+    const signIn = `echo username=x-access-token; echo password=${await project.mint()}`;
+    await configureManagedRemote(work, {
+      remoteUrl: `${origin}/${repository}.git`,
+      credentialHelper: `!f() { ${signIn}; }; f`,
+      certificate: join(folder, 'certificate.pem'),
+    });
+    const first = await project.commit('a.txt', 'first');
+    await project.commit('a.txt', 'second');
+    await git('push', '--quiet', 'origin', 'main');
+
+    const [plain, pinned]: [number[], number[]] = [[], []];
+    const forget = () => git('update-ref', 'refs/remotes/origin/main', first);
+    for (let round = 0; round < ROUNDS; round += 1) {
+      await forget();
+      plain.push(await timed(() => bareGit(work, 'fetch', '--quiet', 'origin', 'main')));
+      await forget();
+      pinned.push(
+        await timed(async () => {
+          const remote = await resolveManagedGitRemote(work, repository);
+          await fetchPinnedGitBranch(work, remote, 'main');
+        }),
+      );
+    }
+    return median(pinned) / median(plain);
+  } finally {
+    await project.remove();
+    await service.close();
+  }
+}
