@@ -316,7 +316,10 @@ describe('the main process and its guests', () => {
     await expect(run(`await guests[0].load('${gone.origin}/')`)).rejects.toThrow(
       'ERR_CONNECTION_REFUSED (-102)',
     );
-    await run(`await guests[0].load('${site.origin}/next')`);
+    // Of two loads of one address, the second counts.
+    await run(`
+      guests[0].load('${site.origin}/next').catch(() => {});
+      await guests[0].load('${site.origin}/next')`);
     program.events.length = 0;
     await ask(program, `void (location.href = '${gone.origin}/')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });

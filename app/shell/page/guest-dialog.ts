@@ -26,7 +26,9 @@ export class GuestDialog {
       this.close();
       this.answer(accept, field.value, silence.checked);
     };
-    const accept = createButton('OK', () => settle(true));
+    const accept = createButton('OK');
+    // So Enter answers from anywhere in the dialog.
+    accept.type = 'submit';
     const cancel = createButton('Cancel', () => settle(false));
     const buttons = document.createElement('div');
     buttons.append(...(type === 'alert' ? [accept] : [cancel, accept]));
@@ -56,7 +58,7 @@ export class GuestDialog {
   }
 }
 
-function createButton(label: string, onClick: () => void): HTMLButtonElement {
+function createButton(label: string, onClick = () => {}): HTMLButtonElement {
   const button = document.createElement('button');
   button.type = 'button';
   button.textContent = label;

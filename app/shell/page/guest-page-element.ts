@@ -37,7 +37,7 @@ const STYLE = `
   .dialog[hidden] { display: none; }
   .dialog p { margin: 0 0 12px; max-height: 50vh; overflow: auto; white-space: pre-wrap; }
   .dialog > input { width: 100%; box-sizing: border-box; margin-bottom: 12px; }
-  .dialog label { display: block; margin-bottom: 12px; }
+  .dialog label { display: flex; gap: 6px; margin-bottom: 12px; }
   .dialog div { display: flex; justify-content: flex-end; gap: 8px; }
 `;
 

@@ -72,7 +72,8 @@ export class GuestBrowser {
       arguments: [
         '--headless',
         '--no-startup-window',
-        withoutFeatures(),
+        // It would drop the second of two loads of one address, which has taken the first one's place.
+        withoutFeatures('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
         // A page that comes back from there tells nothing of itself.
         '--disable-back-forward-cache',
