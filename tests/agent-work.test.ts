@@ -22,14 +22,7 @@ const allowOnce = () => working.allowOnce();
 const readWork = async (name: string) =>
   readFile(join(await working.folderOf(conversationId), name), 'utf8');
 
-async function runtimeProcess(): Promise<number | undefined> {
-  const own = await processesWith(
-    `VOSTREL_DESKTOP_PROFILE_ID=${working.application.userDataFolder}`,
-    'environ',
-  );
-  const runtimes = await processesWith('agent-runtime.js\0--socket-path');
-  return own.find((id) => runtimes.includes(id));
-}
+const runtimeProcess = () => working.runtimeProcess();
 
 it('a prompt reaches the agent, which asks, works, and stops when it is told to', async () => {
   expect(await submit('write notes.txt: Good day')).toMatchObject({ success: true });

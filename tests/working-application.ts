@@ -5,6 +5,7 @@ import { expect, onTestFailed, vi } from 'vitest';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
+import { processesWith } from './is-alive';
 import {
   addCollaborator,
   bindProject,
@@ -112,6 +113,14 @@ export class WorkingApplication {
     const decision = { requestId, allowed: true, reason: name, choiceId };
     const answer = await this.call('respondToPermission', requestId, conversationId, decision);
     expect(answer).toEqual({ success: true });
+  }
+
+  /** The agent runtime of this application alone. */
+  async runtimeProcess(): Promise<number | undefined> {
+    const { userDataFolder } = this.application;
+    const own = await processesWith(`VOSTREL_DESKTOP_PROFILE_ID=${userDataFolder}`, 'environ');
+    const runtimes = await processesWith('agent-runtime.js\0--socket-path');
+    return own.find((id) => runtimes.includes(id));
   }
 
   addCollaborator = () => addCollaborator(this.cloud, this.ask, this.checkout);

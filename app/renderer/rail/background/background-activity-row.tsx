@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useId } from 'react';
 import { OverflowTooltip } from '../../kit';
 import { activityStatusLabel } from './activity-status';
 import { BackgroundActivityStatus, type StopControl } from './background-activity-status';
@@ -33,27 +33,39 @@ export function BackgroundActivityRow({
   children,
 }: BackgroundActivityRowProps) {
   const { status, title, description, descriptionText, meta, avatar, elapsed } = activity;
+  const facts = useId();
   return (
     <li className="activity-row">
       {avatar}
-      <button
-        type="button"
-        className="activity-row__text"
-        aria-label={`${title}, ${activityStatusLabel(status)}. Open details`}
-        disabled={open.disabled}
-        onClick={open.onOpen}
-        onFocus={open.prefetch}
-      >
-        <OverflowTooltip label={title} className="activity-row__title">
-          {title}
-        </OverflowTooltip>
-        {meta && <span className="activity-row__meta">{meta}</span>}
-        {descriptionText && (
-          <OverflowTooltip label={descriptionText} className="activity-row__description">
-            {description}
+      <div className="activity-row__text">
+        <button
+          type="button"
+          className="activity-row__line activity-row__title"
+          aria-label={`${title}, ${activityStatusLabel(status)}. Open details`}
+          aria-describedby={facts}
+          disabled={open.disabled}
+          onClick={open.onOpen}
+          onFocus={open.prefetch}
+        >
+          <OverflowTooltip label={title} className="activity-row__line">
+            {title}
           </OverflowTooltip>
-        )}
-      </button>
+        </button>
+        {/* The pointer's way alone: the keyboard has the button, which is read with these words. */}
+        <span
+          id={facts}
+          aria-hidden="true"
+          className="activity-row__facts"
+          onClick={open.disabled ? undefined : open.onOpen}
+        >
+          {meta && <span className="activity-row__line activity-row__meta">{meta}</span>}
+          {descriptionText && (
+            <OverflowTooltip label={descriptionText} className="activity-row__line">
+              {description}
+            </OverflowTooltip>
+          )}
+        </span>
+      </div>
       <span className="activity-row__state">
         <BackgroundActivityStatus status={status} title={title} stop={stop} />
         {elapsed && <small title={`Elapsed ${elapsed}`}>{elapsed}</small>}

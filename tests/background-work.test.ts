@@ -1,0 +1,66 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { eventually, WAIT } from './eventually';
+import { processesWith } from './is-alive';
+import { sendPrompt } from './send-prompt';
+import { seriousFindings } from './serious-findings';
+import { WorkingApplication } from './working-application';
+
+let working: WorkingApplication;
+let chat: string;
+
+beforeEach(async () => {
+  working = await WorkingApplication.start(async (project) => {
+    await writeFile(join(project, 'zoo.txt'), 'one zebra\n');
+  });
+  chat = await working.newChat();
+  await working.page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+  await working.page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  await working.page.locator(`.chat-thread-scroll[data-conversation-id="${chat}"]`).waitFor(WAIT);
+}, 120_000);
+afterEach(() => working.stop());
+
+it('a server and another agent work beside the chat, until the agent has its answer', async () => {
+  const { page } = working;
+  const panel = page.locator('.right-rail__slot');
+  const open = (name: string) => panel.getByRole('button', { name: `${name}. Open details` });
+  const server = 'while sleep 0.2; do echo "GET /$((++n))"; done';
+  const search = 'until [ -e go ]; do sleep 0.1; done; grep -rn zebra .';
+  await sendPrompt(page, `start ${server}\ndelegate Find zebras: run ${search}`);
+
+  const activity = '1 Subagent working · 1 Background Task running';
+  await page.getByRole('button', { name: `Open side panel. ${activity}` }).click(WAIT);
+  await panel.getByRole('button', { name: /^Background Agents/ }).click();
+  await panel.getByRole('img', { name: '2 working agents' }).waitFor(WAIT);
+  expect(await seriousFindings(page)).toEqual([]);
+
+  await open(`${server}, Running`).click();
+  // What it printed before, and what it prints now.
+  await panel.getByText('GET /1', { exact: true }).waitFor(WAIT);
+  await panel.getByText('GET /20', { exact: true }).waitFor(WAIT);
+  await panel.getByRole('button', { name: `Stop ${server}` }).click();
+  await panel.getByText('Stopped', { exact: true }).waitFor(WAIT);
+  expect(await processesWith('GET /$((++n))')).toEqual([]);
+
+  await panel.getByRole('button', { name: 'Back to background agents' }).click();
+  await open('Find zebras, Running').click();
+  const agent = panel.getByRole('region', { name: 'Find zebras read-only chat' });
+  await agent
+    .getByText(/until \[ -e go \]/)
+    .first()
+    .waitFor(WAIT);
+  await writeFile(join(await working.folderOf(chat), 'go'), '');
+  await agent.getByText('./zoo.txt:1:one zebra').waitFor(WAIT);
+  const transcript = page.getByRole('region', { name: 'Conversation' });
+  await transcript.getByText('The other agent has answered, so I go on.').waitFor(WAIT);
+  await transcript.getByText('./zoo.txt:1:one zebra').waitFor(WAIT);
+  await panel.getByRole('img', { name: /working agents/ }).waitFor({ state: 'detached', ...WAIT });
+
+  await sendPrompt(page, 'start sleep 5432');
+  await panel.getByRole('button', { name: 'Back to background agents' }).click();
+  await open('sleep 5432, Running').waitFor(WAIT);
+  process.kill(Number(await working.runtimeProcess()), 'SIGKILL');
+  await open('sleep 5432, Stopped').waitFor(WAIT);
+  await eventually(async () => expect(await processesWith('sleep\x005432')).toEqual([]));
+});
