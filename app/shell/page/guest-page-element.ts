@@ -11,7 +11,8 @@ import type { PageEndpoint } from './transport';
 
 const STYLE = `
   :host { display: block; position: relative; background: Canvas; }
-  .view { position: absolute; inset: 0; overflow: hidden; }
+  /* Clipped: what is only hidden scrolls to the field that is typed in. */
+  .view { position: absolute; inset: 0; overflow: clip; }
   canvas { display: block; visibility: inherit; transition: visibility 1ms; }
   textarea {
     position: absolute; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;

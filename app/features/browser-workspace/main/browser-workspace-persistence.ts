@@ -58,7 +58,8 @@ function readTab(saved: unknown): BrowserTabRecord[] {
       url: textOf(tab.url),
       title: textOf(tab.title),
       faviconUrl: textOf(tab.faviconUrl) || null,
-      isLoading: Boolean(tab.isLoading),
+      // Its page comes with its first guest.
+      isLoading: textOf(tab.url) !== '',
       canGoBack: Boolean(tab.canGoBack),
       canGoForward: Boolean(tab.canGoForward),
       lastActiveAt: textOf(tab.lastActiveAt, UNKNOWN_TIME),

@@ -72,7 +72,12 @@ export function BrowserWorkspaceGuestHost({
     <GuestHostContext value={host}>
       {children}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears what its pages let through */}
-      <div ref={setPlace} className="browser-workspace__background-host" onKeyDown={leave} />
+      <div
+        ref={setPlace}
+        className="browser-workspace__background-host"
+        data-close-tab-scope="side-panel"
+        onKeyDown={leave}
+      />
       {workspaces.map(({ workspaceId, partition, visible, tabs, activeTabId }) => {
         const isForeground = visible && shownTarget?.workspaceId === workspaceId;
         const bounds = isForeground && area?.workspaceId === workspaceId ? area.bounds : null;

@@ -28,6 +28,8 @@ export interface Presentation {
   restingSize: Size;
 }
 
+const isFocused = (element: Element) => document.activeElement === element;
+
 /**
  * The live page of one tab. Its element never moves in the document, which would load the page anew;
  * it is made again when the page's process dies.
@@ -40,6 +42,8 @@ export class GuestView {
   private retries = NO_CRASH;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private hasGivenUp = false;
+  /** It had the keyboard when it became inert. */
+  private hasLentFocus = false;
 
   constructor(
     private readonly place: HTMLElement,
@@ -155,8 +159,12 @@ export class GuestView {
     element.className = ['browser-workspace__webview', ...classes].join(' ');
     element.dataset.active = String(isActive);
     element.ariaHidden = String(!isInteractive);
+    if (!isInteractive) {
+      // A page that loads is out of sight for a moment.
+      this.hasLentFocus = bounds !== null && (this.hasLentFocus || isFocused(element));
+      element.blur();
+    }
     element.inert = !isInteractive;
-    if (!isInteractive) element.blur();
 
     const { left, top, width, height } = bounds ?? { left: 0, top: 0, ...restingSize };
     const { style } = element;
@@ -166,5 +174,9 @@ export class GuestView {
     style.width = `${width}px`;
     style.height = `${height}px`;
     this.reportViewport();
+    if (isInteractive && this.hasLentFocus) {
+      this.hasLentFocus = false;
+      if (isFocused(document.body)) element.focus({ preventScroll: true });
+    }
   }
 }
