@@ -34,7 +34,7 @@ export function SettingsBlock({
   actions,
   children,
 }: {
-  title: string;
+  title: ReactNode;
   description?: ReactNode;
   actions?: ReactNode;
   children: ReactNode;

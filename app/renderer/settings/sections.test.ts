@@ -17,7 +17,7 @@ it.each([
   ['billing', false, 'account'],
   ['api-keys', true, 'api-keys'],
   ['api-keys', false, 'api-keys'],
-  ['code-backup', true, 'account'],
+  ['code-backup', true, 'code-backup'],
 ] as const)('shows for %s (with billing: %s) %s', (requested, isBillingEnabled, shown) => {
   expect(shownSection(requested, isBillingEnabled)).toBe(shown);
 });

@@ -16,6 +16,7 @@ import { AccountSettingsSection } from './account/account-settings-section';
 import { AppearanceSettings } from './appearance/appearance-settings';
 import { ArchivedChatsSettings } from './archived-chats/archived-chats-settings';
 import { BillingSettings } from './billing/billing-settings';
+import { CodeBackupSettings } from './code-backup/code-backup-settings';
 import { DiagnosticsSettings } from './diagnostics/diagnostics-settings';
 import { IntegrationsSettings } from './integrations/integrations-settings';
 import { PreferencesSettings } from './preferences/preferences-settings';
@@ -56,7 +57,7 @@ export const settingsSections: readonly SettingsSection[] = [
     icon: Keyboard,
     component: KeyboardShortcutsSettings,
   },
-  { id: 'code-backup', label: 'Code Backup', icon: CloudUpload, component: null },
+  { id: 'code-backup', label: 'Code Backup', icon: CloudUpload, component: CodeBackupSettings },
   {
     id: 'integrations',
     label: 'Integrations',

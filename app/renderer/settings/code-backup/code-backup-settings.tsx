@@ -1,0 +1,48 @@
+import appIcon from '../../../../build/icon.svg';
+import { Badge, ErrorBanner, Skeleton } from '../../kit';
+import { isServiceOnThisComputer } from '../../services/session/window-settings';
+import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
+import type { SettingsSectionProps } from '../settings-section';
+import { useCodeBackupStatus } from './use-code-backup-status';
+
+const STORAGE = 'Private source storage managed by Vostrel. No GitHub account required.';
+
+/** Where the user's code is backed up. */
+export function CodeBackupSettings({ active }: SettingsSectionProps) {
+  const { isOffered, status, error, retry } = useCodeBackupStatus(active);
+  const isPending = isOffered && !status && !error;
+  return (
+    <>
+      <SectionHeader
+        title="Code Backup"
+        description="Set up where Vostrel can back up your code. You choose Vostrel Git or GitHub for each new project."
+      />
+      {!isOffered && (
+        <ErrorBanner
+          tone="info"
+          title="Code backup connections are available in the Vostrel desktop app."
+        />
+      )}
+      {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: retry }} />}
+      <SettingsBlock
+        title={
+          <>
+            Vostrel Git <Badge>Default</Badge>
+          </>
+        }
+      >
+        <SettingRow
+          mark={<img src={appIcon} alt="" width={20} height={20} />}
+          title="Private Vostrel repository"
+          description={isServiceOnThisComputer ? `Kept on this computer. ${STORAGE}` : STORAGE}
+        >
+          {isPending ? (
+            <Skeleton style={{ width: 56, height: 20 }} />
+          ) : (
+            <Badge>{status?.managedSourceAvailable ? 'Included' : 'Unavailable'}</Badge>
+          )}
+        </SettingRow>
+      </SettingsBlock>
+    </>
+  );
+}
