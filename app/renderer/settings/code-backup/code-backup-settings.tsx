@@ -27,7 +27,8 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
       <SettingsBlock
         title={
           <>
-            Vostrel Git <Badge>Default</Badge>
+            Vostrel Git
+            <Badge>Default</Badge>
           </>
         }
       >
