@@ -58,10 +58,10 @@ export class CollectorProcess {
     if (this.child.connected) this.child.send({ expiresAt }, () => {});
   }
 
-  async stop(): Promise<void> {
+  async stop(patienceMs = PATIENCE_MS): Promise<void> {
     if (this.hasEnded) return;
     this.child.kill('SIGTERM');
-    await withDeadline(() => this.ended, PATIENCE_MS, 'deaf').catch(() => this.kill());
+    await withDeadline(() => this.ended, patienceMs, 'deaf').catch(() => this.kill());
     await this.ended;
   }
 

@@ -1,0 +1,39 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { eventually } from '../../../tests/eventually';
+import { processesWith } from '../../../tests/is-alive';
+import { CollectorProcess } from './collector-process';
+import { restartPause } from './diagnostics-runtime';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'collector-process-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+it('ends a collector that does not hear, with all that it started', async () => {
+  const script = join(folder, 'deaf.mjs');
+  await writeFile(
+    script,
+    `import { spawn } from 'node:child_process';
+     process.on('SIGTERM', () => {});
+     if (process.argv[2] !== 'second') spawn(process.execPath, [import.meta.filename, 'second']);
+     setInterval(() => {}, 1000);`,
+  );
+  const collector = new CollectorProcess(
+    script,
+    { executable: process.execPath, environment: {} },
+    { logFolder: '', storageFolder: '', relayPort: 1, relayToken: '', expiresAt: 0 },
+  );
+  await eventually(async () => expect(await processesWith(script)).toHaveLength(2));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await collector.stop(200);
+  await eventually(async () => expect(await processesWith(script)).toEqual([]));
+});
+
+it('is started again after longer and longer pauses', () => {
+  const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(restartPause);
+  expect(pauses).toEqual([1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
+});

@@ -1,0 +1,182 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../local/cloud/test-service';
+import { eventually } from '../../../tests/eventually';
+import { processesWith } from '../../../tests/is-alive';
+import { resolveAccountId } from '../../shared/access-token';
+import { DIAGNOSTICS_POLICY } from './consent-record';
+import { DiagnosticsApiClient } from './diagnostics-api-client';
+import { DiagnosticsConsentController } from './diagnostics-consent-controller';
+import { DiagnosticsDeviceIdStore } from './diagnostics-device-id-store';
+import { DiagnosticsRuntime } from './diagnostics-runtime';
+import { LocalConsentStore } from './local-consent-store';
+
+let programs: string;
+let collectorScript: string;
+beforeAll(async () => {
+  programs = await mkdtemp(join(tmpdir(), 'sharing-programs-'));
+  collectorScript = join(programs, 'collector.mjs');
+  await build({
+    entryPoints: [join(import.meta.dirname, '../../../local/diagnostics-collector/main.ts')],
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    banner: {
+      js: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
+    },
+    outfile: collectorScript,
+    logLevel: 'error',
+  });
+});
+afterAll(() => rm(programs, { recursive: true }));
+
+let folder: string;
+let service: TestService;
+let host: TestCaller;
+let token: string | null;
+let isAway: boolean;
+let runtimes: DiagnosticsRuntime[];
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'sharing-'));
+  service = await startTestService(undefined, { diagnosticsFolder: join(folder, 'arrived') });
+  host = await service.signIn('host');
+  token = host.token;
+  isAway = false;
+  runtimes = [];
+});
+afterEach(async () => {
+  await Promise.all(runtimes.map((runtime) => runtime.suspend()));
+  await service.close();
+  await rm(folder, { recursive: true });
+});
+
+/** The sharing of one start of the application; all starts have the same folder. */
+function start() {
+  const api = new DiagnosticsApiClient(service.address, (...request) =>
+    isAway ? Promise.reject(new TypeError('fetch failed')) : fetch(...request),
+  );
+  const device = new DiagnosticsDeviceIdStore(folder);
+  const runtime = new DiagnosticsRuntime({
+    rootFolder: join(folder, 'sharing'),
+    captureBoundary: () => {},
+    collectorScript,
+    scriptRuntime: () => ({ executable: process.execPath, environment: {} }),
+    api,
+    getDeviceId: device.getDeviceId,
+    getAccessToken: async () => token,
+    scopeOfToken: (of) => device.accountScope(resolveAccountId(of) ?? ''),
+  });
+  runtimes.push(runtime);
+  const store = new LocalConsentStore(join(folder, 'consent'));
+  const controller = new DiagnosticsConsentController({
+    api,
+    device,
+    store,
+    runtime,
+    getAccessToken: () => token,
+  });
+  const change = async (state: 'allowed' | 'denied', expectedRevision: number) =>
+    api.set(host.token, await device.getDeviceId(), {
+      state,
+      policyVersion: DIAGNOSTICS_POLICY,
+      expectedRevision,
+      changeId: `${state} elsewhere`,
+    });
+  return { runtime, controller, change };
+}
+
+const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
+const collectors = () => processesWith(collectorScript);
+const arrived = async () => {
+  const files = await namesIn('arrived');
+  const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
+  return (await Promise.all(texts)).join('');
+};
+/** Enough for a batch, which otherwise waits for a minute. */
+const fill = (runtime: DiagnosticsRuntime, word: string) => {
+  for (let index = 0; index < 60; index++) {
+    runtime.capture('main', 'none', 'info', `${word} ${'.'.repeat(5000)}`);
+  }
+};
+
+it('shares from the click that allows it to the click that ends it', async () => {
+  const { runtime, controller, change } = start();
+  fill(runtime, 'before');
+  expect(await controller.getConsent()).toMatchObject({ state: 'unset', enabled: false });
+  expect(await controller.setConsent(true)).toMatchObject({ state: 'allowed', enabled: true });
+  fill(runtime, 'meanwhile');
+  await eventually(async () => expect(await arrived()).toContain('meanwhile'));
+  expect(await arrived()).not.toContain('before');
+  expect(await collectors()).toHaveLength(1);
+
+  // The service cannot be reached, and has another revision when it can.
+  isAway = true;
+  await expect(controller.setConsent(false)).rejects.toThrow('fetch failed');
+  expect(await namesIn('sharing')).toEqual([]);
+  expect(await collectors()).toEqual([]);
+  expect(await controller.getConsent()).toMatchObject({ pendingSync: true, enabled: false });
+  await change('allowed', 1).catch(() => {});
+  isAway = false;
+  await change('allowed', 1);
+  const next = start().controller;
+  expect(await next.getConsent()).toMatchObject({ state: 'denied', revision: 3 });
+  expect(await next.setConsent(true)).toMatchObject({ state: 'allowed', enabled: true });
+});
+
+it('does not begin with an allowance that was given elsewhere', async () => {
+  const { controller, change } = start();
+  await change('allowed', 0);
+  expect(await controller.getConsent()).toMatchObject({ state: 'unset', enabled: false });
+  expect(await namesIn('sharing')).toEqual([]);
+});
+
+it('does what was wished for last', async () => {
+  const { controller } = start();
+  const answers = await Promise.all([true, false, true, false].map(controller.setConsent));
+  expect(answers.map(({ state }) => state)).toEqual(['denied', 'denied', 'denied', 'denied']);
+  expect(await collectors()).toEqual([]);
+});
+
+it('ends with the account that allowed it', async () => {
+  const { runtime, controller } = start();
+  await controller.setConsent(true);
+  const [own] = await namesIn('sharing');
+  expect(own).toBeDefined();
+  token = (await service.signIn('collaborator')).token;
+  fill(runtime, 'of the first');
+  controller.cancelRequests();
+  expect(await controller.getConsent()).toMatchObject({ state: 'unset' });
+  await eventually(async () => expect(await namesIn('sharing')).toEqual([]));
+  token = null;
+  expect(await controller.getConsent()).toMatchObject({ state: 'unset', revision: 0 });
+  expect(await arrived()).toBe('');
+});
+
+it('goes on with the same files after a restart, and after its collector was killed', async () => {
+  const first = start();
+  await first.controller.setConsent(true);
+  const [grant] = await namesIn('sharing');
+  const [id = 0] = await collectors();
+  process.kill(id, 'SIGKILL');
+  await eventually(async () => {
+    const [next] = await collectors();
+    expect(next).toBeDefined();
+    expect(next).not.toBe(id);
+  });
+  fill(first.runtime, 'kept');
+  await first.runtime.suspend();
+  expect(await collectors()).toEqual([]);
+  expect(await namesIn('sharing')).toEqual([grant]);
+
+  const second = start();
+  expect(await second.controller.getConsent()).toMatchObject({ enabled: true });
+  expect(await namesIn('sharing')).toEqual([grant]);
+  await eventually(async () => expect(await arrived()).toContain('kept'));
+});
