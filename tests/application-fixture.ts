@@ -25,10 +25,13 @@ export class TestCloud {
   address = '';
   private child: ChildProcess | null = null;
 
-  private constructor(private readonly folder: string) {}
+  private constructor(
+    private readonly folder: string,
+    private readonly env: Record<string, string>,
+  ) {}
 
-  static async start(): Promise<TestCloud> {
-    const cloud = new TestCloud(await mkdtemp(join(tmpdir(), 'application-cloud-')));
+  static async start(env: Record<string, string> = {}): Promise<TestCloud> {
+    const cloud = new TestCloud(await mkdtemp(join(tmpdir(), 'application-cloud-')), env);
     await cloud.resume();
     return cloud;
   }
@@ -38,6 +41,7 @@ export class TestCloud {
     const options = ['--data', this.folder, '--mode', 'test', '--faults'];
     this.child = spawn(process.execPath, [program, ...options], {
       stdio: ['ignore', 'pipe', 'inherit'],
+      env: { ...process.env, ...this.env },
     });
     if (!this.child.stdout) throw new Error('The service has no output.');
     const [line] = await once(createInterface(this.child.stdout), 'line');
