@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createFakeBridge } from '../../../bridge/fake-bridge';
 import { consentStatus } from '../../../shared/channels/consent-fixture';
@@ -50,11 +50,13 @@ it('no longer says that logs are shared once they are not, though the service ha
   render(<DiagnosticsSettings {...({ active: true } as SettingsSectionProps)} />);
   fireEvent.click(await screen.findByRole('button', { name: 'Disable diagnostics' }));
   await screen.findByText('Disabled locally. Waiting to confirm with the server.');
-  screen.getByText('Diagnostics are disabled locally and will retry server sync.');
   screen.getByText(OFF);
+  expect(screen.queryByRole('alert')).toBeNull();
 
+  fireEvent.click(screen.getByRole('button', { name: 'Enable diagnostics' }));
+  await screen.findByText('Could not enable diagnostics.');
   fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state: 'denied' }));
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
-  await screen.findByRole('button', { name: 'Enable diagnostics' });
+  await waitFor(() => expect(screen.queryByRole('status')).toBeNull());
   expect(screen.queryByRole('alert')).toBeNull();
 });

@@ -2,6 +2,10 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { DiagnosticsConsentStatus } from '../../../shared/channels/diagnostics';
 import { diagnostics } from '../../services/platform/main-process';
 
+type Door = NonNullable<ReturnType<typeof diagnostics>>;
+
+const read = (door: Door) => door.getConsent();
+
 /** The decision as the main process knows it, asked anew each time that the section is shown. */
 export function useDiagnosticsConsent(active: boolean) {
   const [status, setStatus] = useState<DiagnosticsConsentStatus | null>(null);
@@ -11,32 +15,21 @@ export function useDiagnosticsConsent(active: boolean) {
 
   /** Of several requests under way only the last one counts. */
   const ask = useCallback(
-    async (
-      request: (
-        door: NonNullable<ReturnType<typeof diagnostics>>,
-      ) => Promise<DiagnosticsConsentStatus>,
-      failure: string,
-    ): Promise<boolean> => {
+    async (request: (door: Door) => Promise<DiagnosticsConsentStatus>, failure: string) => {
       const door = diagnostics();
-      if (!door) return true;
+      if (!door) return;
       latest.current += 1;
       const own = latest.current;
-      const isCurrent = () => own === latest.current;
-      try {
-        const answer = await request(door);
-        if (isCurrent()) setStatus(answer);
-        return true;
-      } catch {
-        if (isCurrent()) setError(failure);
-        return !isCurrent();
-      }
+      const answer = await request(door).catch(() => null);
+      if (own !== latest.current) return;
+      if (answer) setStatus(answer);
+      else setError(failure);
     },
     [],
   );
 
   useEffect(() => {
-    if (!active) return;
-    void ask((door) => door.getConsent(), 'Diagnostics consent is currently unavailable.');
+    if (active) void ask(read, 'Diagnostics consent is currently unavailable.');
   }, [active, ask]);
 
   return {
@@ -45,18 +38,25 @@ export function useDiagnosticsConsent(active: boolean) {
     isChanging,
     retry() {
       setError(null);
-      void ask((door) => door.getConsent(), 'Cannot check diagnostic sharing. Please try again.');
+      void ask(read, 'Cannot check diagnostic sharing. Please try again.');
     },
     async change(enabled: boolean) {
       setError(null);
       setIsChanging(true);
-      const failure = enabled
-        ? 'Could not enable diagnostics.'
-        : 'Diagnostics are disabled locally and will retry server sync.';
-      const isDone = await ask((door) => door.setConsent(enabled), failure);
-      // Switched off it is all the same: the section must not go on saying that logs are shared.
-      if (!isDone && !enabled) await ask((door) => door.getConsent(), failure);
+      if (enabled) await ask((door) => door.setConsent(true), 'Could not enable diagnostics.');
+      else await ask(disable, 'Diagnostics are disabled locally and will retry server sync.');
       setIsChanging(false);
     },
   };
+}
+
+/** Without the cloud service it is off all the same, and the decision then says what is missing. */
+async function disable(door: Door): Promise<DiagnosticsConsentStatus> {
+  try {
+    return await door.setConsent(false);
+  } catch (error) {
+    const status = await door.getConsent();
+    if (status.state === 'allowed') throw error;
+    return status;
+  }
 }
