@@ -1,0 +1,101 @@
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
+import {
+  type CommandResult,
+  hasGitEntry,
+  isolatedFromInheritedRepository,
+  resolvedGitPath,
+  runCommand,
+} from '../../../../../base/node/git';
+import type { SourceStorageProvider } from '../../contract/custody';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { parseGitSettings } from '../publishing/frozen-transport';
+import { type CustodyProbe, suggestedRepositoryName } from './custody-route';
+
+export interface CustodyProbeFacts {
+  custodyDeclined?: boolean;
+  managedCustodyAvailable?: boolean;
+  sourceProvider?: SourceStorageProvider;
+  /** The GitHub account that is connected to Vostrel, if there is one. */
+  getGitHubAppIdentity?: () => Promise<{ login: string } | null>;
+}
+
+const probeEnvironment = (): NodeJS.ProcessEnv => ({
+  ...isolatedFromInheritedRepository(),
+  GIT_TERMINAL_PROMPT: '0',
+  GH_PROMPT_DISABLED: '1',
+  GH_HOST: githubAddresses(process.env).host,
+  LC_ALL: 'C',
+  LANG: 'C',
+  LANGUAGE: 'C',
+});
+
+const answerOf = ({ code, stdout }: CommandResult) => (code === 0 ? stdout.trim() : null);
+
+type Run = (program: string, ...args: string[]) => Promise<CommandResult>;
+
+/** Who is signed in to GitHub, with the app or with the user's own `gh`. */
+async function probeGitHub(run: Run, { getGitHubAppIdentity }: CustodyProbeFacts) {
+  const app = (await getGitHubAppIdentity?.()) ?? null;
+  if (app) return { hasApp: true, ghAvailable: true, ghAuthenticated: true, ghAccount: app.login };
+  const gh = async (...args: string[]) => answerOf(await run('gh', ...args));
+  const at = ['--hostname', githubAddresses(process.env).host];
+  const ghAvailable = (await gh('--version')) !== null;
+  const ghAuthenticated = ghAvailable && (await gh('auth', 'status', '--active', ...at)) !== null;
+  const ghAccount = ghAuthenticated && (await gh('api', ...at, 'user', '--jq', '.login'));
+  return { hasApp: false, ghAvailable, ghAuthenticated, ghAccount: ghAccount || null };
+}
+
+const NO_GITHUB = { hasApp: false, ghAvailable: false, ghAuthenticated: false, ghAccount: null };
+
+/** Looks at a folder, and changes nothing. */
+export async function gatherCustodyProbe(
+  path: string,
+  facts: CustodyProbeFacts = {},
+): Promise<CustodyProbe> {
+  const { realPath, absolutePath } = canonicalPathIdentity(path);
+  const folder = realPath ?? absolutePath;
+  const env = probeEnvironment();
+  const run: Run = (program, ...args) => runCommand(program, args, folder, { env });
+  const git = (...args: string[]) => run(resolvedGitPath, ...args);
+  const [listing, gitFolder, head, branch] = await Promise.all([
+    git('config', '--list', '--null'),
+    git('rev-parse', '--git-dir'),
+    git('rev-parse', '--verify', 'HEAD').then(answerOf),
+    git('symbolic-ref', '--quiet', '--short', 'HEAD').then(answerOf),
+  ]);
+  const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
+  const setting = (name: string) => settings.findLast(({ key }) => key === name)?.value || null;
+
+  const gitDir = answerOf(gitFolder);
+  const isPlainFolder =
+    gitFolder.code === 128 &&
+    gitFolder.stderr.startsWith('fatal: not a git repository') &&
+    !hasGitEntry(folder);
+  const originRemoteUrl = setting('remote.origin.url');
+  const existingGitHubRepo = originRemoteUrl && parseGitHubRepositoryFullName(originRemoteUrl);
+  const isManagedCheckout = setting('vostrel.managed') === 'true';
+  const { sourceProvider = 'github' } = facts;
+  // A project of Vostrel Git has nothing to ask there.
+  const mayBeOnGitHub =
+    sourceProvider === 'github' ||
+    Boolean(existingGitHubRepo) ||
+    (!isManagedCheckout && Boolean(gitDir || originRemoteUrl));
+  const { hasApp, ...github } = mayBeOnGitHub ? await probeGitHub(run, facts) : NO_GITHUB;
+  return {
+    ...github,
+    gitIdentityConfigured: hasApp || Boolean(setting('user.name') && setting('user.email')),
+    gitDir,
+    repositoryUnreadable: gitDir === null && !isPlainFolder,
+    originRemoteUrl,
+    existingGitHubRepo,
+    isManagedCheckout,
+    hasNoOwnHistory: !head || head === setting('vostrel.starterbaseline'),
+    pushEligible: Boolean(head && branch),
+    pushBranch: branch,
+    suggestedName: suggestedRepositoryName(folder),
+    managedCustodyAvailable: facts.managedCustodyAvailable ?? false,
+    sourceProvider,
+    custodyDeclined: facts.custodyDeclined ?? false,
+  };
+}

@@ -1,0 +1,86 @@
+import { mkdir, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { type CustodyProbeFacts, gatherCustodyProbe } from './custody-probe';
+import { decideCustodyRoute, requiresGitInit, suggestedRepositoryName } from './custody-route';
+
+it.each([
+  ['/home/ada/-- my  shop!?', 'my-shop'],
+  ['C:\\work\\a_b.c\\', 'a_b.c'],
+  ['/home/...', 'vostrel-project'],
+])('suggests a name for the repository of %s', (folder, expected) => {
+  expect(suggestedRepositoryName(folder)).toBe(expected);
+});
+
+describe('the place of a project', () => {
+  const onVostrelGit: CustodyProbeFacts = {
+    sourceProvider: 'vostrel',
+    managedCustodyAvailable: true,
+  };
+  const withApp: CustodyProbeFacts = { getGitHubAppIdentity: async () => ({ login: 'ada' }) };
+  const setOrigin = (url: string) => async (folder: string) => {
+    await makeRepository(folder);
+    await runGit(['remote', 'add', 'origin', url], folder);
+  };
+  const makeNew = async (folder: string) => {
+    await prepareStarterBaseline(folder);
+    await ensureStarterBaseline(folder);
+  };
+  const makeManaged = async (folder: string) => {
+    await setOrigin('https://127.0.0.1:4711/01/proj_0123456789ab.git')(folder);
+    await runGit(['config', 'vostrel.managed', 'true'], folder);
+  };
+  const nothing = async () => {};
+
+  it.each<[string, (folder: string) => Promise<unknown>, CustodyProbeFacts, string]>([
+    ['an empty folder', nothing, onVostrelGit, 'forge'],
+    ['an empty folder without the host', nothing, { sourceProvider: 'vostrel' }, 'local'],
+    ['an empty folder for GitHub', nothing, withApp, 'github'],
+    [
+      'an empty folder for GitHub, declined',
+      nothing,
+      { ...withApp, custodyDeclined: true },
+      'local',
+    ],
+    ['an empty folder for GitHub, signed out', nothing, {}, 'prompt-gh'],
+    ['a new project after a restart', makeNew, onVostrelGit, 'forge'],
+    ['a project with a history of its own', makeRepository, onVostrelGit, 'prompt-gh'],
+    ['a project that is backed up', makeManaged, onVostrelGit, 'forge'],
+    ['a project that was backed up', makeManaged, { sourceProvider: 'vostrel' }, 'local'],
+    [
+      'a clone from GitHub',
+      setOrigin('git@github.com:a/b.git'),
+      { ...onVostrelGit, ...withApp },
+      'github',
+    ],
+    ['a clone from GitHub, signed out', setOrigin('https://github.com/a/b'), {}, 'local'],
+    ['a clone from elsewhere', setOrigin('https://example.com/a'), withApp, 'local'],
+  ])('is found for %s', async (_name, prepare, facts, expected) => {
+    const folder = await makeFolder(onTestFinished);
+    // Nobody is signed in with `gh`, and the user's settings say nothing.
+    vi.stubEnv('PATH', `${join(folder, '..')}:/usr/bin:/bin`);
+    vi.stubEnv('GH_CONFIG_DIR', join(folder, 'no-gh'));
+    vi.stubEnv('GH_TOKEN', undefined);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await prepare(folder);
+    expect(decideCustodyRoute(await gatherCustodyProbe(folder, facts))).toBe(expected);
+  });
+
+  it('is this computer for parts of a repository, and for one that nobody can read', async () => {
+    const folder = await makeFolder(onTestFinished);
+    await makeRepository(folder);
+    await commitFile(folder, 'a.txt', 'a');
+    await mkdir(join(folder, 'part'));
+    await runGit(['worktree', 'add', '-q', join(folder, 'tree')], folder);
+    await mkdir(join(folder, 'broken'));
+    await symlink('/nowhere', join(folder, 'broken/.git'));
+    for (const name of ['part', 'tree', 'broken']) {
+      const probe = await gatherCustodyProbe(join(folder, name), onVostrelGit);
+      expect(decideCustodyRoute(probe, { gitInitializedByVostrel: true })).toBe('local');
+      expect(requiresGitInit(probe)).toBe(false);
+    }
+  });
+});
