@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import type { ProjectChats } from '../../features/project-source/main/checkouts/bring-chats-along';
 import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
+import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
 import { setupProjectShellIpc } from '../../features/project-source/main/files/project-shell';
@@ -152,6 +153,7 @@ export const projectCheckouts: Service<
   Unsubscribe,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
+    custodyClient: ForgeCustodyClient;
     deviceRegistration: () => Promise<void>;
     gitWork: ProjectChats;
     projectAccess: ProjectAccess;
@@ -179,6 +181,8 @@ export const projectCheckouts: Service<
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       registerDesktopDevice: services.deviceRegistration,
       chats: services.gitWork,
+      isManagedSourceAvailable: async () =>
+        (await services.custodyClient.currentCapability()).enabled,
       materializeStarter: createStarterSource(join(builtFolder, 'starters')),
       roots: {
         registry,

@@ -1,3 +1,4 @@
+import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { authChannels } from '../../shared/channels/auth';
 import { backendChannels } from '../../shared/channels/backend';
 import type { Unsubscribe } from '../../shell';
@@ -24,7 +25,11 @@ export const sessionStorage: Service<SessionStorage> = {
 
 export const sessionSupervisor: Service<
   DesktopSessionSupervisor,
-  { backendLifecycle: BackendLifecycle<Backend>; diagnosticsConsent: DiagnosticsConsent }
+  {
+    backendLifecycle: BackendLifecycle<Backend>;
+    custodyClient: ForgeCustodyClient;
+    diagnosticsConsent: DiagnosticsConsent;
+  }
 > = {
   create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
     const { backendLifecycle } = services;
@@ -43,7 +48,10 @@ export const sessionSupervisor: Service<
       ...(devProfile && {
         devLogin: () => performDevLogin(devProfile, { apiBaseUrl, isPackaged: isPackagedApp, env }),
       }),
-      onAccessTokenAssigned: backendLifecycle.handleDesktopAccessTokenAssigned,
+      onAccessTokenAssigned(before, token) {
+        backendLifecycle.handleDesktopAccessTokenAssigned(before, token);
+        void services.custodyClient.refreshIfStale();
+      },
       onAccessTokenChanged: (reason) => {
         services.diagnosticsConsent.tokenChanged();
         backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {

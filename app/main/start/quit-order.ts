@@ -22,6 +22,8 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'projectAccess',
   'projectCheckouts',
   'mainBackendRequests',
+  'custodyRequests',
+  'credentialBroker',
   'filePreview',
   'wireframePreviews',
   'gitContext',

@@ -17,6 +17,12 @@ import {
   credentialRequests,
   providerSignInRequests,
 } from '../credentials/service';
+import {
+  credentialBroker,
+  custodyClient,
+  custodyRequests,
+  managedGitConnection,
+} from '../custody/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import { diagnosticsConsent, diagnosticsSharing, sidecarLog } from '../diagnostics/service';
 import {
@@ -75,6 +81,10 @@ export const SERVICES = {
   conversations,
   projectCalls,
   projectAccess,
+  custodyClient,
+  credentialBroker,
+  managedGitConnection,
+  custodyRequests,
   sessionRequests,
   credentialRequests,
   providerSignInRequests,

@@ -2,6 +2,7 @@ import { CleanUps } from '../../../../../base/common/clean-ups';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sessionChannels } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
+import type { IpcResult } from '../../../../shared/ipc-result';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { SERVICE_AWAY } from '../../../../shared/sentences';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
@@ -11,6 +12,9 @@ import type {
   CheckoutRegistration,
   DeviceIdentity,
 } from '../../contract/checkouts';
+import type { CustodyProbeAnswer, CustodyProbeOptions } from '../../contract/custody';
+import { gatherCustodyProbe } from '../custody/custody-probe';
+import { decideCustodyRoute, requiresGitInit } from '../custody/custody-route';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { createProjectFolder } from './create-project-folder';
@@ -81,6 +85,32 @@ async function describeCheckout(
   }
 }
 
+/** Where the code of a trusted folder is kept. */
+async function findCustodyRoute(
+  path: unknown,
+  options: CustodyProbeOptions | undefined,
+  { isManagedSourceAvailable, roots }: CheckoutServices,
+  origins: ProjectOrigins,
+): Promise<IpcResult<CustodyProbeAnswer>> {
+  await roots.areKnown();
+  if (!hasText(path) || !(await roots.authorize(path))) {
+    return { success: false, error: 'Project path is not authorized.' };
+  }
+  const probe = await gatherCustodyProbe(path, {
+    custodyDeclined: options?.declined === true,
+    managedCustodyAvailable: (await isManagedSourceAvailable?.().catch(() => false)) ?? false,
+    sourceProvider: options?.sourceProvider === 'github' ? 'github' : 'vostrel',
+  });
+  const gitInitializedByVostrel = origins.hasOurGit(path);
+  const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;
+  return {
+    success: true,
+    route: decideCustodyRoute(probe, { gitInitializedByVostrel }),
+    ...{ ghAccount, existingGitHubRepo, pushEligible, suggestedName, gitInitializedByVostrel },
+    requiresGitInit: requiresGitInit(probe),
+  };
+}
+
 /** Opens a project's folder and its worktrees to the agents, with git prepared for them. */
 async function openToAgents(
   path: unknown,
@@ -131,6 +161,7 @@ export function setupProjectCheckoutIpc(
   const {
     checkoutRegistration,
     cloneSharedCheckout,
+    custodyProbe,
     gitInit,
     deviceIdentity,
     linkCheckout,
@@ -145,6 +176,11 @@ export function setupProjectCheckoutIpc(
     ),
     channels.handle(checkoutRegistration, (_sender, path, intent) =>
       describeCheckout(path, intent, services, origins),
+    ),
+    channels.handle(custodyProbe, (_sender, path, options) =>
+      findCustodyRoute(path, options, services, origins).catch((error) =>
+        failureOf(error, 'The folder could not be inspected.'),
+      ),
     ),
     channels.handle(linkCheckout, (_sender, projectId) => link(projectId)),
     channels.handle(deviceIdentity, (_sender, register) => identifyDevice(register, services)),

@@ -43,6 +43,8 @@ export interface CheckoutServices {
   registerDesktopDevice: () => Promise<void>;
   roots: ProjectRoots;
   github?: GitHubConnection;
+  /** Whether Vostrel Git is offered; without it projects are kept here or on GitHub. */
+  isManagedSourceAvailable?: () => Promise<boolean>;
   /** The projects' chats, which work in their folders. */
   chats?: ProjectChats;
   /** Without it new projects are empty. */

@@ -11,6 +11,7 @@ import {
   writePrivateFileAtomically,
 } from '../../../../../base/node/private-file';
 import { isSameSecret } from '../../../../../base/node/same-secret';
+import type { ManagedGitConnection } from '../publishing/managed-remote';
 import { type ForgeCustodyClient, isWriteToken } from './forge-custody-client';
 
 export interface ForgeCredentialBrokerOptions {
@@ -74,6 +75,18 @@ export class ForgeCredentialBroker {
   helperCommand(): string {
     const [program, descriptor] = [this.options.helperPath, this.descriptor].map(quoteForShell);
     return `!f() { exec ${program} "$@" --broker ${descriptor}; }; f`;
+  }
+
+  /** What a project's checkout has to know. */
+  connectionFor(
+    projectId: string,
+    { pushBaseUrl, certificate }: { pushBaseUrl: string; certificate: string | null },
+  ): ManagedGitConnection {
+    return {
+      remoteUrl: forgeRemoteUrl(pushBaseUrl, projectId),
+      credentialHelper: this.helperCommand(),
+      certificate,
+    };
   }
 
   async start(): Promise<void> {
