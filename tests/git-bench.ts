@@ -23,6 +23,7 @@ import { moveConversationToWorktree } from '../app/features/project-source/main/
 import { worktreeContainer } from '../app/features/project-source/main/workspace/worktrees/worktree-names';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
 import { runGit } from '../base/node/git';
+import { measureBackup } from './backup-bench';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
@@ -175,6 +176,9 @@ async function measurePrompt(root: string): Promise<void> {
   print('prompt-wait', Math.max(...waits), 'ms');
 }
 
+/** The programs that the build has made; the benchmark itself is one of them. */
+const SCRIPTS = join(import.meta.dirname, '../release');
+
 const root = await realpath(await mkdtemp(join(tmpdir(), 'git-bench-')));
 try {
   await makeProject(root);
@@ -186,6 +190,7 @@ try {
   await measureFirstChanges();
   await measurePrompt(root);
   print('pinned-fetch-ratio', await measurePinnedFetch());
+  print('backup-ratio', await measureBackup(join(root, 'backups'), SCRIPTS));
 } finally {
   await rm(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });
 }

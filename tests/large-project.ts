@@ -19,7 +19,7 @@ export async function timed(operation: () => Promise<unknown>): Promise<number> 
   return performance.now() - start;
 }
 
-async function makeFiles(folder: string, count: number): Promise<void> {
+export async function makeFiles(folder: string, count: number): Promise<void> {
   await mkdir(folder, { recursive: true });
   await Promise.all(
     Array.from({ length: count }, (_, number) => writeFile(join(folder, `${number}.ts`), 'x')),

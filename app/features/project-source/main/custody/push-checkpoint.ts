@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { access, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { forgeRemoteUrl } from '../../../../../base/common/forge-remote';
@@ -76,6 +76,12 @@ function forgePushEnvironment(
   };
 }
 
+const isThere = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
 /** Sends one checkpoint to Vostrel Git, which takes it only as a successor of those it has. */
 export async function pushCheckpoint(
   request: CheckpointPushRequest,
@@ -91,7 +97,6 @@ export async function pushCheckpoint(
   try {
     const askpass = join(folder, 'askpass.sh');
     await writeFile(askpass, ASKPASS, { mode: 0o700 });
-    const before = await inStore('rev-parse', '--verify', '--quiet', PUSHED_REF);
     const flags = ['--no-follow-tags', '--recurse-submodules=no'];
     const target = [forgeRemoteUrl(pushBaseUrl, projectId), `${sha}:${CHECKPOINT_REF}`];
     const result = await git(
@@ -99,7 +104,9 @@ export async function pushCheckpoint(
       repositoryPath,
       {
         env: forgePushEnvironment(request, askpass),
-        timeoutMs: before.code === 0 ? TIMEOUT_MS : FIRST_TIMEOUT_MS,
+        timeoutMs: (await isThere(join(repositoryPath, PUSHED_REF)))
+          ? TIMEOUT_MS
+          : FIRST_TIMEOUT_MS,
       },
     );
     if (result.code !== 0) {
@@ -107,8 +114,8 @@ export async function pushCheckpoint(
       return { status: classifyPushFailure(result.stderr) };
     }
     await inStore('update-ref', PUSHED_REF, sha);
-    // Many small backups are many small files, which git now and then puts together.
-    await inStore('gc', '--auto', '--quiet');
+    // Many small backups are many small files, which git puts together. One time in 16 is enough.
+    if (sha.startsWith('0')) await inStore('gc', '--auto', '--quiet');
     return { status: 'pushed', sha };
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -15,7 +15,11 @@ import {
 import { ensureStarterBaseline } from '../starters/starter-baseline';
 import type { GitIdentity } from './commit';
 import { removeLegacyManagedHooks } from './legacy-hooks';
-import { configureManagedRemote, type ManagedGitConnection } from './managed-remote';
+import {
+  configureManagedRemote,
+  type ManagedGitConnection,
+  readCheckoutSettings,
+} from './managed-remote';
 
 export interface ManagedCheckout {
   root: string;
@@ -55,16 +59,6 @@ const succeeds = (git: Git, ...args: string[]) =>
 const isAncestor = (git: Git, one: string, other: string) =>
   succeeds(git, 'merge-base', '--is-ancestor', one, other);
 const headOf = (git: Git) => ask(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
-
-async function refuseUserHistory(root: string, git: Git): Promise<void> {
-  if (!hasGitEntry(root)) return;
-  const [managed, head, baseline] = await Promise.all([
-    ask(git, 'config', '--type=bool', '--get', 'vostrel.managed'),
-    headOf(git),
-    ask(git, 'config', '--get', 'vostrel.starterBaseline'),
-  ]);
-  if (head && managed !== 'true' && head !== baseline) throw new UserHistoryError();
-}
 
 /**
  * Moves main; the folder's files stay as they are. Git's list of files comes first: whatever ends
@@ -193,17 +187,29 @@ interface Setup {
 async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
   const { connection, gitPath } = checkout;
   await ensureStarterBaseline(root);
-  await refuseUserHistory(root, git);
+  const hasRepository = hasGitEntry(root);
+  const settings = hasRepository ? await readCheckoutSettings(root, gitPath) : [];
+  const setting = (name: string) => settings.findLast(({ key }) => key === name)?.value;
+  const head = hasRepository ? await headOf(git) : '';
+  const isManaged = setting('vostrel.managed') === 'true';
+  // Of the user's own commits none is there yet, or Vostrel may go on with them.
+  if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
+    throw new UserHistoryError();
+  }
+  if (head && setting('vostrel.initialized') === 'true') {
+    const remote = await configureManagedRemote(root, connection, gitPath, settings);
+    if (setting('core.hookspath')) await removeLegacyManagedHooks(root, gitPath);
+    return { head, remote, main: null };
+  }
+
   await ensureProjectGitRepository(root, gitPath);
   if ((await realpath(await git(['rev-parse', '--show-toplevel']))) !== root) {
     throw new Error('Managed Git setup requires the project root.');
   }
   const remote = await configureManagedRemote(root, connection, gitPath);
   await removeLegacyManagedHooks(root, gitPath);
-  const head = await headOf(git);
-  const isDone = await ask(git, 'config', '--type=bool', '--get', 'vostrel.initialized');
-  const isLeftAlone = (isDone === 'true' && head) || !(await isOnMain(git, head));
-  return { head, remote, main: isLeftAlone ? null : await setUpMain(git, head, checkout) };
+  const canSetUp = await isOnMain(git, head);
+  return { head, remote, main: canSetUp ? await setUpMain(git, head, checkout) : null };
 }
 
 const setups = new SharedFlights<Setup | null>();

@@ -38,13 +38,12 @@ export async function removeLegacyHooks(git: GitRunner): Promise<void> {
 
 const realPathOf = (path: string) => realpath(path).catch(() => null);
 
-/** The same for a checkout of Vostrel Git, whose repository must lie in the project's main folder. */
-export async function removeLegacyManagedHooks(
-  folder: string,
-  gitPath = resolvedGitPath,
-): Promise<void> {
-  const root = await realpath(folder);
-  const git: GitRunner = (args) => runGit(args, root, { gitPath });
+/** The folder with a project's whole repository, which must lie in the project's main folder. */
+async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
+  const own = join(root, '.git');
+  const hasOwn = (await lstat(own).catch(() => null))?.isDirectory();
+  if (hasOwn && !(await realPathOf(join(own, 'commondir')))) return own;
+
   const [common, listing] = await Promise.all([
     git(['rev-parse', '--path-format=absolute', '--git-common-dir']),
     git(['worktree', 'list', '--porcelain', '-z']),
@@ -54,12 +53,22 @@ export async function removeLegacyManagedHooks(
   if (!primary || ![primary, ...others].includes(root)) {
     throw new Error('Managed Git metadata must belong to the project worktree family.');
   }
-  const own = join(primary, '.git');
-  if (!(await lstat(own).catch(() => null))?.isDirectory()) {
+  const primaryFolder = join(primary, '.git');
+  if (!(await lstat(primaryFolder).catch(() => null))?.isDirectory()) {
     throw new Error('Managed Git metadata must be stored in the primary project worktree.');
   }
-  if ((await realPathOf(common)) !== (await realPathOf(own))) {
+  if ((await realPathOf(common)) !== (await realPathOf(primaryFolder))) {
     throw new Error('Managed Git metadata must be inside the primary project worktree.');
   }
-  await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
+  return common;
+}
+
+/** The same for a checkout of Vostrel Git. */
+export async function removeLegacyManagedHooks(
+  folder: string,
+  gitPath = resolvedGitPath,
+): Promise<void> {
+  const root = await realpath(folder);
+  const git: GitRunner = (args) => runGit(args, root, { gitPath });
+  await removeManagedGitHooks(join(await findOwnGitFolder(root, git), 'vostrel-hooks'), git);
 }

@@ -1,5 +1,5 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { resolvedGitPath, runGit } from '../../../../../base/node/git';
+import { type GitSetting, resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { parseGitSettings } from './frozen-transport';
 
 /** How a project's checkout reaches its repository on Vostrel Git. */
@@ -14,21 +14,25 @@ export interface ManagedGitConnection {
 /** In order of preference: the user may have a remote already. */
 const REMOTE_NAMES = ['origin', 'vostrel', 'vostrel-managed'];
 
-interface ScopedSetting {
+export interface CheckoutSetting extends GitSetting {
+  /** It stands in the repository's own file. */
   isLocal: boolean;
-  key: string;
-  value: string;
 }
 
-async function readSettings(git: (...args: string[]) => Promise<string>): Promise<ScopedSetting[]> {
-  const parts = (await git('config', '--list', '--null', '--show-scope')).split('\0');
+/** All settings that git finds in this folder, each as it lists them. */
+export async function readCheckoutSettings(
+  root: string,
+  gitPath = resolvedGitPath,
+): Promise<CheckoutSetting[]> {
+  const list = ['config', '--list', '--null', '--show-scope'];
+  const parts = (await runGit(list, root, { gitPath, preserveOutput: true })).split('\0');
   return parts.flatMap((part, place) => {
     const [setting] = place % 2 === 0 ? parseGitSettings(parts[place + 1] ?? '') : [];
     return setting ? [{ isLocal: part === 'local', ...setting }] : [];
   });
 }
 
-function chooseRemoteName(settings: readonly ScopedSetting[], remoteUrl: string): string {
+function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
   const isFree = (name: string) => {
     const url = settings.findLast(({ key }) => key === `remote.${name}.url`)?.value;
     return !url || sameRemote(url, remoteUrl);
@@ -73,18 +77,16 @@ export async function configureManagedRemote(
   root: string,
   connection: ManagedGitConnection,
   gitPath = resolvedGitPath,
+  settings?: readonly CheckoutSetting[],
 ): Promise<string> {
-  const git = (...args: string[]) => runGit(args, root, { gitPath, preserveOutput: true });
-  const present = await readSettings(git);
+  const git = (...args: string[]) => runGit(args, root, { gitPath });
+  const present = settings ?? (await readCheckoutSettings(root, gitPath));
   const remote = chooseRemoteName(present, connection.remoteUrl);
   for (const [key, values] of managedSettings(remote, connection)) {
     const found = present.filter((one) => one.isLocal && one.key === listedKey(key));
-    if (
-      found.map(({ value }) => value).join('\0') === values.join('\0') &&
-      found.length === values.length
-    ) {
-      continue;
-    }
+    const isRight =
+      found.length === values.length && found.every(({ value }, place) => value === values[place]);
+    if (isRight) continue;
     const [first, ...others] = values;
     if (first === undefined) await git('config', '--local', '--unset-all', key);
     else await git('config', '--local', '--replace-all', key, first);

@@ -83,7 +83,12 @@ async function recordCheckpoint(
 ): Promise<Omit<CheckpointResult, 'pruneError'> & Pick<Staged, 'mustPrune'>> {
   await removeLeftovers(repository);
   const excludesFile = join(repository, 'info/exclude');
-  await writeExcludes(excludesFile, await readProjectExcludes(project, git));
+  const [rules, parent, unmerged] = await Promise.all([
+    readProjectExcludes(project, git),
+    readCheckpointTip(repository, project, git),
+    git(['ls-files', '-u'], project),
+  ]);
+  await writeExcludes(excludesFile, rules);
   const workFolder = await mkdtemp(join(repository, WORK_FOLDER));
   const index = join(workFolder, 'index');
   const kept = join(repository, 'index');
@@ -100,7 +105,6 @@ async function recordCheckpoint(
       }),
   };
   try {
-    const parent = await readCheckpointTip(repository, project, git);
     begun();
     const staged = await stageFromLast(staging, parent, kept, index);
     const tree = (await answerOf(staging.inStore(['write-tree']))).trim();
@@ -113,7 +117,6 @@ async function recordCheckpoint(
     await answerOf(inRepository(advance), 'Could not record the checkpoint.');
     if (!staged.isPartial) await rename(index, kept).catch(() => {});
 
-    const unmerged = await staging.inProject(['ls-files', '-u']);
     const { excluded, mustPrune } = staged;
     const conflicted = Boolean(unmerged.spawnError || unmerged.stdout);
     return { commit, tree, parent, excluded, conflicted, mustPrune };

@@ -1,0 +1,83 @@
+import { join } from 'node:path';
+import type { ManagedCustodyState } from '../app/features/project-source/contract/custody';
+import { ForgeCredentialBroker } from '../app/features/project-source/main/custody/credential-broker';
+import { ForgeCustodyService } from '../app/features/project-source/main/custody/custody-service';
+import { ForgeCustodyClient } from '../app/features/project-source/main/custody/forge-custody-client';
+import { createCertificateTrust } from '../app/features/project-source/main/custody/trusted-certificate';
+import { initializeManagedCheckout } from '../app/features/project-source/main/publishing/initialize-managed-checkout';
+import { createAccountFolders } from '../app/main/credentials/account-folders';
+
+interface Person {
+  accessToken: string;
+  accountId: string;
+}
+
+/** A request to the cloud service as this person. */
+export async function askCloud(
+  address: string,
+  path: string,
+  body: object,
+  person?: Person,
+): Promise<Record<string, string>> {
+  const response = await fetch(address + path, {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      ...(person && { Authorization: `Bearer ${person.accessToken}` }),
+    },
+    body: JSON.stringify(body),
+  });
+  return (await response.json()) as Record<string, string>;
+}
+
+/** The parts of the application that back projects up, put together as it does, without a window. */
+export async function startBackups(address: string, home: string, scripts: string) {
+  const signIn = await askCloud(address, '/auth/dev-login', { profile: 'host' });
+  const person = { accessToken: String(signIn.access_token), accountId: 'ada' };
+  const client = new ForgeCustodyClient({
+    apiBaseUrl: address,
+    getAuth: () => person,
+    trustCertificate: createCertificateTrust(home),
+  });
+  const broker = new ForgeCredentialBroker({
+    client,
+    refreshAuth: async () => {},
+    userDataPath: join(home, "user's data"),
+    helperPath: join(scripts, 'main/git-credential-vostrel.js'),
+  });
+  await broker.start();
+  const service = new ForgeCustodyService({
+    client,
+    getAuth: () => person,
+    checkpointRepositoryPath: createAccountFolders(home).checkpointRepositoryPath,
+    onState: () => {},
+    debounceMs: 0,
+    initializeCheckout: ({ projectPath, ...checkout }) =>
+      initializeManagedCheckout({
+        ...checkout,
+        root: projectPath,
+        connection: broker.connectionFor(checkout.projectId, checkout),
+      }),
+  });
+
+  return {
+    broker,
+    /** A project that has no other home. */
+    async newProject(folder: string): Promise<string> {
+      const checkout = {
+        ...{ device_id: 'd', local_path: folder, realpath_key: folder },
+        ...{ git_remote_fingerprint: 'none', git_root_fingerprint: 'none' },
+        checkout_kind: 'primary',
+      };
+      const project = { name: 'Shop', project_origin: 'new', checkout };
+      return String((await askCloud(address, '/projects', project, person)).id);
+    },
+    async backUp(projectId: string, projectPath: string): Promise<ManagedCustodyState> {
+      const identity = { name: 'V', email: 'v@x' };
+      await service.requestBackup({ projectId, projectPath, identity });
+      return service.stateFor(projectId);
+    },
+  };
+}
+
+export type Backups = Awaited<ReturnType<typeof startBackups>>;
