@@ -1,9 +1,11 @@
 import { CloudAlert, CloudCheck, LoaderCircle } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import type {
   CustodyRoute,
   ManagedCustodyState,
 } from '../../../features/project-source/contract/custody';
 import { Icon, ShortcutTooltip } from '../../kit';
+import { captureAnalyticsEvent } from '../../services/analytics/analytics';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { custodyStatusView } from './custody-status-view';
 import { useCurrentTime } from './use-current-time';
@@ -20,10 +22,28 @@ export interface CodeBackupControlProps {
 const WHAT_IS_COPIED =
   'The project’s folder, copied on this computer. A chat’s changes come with their merge.';
 
+/** Counts how backups end, each one once. */
+function useBackupCount(projectId: string | undefined, state: ManagedCustodyState): void {
+  const counted = useRef('');
+  useEffect(() => {
+    if (!projectId || (state.kind !== 'backed-up' && state.kind !== 'failed')) return;
+    const isPushed = state.kind === 'backed-up';
+    const key = [projectId, state.kind, isPushed ? state.at : state.reason].join(':');
+    if (counted.current === key) return;
+    counted.current = key;
+    captureAnalyticsEvent('managed_custody_backup_completed', {
+      result: isPushed ? 'pushed' : 'failed',
+      excluded: isPushed && state.excluded > 0,
+      surface: 'composer',
+    });
+  }, [projectId, state]);
+}
+
 /** Says when the project was last backed up, and does so again when asked. */
 export function CodeBackupControl(props: CodeBackupControlProps) {
   const { project, state, disabled, disabledReason, nextRetryAt } = props;
   const isKeptHere = project?.route === 'forge';
+  useBackupCount(project?.id, state);
   const now = useCurrentTime(isKeptHere && state.kind !== 'idle');
   const { label, tooltip, action } = custodyStatusView(state, now, nextRetryAt);
   if (!isKeptHere || !label) return null;
