@@ -10,5 +10,7 @@ export function PageTab({
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
   const label = page?.title.trim() || page?.url.trim() || NEW_TAB;
-  return <SidePanelTab {...tab} label={label} picture={page?.faviconUrl} />;
+  // A page that failed to load still has the icon of the one before.
+  const picture = page?.loadErrorMessage ? null : page?.faviconUrl;
+  return <SidePanelTab {...tab} label={label} picture={picture} />;
 }
