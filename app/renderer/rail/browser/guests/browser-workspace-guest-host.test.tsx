@@ -183,3 +183,32 @@ it('lays the active page over its panel while the panel rests', async () => {
   expect(style.height).toBe('600px');
   element.remove();
 });
+
+it('gives the keyboard to the page that somebody waits for, also when it loads again', async () => {
+  let host: GuestHost | undefined;
+  const take = (found: GuestHost) => {
+    host = found;
+  };
+  const load = (isLoading: boolean) => report(snapshot({ tabs: [tab({ isLoading })] as never }));
+  render(
+    <BrowserWorkspaceGuestHost
+      currentWorkspace={snapshot({ tabs: [tab({ isLoading: true })] as never })}
+    >
+      <Panel onHost={take} />
+    </BrowserWorkspaceGuestHost>,
+  );
+  const element = document.createElement('div');
+  document.body.append(element);
+  element.getBoundingClientRect = () => new DOMRect(700, 80, 480, 600);
+  await act(async () => void host?.registerForegroundTarget({ element, workspaceId: 'bws_1' }));
+  for (const each of [element, guest()]) each.tabIndex = 0;
+  element.focus();
+  expect(document.activeElement).toBe(element);
+  await load(false);
+  expect(document.activeElement).toBe(guest());
+  await load(true);
+  expect(document.activeElement).toBe(document.body);
+  await load(false);
+  expect(document.activeElement).toBe(guest());
+  element.remove();
+});

@@ -54,14 +54,15 @@ export function BrowserWorkspaceGuestHost({
     });
   }, [target]);
 
-  // Whoever comes to the panel's page by the keyboard comes to the page itself.
+  // Whoever comes to the panel's page by the keyboard comes to the page itself, once it is there.
+  const element = shownTarget?.element;
   useEffect(() => {
-    const element = shownTarget?.element;
     if (!element || !place) return;
     const enter = () => place.querySelector<HTMLElement>('.is-active:not(.is-background)')?.focus();
+    if (document.activeElement === element) enter();
     element.addEventListener('focus', enter);
     return () => element.removeEventListener('focus', enter);
-  }, [shownTarget, place]);
+  });
   const leave = (event: KeyboardEvent) => {
     if (event.key !== 'F6') return;
     event.preventDefault();
