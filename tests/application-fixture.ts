@@ -26,7 +26,7 @@ export class TestCloud {
   private child: ChildProcess | null = null;
 
   private constructor(
-    private readonly folder: string,
+    readonly folder: string,
     private readonly env: Record<string, string>,
   ) {}
 

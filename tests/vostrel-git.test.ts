@@ -77,6 +77,16 @@ it('works behind a proxy, and beside certificates of the user', async () => {
   await git('fetch', 'origin');
 });
 
+it('leaves a project by the command of the README', async () => {
+  const settings = () => git('config', '--local', '--list');
+  const before = await settings();
+  await backUp();
+  const readme = await readFile(join(import.meta.dirname, '../README.md'), 'utf8');
+  const [command = ''] = /^url=.*vostrel\.remoteUrl.*$/m.exec(readme) ?? [];
+  await run('sh', ['-c', command], { cwd: project });
+  expect(await settings()).toBe(before.replace(/\nvostrel\..*$/, ''));
+});
+
 it('signs in nobody but git, for the project alone', async () => {
   await backUp();
   const other = await backups.newProject(join(home, 'other'));

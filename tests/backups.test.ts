@@ -1,0 +1,82 @@
+import { execFile } from 'node:child_process';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
+import { TestApplication, TestCloud } from './application-fixture';
+import { openDisplay } from './display.mjs';
+import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { createCloudClient, signIn } from './signed-in-window';
+
+let closeDisplay: () => void;
+let cloud: TestCloud;
+let application: TestApplication;
+
+beforeAll(async () => {
+  closeDisplay = await openDisplay();
+  cloud = await TestCloud.start();
+  application = await TestApplication.start(cloud.address, { DISPLAY: process.env.DISPLAY ?? '' });
+});
+afterAll(async () => {
+  await application.remove();
+  await cloud.stop();
+  closeDisplay();
+});
+
+/** What a user would type in a terminal. */
+async function type(command: string, folder: string): Promise<string> {
+  const { GIT_SSL_CAINFO: _ofThisMachine, ...inherited } = process.env;
+  const env = { ...inherited, HOME: application.home, GIT_TERMINAL_PROMPT: '0' };
+  const { stdout } = await promisify(execFile)('sh', ['-c', command], { cwd: folder, env });
+  return stdout.trim();
+}
+
+/** The README's way to get a project back, for this one. */
+async function restoreCommand(projectId: string, folder: string): Promise<string> {
+  const readme = await readFile(join(import.meta.dirname, '../README.md'), 'utf8');
+  const [command = ''] = /^git init .*refs\/vostrel\/checkpoints.*$/m.exec(readme) ?? [];
+  return command
+    .replaceAll('~/.local/share/vostrel-cloud', cloud.folder)
+    .replaceAll('proj_0123456789ab', projectId)
+    .replaceAll('my_app', folder);
+}
+
+it("keeps each state of a new user's project, and gives all of them back", async () => {
+  onTestFailed(() => console.log(application.output));
+  let page = await signIn(application, cloud);
+  await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
+  await page.getByRole('dialog').getByRole('textbox').fill('My App');
+  await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
+  const projects = join(application.home, 'vostrel-projects');
+  const folder = join(projects, 'my_app');
+  await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
+
+  /** The next prompt's end brings the file to Vostrel Git, and the bar says so. */
+  const backUp = async (text: string, shown: Page) => {
+    await writeFile(join(folder, 'a.txt'), text);
+    await sendPrompt(shown, `Hello ${text}`);
+    await eventually(async () => {
+      await type('git fetch --quiet origin +refs/vostrel/checkpoints:refs/backup', folder);
+      expect(await type('git show refs/backup:a.txt', folder)).toBe(text);
+    });
+    await shown.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
+  };
+  await backUp('one', page);
+  await application.stop();
+  await application.resume();
+  page = await application.page();
+  await backUp('two', page);
+  await type('git fetch', folder);
+  expect(await type('git log --format=%s -1 origin/main', folder)).not.toBe('');
+
+  const ask = await createCloudClient(cloud);
+  const [project] = (await ask('GET', '/projects')) as unknown as { id: string }[];
+  await rm(folder, { recursive: true });
+  await type(await restoreCommand(String(project?.id), 'my_app'), projects);
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');
+  expect(await type('git log -p --format= a.txt', folder)).toContain('-one');
+  // The project goes on where it was.
+  await backUp('three', page);
+}, 200_000);
