@@ -110,7 +110,9 @@ export async function observeCheckout(
   const live = contextToMetadata(await buildLocalContext(projectPath));
   const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, live) };
   onProgress(progress);
-  const state = await readGitPublishState(projectPath);
-  const found = await findPullRequest(projectPath, progress.git, pullRequests);
+  const [state, found] = await Promise.all([
+    readGitPublishState(projectPath),
+    findPullRequest(projectPath, progress.git, pullRequests),
+  ]);
   return snapshotOf({ ...progress, ...found }, state, now());
 }
