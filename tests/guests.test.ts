@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -269,6 +269,15 @@ describe('the partitions of guests', () => {
     await addGuest(second, 'persist:one');
     await second.obey({ script: `await guests[0].load('${site.origin}/next')` });
     expect(await ask(second, 'document.cookie')).toBe('visits=1');
+
+    // A browser that has just ended still writes.
+    await second.obey({ script: `await sessions.erase('persist:one')` });
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    const folders = await readdir(join(second.userDataFolder, 'guests'));
+    expect(folders).not.toContain('persist%3Aone');
+    await addGuest(second, 'persist:one');
+    await second.obey({ script: `await guests[1].load('${site.origin}/next')` });
+    expect(await ask(second, 'document.cookie', 1)).toBe('');
   });
 });
 

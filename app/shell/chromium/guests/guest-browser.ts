@@ -100,6 +100,7 @@ export class GuestBrowser {
 
   ended = () => this.process.ended();
   close = () => this.process.close();
+  kill = () => this.process.kill();
 
   openPage(page: GuestPage): Promise<ProtocolSession> {
     return this.inTurn(() => this.createTarget(page));

@@ -68,6 +68,8 @@ export class GuestBrowsers {
     const key = browserOf(session);
     const entry = this.entries.get(key);
     await (entry ? this.end(key, entry) : this.closing.get(key));
+    // Its helpers end after it, and would make the folder anew.
+    await entry?.browser.then((browser) => browser.kill()).catch(() => {});
     await rm(this.profileFolder(key), { recursive: true, force: true, maxRetries: 5 });
   }
 
