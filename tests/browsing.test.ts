@@ -67,7 +67,10 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
   const panel = () => working.page.locator('.right-rail__slot');
   const tab = (name: string) => panel().getByRole('tab', { name, exact: true });
   const { keyboard } = working.page;
-  const enterPage = () => panel().getByRole('region', { name: 'Page' }).focus(WAIT);
+  const enterPage = async () => {
+    await panel().getByRole('textbox', { name: 'Address' }).focus(WAIT);
+    for (const _button of ['Open in system browser', 'Page']) await keyboard.press('Tab');
+  };
 
   await sendPrompt(working.page, `search http://${address}/`);
   const link = working.page.locator('.answer-stream a', { hasText: 'Preview' }).first();

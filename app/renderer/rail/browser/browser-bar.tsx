@@ -44,10 +44,11 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
   const [isFocused, setIsFocused] = useState(false);
   const url = tab?.url ?? '';
   const isTyping = typed?.tabId === tab?.tabId && (isFocused || typed?.url === url);
+  const shown = typed && isTyping ? typed.text : url;
 
   async function submit() {
     const given = typed;
-    const hasGone = await onNavigate(normalizeAddressInput(given?.text ?? url));
+    const hasGone = await onNavigate(normalizeAddressInput(shown));
     if (hasGone) setTyped((current) => (current === given ? null : current));
   }
   return (
@@ -67,7 +68,7 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
         autoComplete="off"
         spellCheck={false}
         disabled={!tab}
-        value={typed && isTyping ? typed.text : url}
+        value={shown}
         onChange={({ target }) => {
           setTyped({ text: target.value, tabId: tab?.tabId, url });
           onChange();

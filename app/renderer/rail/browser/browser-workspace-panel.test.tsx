@@ -78,6 +78,12 @@ it('leaves alone what is typed as an address, until the tab goes there or anothe
   expect(address().value).toBe('localhost:40');
   await tell({ tabId: 'b', url: 'http://localhost:5000/' });
   expect(address().value).toBe('http://localhost:5000/');
+  await act(async () => void fireEvent.submit(address()));
+  expect(navigateTab).toHaveBeenLastCalledWith({
+    workspaceId: 'w',
+    tabId: 'b',
+    url: 'http://localhost:5000/',
+  });
   expect(screen.queryByText('Only http and https URLs.')).toBeNull();
 });
 
