@@ -15,7 +15,7 @@ const STYLE = `
   .view { position: absolute; inset: 0; overflow: clip; }
   canvas { display: block; visibility: inherit; transition: visibility 1ms; }
   textarea {
-    position: absolute; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;
+    position: absolute; top: 0; left: 0; width: 1px; height: 1em; padding: 0; border: 0; opacity: 0;
     resize: none; pointer-events: none;
   }
   .picker { position: fixed; padding: 0; border: 0; opacity: 0; pointer-events: none; }

@@ -23,6 +23,8 @@ export class GuestValuePicker {
     element.style.top = `${origin.top + top * scale}px`;
     element.style.width = `${width * scale}px`;
     element.style.height = `${height * scale}px`;
+    // The picker opens where the element is, which is laid out by this question.
+    element.getBoundingClientRect();
     try {
       element.showPicker();
     } catch (error) {
