@@ -66,6 +66,7 @@ function readTab(saved: unknown): BrowserTabRecord[] {
       loadErrorCode: textOf(tab.loadErrorCode),
       loadErrorMessage: textOf(tab.loadErrorMessage),
       viewReady: false,
+      conversationId: textOf(tab.conversationId) || null,
     },
   ];
 }

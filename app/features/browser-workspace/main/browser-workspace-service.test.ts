@@ -101,16 +101,32 @@ describe('the browser of a chat', () => {
     expect(urls((await service.getState(workspaceId)) ?? { tabs: [] })).toHaveLength(2);
   });
 
-  it('moves with the chat into its worktree, with its pages and without their cookies', async () => {
-    const before = await open('a', 'shop');
+  it('moves with the chat into its worktree, with its own pages and without their cookies', async () => {
+    const others = await open('b', 'shop', 'https://b.example/');
+    const pages = await open('a', 'shop');
+    const own = pages.tabs.filter(({ tabId }) => !others.tabs.some((tab) => tab.tabId === tabId));
+    const left = async () => urls((await service.getState(pages.workspaceId)) ?? { tabs: [] });
     await service.conversations.bindConversationProjectPath('a', path('worktree'));
     await service.conversations.bindConversationProjectPath('never used', path('worktree'));
+    // The window still shows them where they were.
+    expect(await left()).toHaveLength(3);
     const { state } = await resolve('a', 'worktree');
-    expect(state.workspaceId).not.toBe(before.workspaceId);
-    expect(state).toMatchObject({ tabs: before.tabs, activeTabId: before.activeTabId });
-    expect(state).toMatchObject({ visible: false });
-    expect(state.partition).not.toBe(before.partition);
-    expect(urls((await service.getState(before.workspaceId)) ?? { tabs: [] })).toHaveLength(2);
+    expect(state).toMatchObject({ tabs: own, activeTabId: pages.activeTabId, visible: false });
+    expect(state.partition).not.toBe(pages.partition);
+    await vi.waitFor(async () => expect(await left()).toEqual(urls(others)));
+
+    await service.conversations.bindConversationProjectPath('a', path('shop'));
+    expect(urls((await resolve('a', 'shop')).state)).toEqual([
+      ...urls(others),
+      ...urls({ tabs: own }),
+    ]);
+  });
+
+  it('has what was opened beside it before its first message', async () => {
+    await open('draft:p', 'shop');
+    await resolve('new', 'shop');
+    await service.conversations.bindConversationProjectPath('new', path('worktree'));
+    expect(urls((await resolve('new', 'worktree')).state)).toEqual(['', 'https://a.example/']);
   });
 
   it('stays the same when its folder gets another name', async () => {
@@ -152,8 +168,10 @@ describe('what is removed', () => {
     expect(erase.mock.calls).toEqual([[state.partition]]);
 
     const kept = await open('c', 'shop');
+    await open('d', 'shop', 'https://d.example/');
     await service.teardownConversation('c');
-    expect((await resolve('d', 'shop')).workspaceId).toBe(kept.workspaceId);
+    const { state: shared } = await resolve('d', 'shop');
+    expect([shared.workspaceId, urls(shared)]).toEqual([kept.workspaceId, ['https://d.example/']]);
   });
 
   it('goes with its worktree when the chat has left it', async () => {

@@ -54,9 +54,7 @@ export class BrowserWorkspaceService {
       },
     });
     this.tabs = new WorkspaceTabs(state, this.guests);
-    this.conversations = new ConversationWorkspaces(state, (workspaceId, visible) =>
-      this.tabs.setVisible(workspaceId, visible),
-    );
+    this.conversations = new ConversationWorkspaces(state, this.tabs);
     state.ready.then(this.forgetLostWorktrees, () => {});
   }
 
@@ -96,7 +94,7 @@ export class BrowserWorkspaceService {
   onRendererReloading = (): void =>
     this.guests.clearAll('Browser renderer reloaded before guest registration completed.');
 
-  /** The chat is gone. The browser of a folder that was its own goes with it. */
+  /** The chat is gone, and its pages go. So does the browser of a folder that was its own. */
   teardownConversation = async (conversationId: string): Promise<void> => {
     await this.state.ready;
     const { conversations } = this.state;
@@ -106,6 +104,11 @@ export class BrowserWorkspaceService {
     const isLeft = workspace && conversations.chatsOf(workspace.workspaceId).length === 0;
     if (isLeft && (!folder || this.options.isMadeForConversation(folder))) this.remove(workspace);
     this.state.schedulePersist();
+    for (const { workspaceId, tabs } of [...this.state.workspaces.values()]) {
+      for (const tab of [...tabs]) {
+        if (tab.conversationId === conversationId) await this.tabs.closeTab(workspaceId, tab.tabId);
+      }
+    }
   };
 
   teardownProject = async (project: ProjectTeardownRequest): Promise<string[]> => {

@@ -6,11 +6,12 @@ import {
   type RebindRequest,
   WORKSPACE_BINDING_CONFLICT,
 } from '../contract/browser-workspace';
-import type { BrowserWorkspaceRecord } from './browser-workspace-types';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { previewAddressesOf } from './preview-addresses';
 import { resolveBrowserWorkspaceKey } from './workspace-identity';
 import { blankTab, createBrowserWorkspaceRecord } from './workspace-records';
 import type { WorkspaceState } from './workspace-state';
+import type { WorkspaceTabs } from './workspace-tabs';
 
 export class BrowserWorkspaceBindingConflictError extends Error {
   readonly code = WORKSPACE_BINDING_CONFLICT;
@@ -36,17 +37,20 @@ const UNKNOWN_PROJECT = 'unknown-project';
 export class ConversationWorkspaces {
   constructor(
     private readonly state: WorkspaceState,
-    private readonly setVisible: (
-      workspaceId: string,
-      visible: boolean,
-    ) => Promise<BrowserWorkspaceStateSnapshot | null>,
+    private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
   ) {}
 
   resolveForConversation = async (
     request: ConversationWorkspaceRequest,
   ): Promise<ConversationWorkspace> => {
     await this.state.ready;
-    return this.answer(this.resolve(request));
+    const { conversationId } = request;
+    const isNew = !this.workspaceOf(conversationId);
+    const workspace = this.resolve(request);
+    if (isNew) takeDraftsPages(workspace, conversationId);
+    this.state.enterChat(workspace.workspaceId, conversationId);
+    this.closeLeftPages(workspace);
+    return this.answer(workspace);
   };
 
   /** Shows the chat the browser of another folder. The workspace that it leaves stays as it is. */
@@ -68,7 +72,8 @@ export class ConversationWorkspaces {
       const workspace = this.resolve({ conversationId, projectId, projectPath });
       if (!reveal) return this.answer(workspace);
       const { workspaceId } = workspace;
-      const state = await this.setVisible(workspaceId, true);
+      this.state.enterChat(workspaceId, conversationId);
+      const state = await this.tabs.setVisible(workspaceId, true);
       if (!state) throw new Error('Failed to show the new browser workspace.');
       return { workspaceId, state };
     } catch (error) {
@@ -91,8 +96,22 @@ export class ConversationWorkspaces {
     if (canonicalProjectPath && isFolder(canonicalProjectPath)) {
       this.state.conversations.delete(conversationId);
     }
-    this.resolve({ conversationId, projectId, projectPath }, left);
+    const workspace = this.resolve({ conversationId, projectId, projectPath });
+    if (takePages(conversationId, left, workspace)) {
+      this.state.emitStateChanged(workspace.workspaceId);
+    }
   };
+
+  /** Pages that came along run on in their old place until the window looks for them in the new one. */
+  private closeLeftPages({ workspaceId, tabs }: BrowserWorkspaceRecord): void {
+    const isHere = ({ tabId }: BrowserTabRecord) => tabs.some((tab) => tab.tabId === tabId);
+    for (const other of this.state.workspaces.values()) {
+      if (other.workspaceId === workspaceId) continue;
+      for (const { tabId } of other.tabs.filter(isHere)) {
+        void this.tabs.closeTab(other.workspaceId, tabId);
+      }
+    }
+  }
 
   private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
@@ -103,10 +122,11 @@ export class ConversationWorkspaces {
   });
 
   /** Waits for nothing, so that two who ask at once get one workspace. */
-  private resolve(
-    { conversationId, projectId, projectPath }: ConversationWorkspaceRequest,
-    predecessor?: BrowserWorkspaceRecord,
-  ): BrowserWorkspaceRecord {
+  private resolve({
+    conversationId,
+    projectId,
+    projectPath,
+  }: ConversationWorkspaceRequest): BrowserWorkspaceRecord {
     const { workspaces, conversations } = this.state;
     const mapped = this.workspaceOf(conversationId);
     const project = projectId?.trim() || mapped?.projectId || UNKNOWN_PROJECT;
@@ -119,7 +139,7 @@ export class ConversationWorkspaces {
     const holder = [...workspaces.values()].find((each) => each.workspaceKey === workspaceKey);
     const workspace = mapped
       ? this.follow(conversationId, mapped, holder, canonicalProjectPath)
-      : (holder ?? this.create(identity, project, predecessor));
+      : (holder ?? this.create(identity, project));
     Object.assign(workspace, identity, {
       projectId: projectId?.trim() || workspace.projectId || project,
       updatedAt: new Date().toISOString(),
@@ -152,21 +172,38 @@ export class ConversationWorkspaces {
   private create(
     identity: ReturnType<typeof resolveBrowserWorkspaceKey>,
     projectId: string,
-    predecessor?: BrowserWorkspaceRecord,
   ): BrowserWorkspaceRecord {
     const workspace = createBrowserWorkspaceRecord(identity, projectId);
-    if (predecessor?.visible) takeOverTabs(workspace, predecessor);
     this.state.workspaces.set(workspace.workspaceId, workspace);
     this.state.emitStateChanged(workspace.workspaceId);
     return workspace;
   }
 }
 
-/** A chat that moves into a folder of its own keeps its pages; what they have stored stays behind. */
-function takeOverTabs(workspace: BrowserWorkspaceRecord, from: BrowserWorkspaceRecord): void {
+/** A chat that moves into another folder keeps its pages; what they have stored stays behind. */
+function takePages(
+  conversationId: string,
+  from: BrowserWorkspaceRecord,
+  to: BrowserWorkspaceRecord,
+): boolean {
   const isOfPreview = previewAddressesOf(from);
-  workspace.tabs = from.tabs.map((tab) =>
-    isOfPreview(tab.url) ? blankTab(tab) : { ...tab, viewReady: false },
+  const taken = from.tabs.filter(
+    (tab) =>
+      tab.conversationId === conversationId && !to.tabs.some(({ tabId }) => tabId === tab.tabId),
   );
-  workspace.activeTabId = from.activeTabId;
+  const [first] = taken;
+  if (!first) return false;
+  to.tabs.push(
+    ...taken.map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : { ...tab, viewReady: false })),
+  );
+  const active = taken.find(({ tabId }) => tabId === from.activeTabId);
+  to.activeTabId = (active ?? first).tabId;
+  return true;
+}
+
+/** What was opened beside a new chat before its first message is the chat's. */
+function takeDraftsPages({ tabs }: BrowserWorkspaceRecord, conversationId: string): void {
+  for (const tab of tabs) {
+    if (tab.conversationId?.startsWith('draft:')) tab.conversationId = conversationId;
+  }
 }

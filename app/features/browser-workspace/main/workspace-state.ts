@@ -23,6 +23,7 @@ export class WorkspaceState {
   readonly ready: Promise<void>;
   private envRecords?: SavedEnvRecords;
   private revision = 0;
+  private readonly chatsOnScreen = new Map<string, string>();
   private readonly saving = new SaveQueue(() => this.write());
 
   constructor(
@@ -37,6 +38,11 @@ export class WorkspaceState {
 
   getWorkspace = (workspaceId: string): BrowserWorkspaceRecord | undefined =>
     this.workspaces.get(workspaceId);
+
+  /** The chat beside which the workspace was shown last: what is opened there is opened for it. */
+  chatOf = (workspaceId: string): string | null => this.chatsOnScreen.get(workspaceId) ?? null;
+  enterChat = (workspaceId: string, conversationId: string): void =>
+    void this.chatsOnScreen.set(workspaceId, conversationId);
 
   schedulePersist = (): void => this.saving.schedule();
 

@@ -18,13 +18,14 @@ let tabs: WorkspaceTabs;
 beforeEach(() => {
   vi.clearAllMocks();
   const pages = ['a', 'b', 'c'].map((tabId) => ({
-    ...createRegularTabRecord(`https://${tabId}.example`),
+    ...createRegularTabRecord(`https://${tabId}.example`, 'other chat'),
     tabId,
   }));
   workspace = { workspaceId: 'w', tabs: pages, activeTabId: 'b' } as BrowserWorkspaceRecord;
   const owner = {
     ready: Promise.resolve(),
     getWorkspace: (id: string) => (id === 'w' ? workspace : undefined),
+    chatOf: () => 'chat',
     buildStateSnapshot: () => ({ ...workspace, projectPath: null, revision: 1 }),
     schedulePersist: vi.fn(),
     emitStateChanged: told,
@@ -42,7 +43,11 @@ it('open, close and change places', async () => {
   expect(order()).toBe('c a*');
   await tabs.activateTab('w', 'gone');
   await tabs.createTab('w', 'ftp://a.example', false);
-  expect(workspace.tabs[2]).toMatchObject({ url: '', title: 'New Tab' });
+  expect(workspace.tabs[2]).toMatchObject({
+    url: '',
+    title: 'New Tab',
+    conversationId: 'chat',
+  });
   expect(workspace.activeTabId).toBe('a');
   for (const wrong of [
     ['a', 'c'],

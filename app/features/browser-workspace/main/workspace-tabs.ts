@@ -14,6 +14,8 @@ export interface TabsOwner {
   /** The saved workspaces are read. */
   readonly ready: Promise<unknown>;
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
+  /** For whom a tab is opened. */
+  chatOf(workspaceId: string): string | null;
   buildStateSnapshot(workspaceId: string): BrowserWorkspaceStateSnapshot;
   schedulePersist(): void;
   emitStateChanged(workspaceId: string): void;
@@ -24,7 +26,10 @@ type StateAnswer = Promise<BrowserWorkspaceStateSnapshot | null>;
 const now = () => new Date().toISOString();
 
 /** An address that no tab may open gives a blank one. */
-export function createRegularTabRecord(address: string): BrowserTabRecord {
+export function createRegularTabRecord(
+  address: string,
+  conversationId: string | null,
+): BrowserTabRecord {
   const url = normalizeAndValidateBrowserUrl(address).url ?? '';
   return {
     tabId: `tab_${randomUUID()}`,
@@ -38,6 +43,7 @@ export function createRegularTabRecord(address: string): BrowserTabRecord {
     loadErrorCode: '',
     loadErrorMessage: '',
     viewReady: false,
+    conversationId,
   };
 }
 
@@ -60,7 +66,7 @@ export class WorkspaceTabs {
   async createTab(workspaceId: string, url = '', activate = true): StateAnswer {
     const workspace = await this.find(workspaceId);
     if (!workspace) return null;
-    const tab = createRegularTabRecord(url);
+    const tab = createRegularTabRecord(url, this.owner.chatOf(workspaceId));
     // Its guest may have to start a browser first.
     tab.isLoading = tab.url !== '';
     workspace.tabs.push(tab);
@@ -110,6 +116,8 @@ export class WorkspaceTabs {
     if (isBlankBrowserUrl(url)) {
       this.guests.blank(workspaceId, tab);
     } else {
+      // A blank tab is anybody's.
+      if (isBlankBrowserUrl(tab.url)) tab.conversationId = this.owner.chatOf(workspaceId);
       const guest = await this.guests.ensure(workspaceId, tabId);
       await this.guests.load(workspace, tab, guest, url);
       // It may have been removed while its page was loading.
@@ -148,9 +156,11 @@ export class WorkspaceTabs {
   }
 
   private ensureActiveTab(workspace: BrowserWorkspaceRecord): void {
-    const { activeTabId, tabs } = workspace;
+    const { workspaceId, activeTabId, tabs } = workspace;
     if (activeTabId && tabOf(workspace, activeTabId)) return;
-    if (tabs.length === 0) tabs.push(createRegularTabRecord(''));
+    if (tabs.length === 0) {
+      tabs.push(createRegularTabRecord('', this.owner.chatOf(workspaceId)));
+    }
     workspace.activeTabId = tabs[0]?.tabId ?? null;
   }
 

@@ -20,6 +20,7 @@ function createTab(tabId: string, url: string): BrowserTabRecord {
     loadErrorCode: '',
     loadErrorMessage: '',
     viewReady: false,
+    conversationId: null,
   };
 }
 
