@@ -28,6 +28,7 @@ export interface TestCaller {
 
 export interface TestService {
   address: string;
+  dataFolder: string;
   signIn(profile: Profile): Promise<TestCaller>;
   /** Fails one kind of write, such as "DELETE ON projects", while the work is done. */
   refuseWrite(write: string, work: () => Promise<unknown>): Promise<void>;
@@ -48,6 +49,7 @@ export async function startTestService(
 
   return {
     address,
+    dataFolder,
     async signIn(profile) {
       const answer = await fetch(`${address}/auth/dev-login`, {
         method: 'POST',

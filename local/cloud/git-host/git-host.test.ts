@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
+import { mkdir, utimes, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
@@ -56,6 +56,19 @@ describe('Vostrel Git', () => {
       'non-fast-forward',
     );
     expect(await project.git('ls-remote', address, 'refs/vostrel/*')).toContain(first);
+  });
+
+  it('goes on after a power cut in the middle of a push', async () => {
+    const project = await open('cut');
+    const address = project.address(await project.mint());
+    await project.commit('a.txt', 'first');
+    const heads = join(service.dataFolder, 'repositories', `${project.id}.git`, 'refs/heads');
+    await mkdir(heads, { recursive: true });
+    await writeFile(join(heads, 'main.lock'), '');
+    await expect(project.git('push', address, 'main')).rejects.toThrow('main.lock');
+    const anHourAgo = Date.now() / 1000 - 3600;
+    await utimes(join(heads, 'main.lock'), anHourAgo, anHourAgo);
+    await project.git('push', project.address(await project.mint()), 'main');
   });
 
   it('lets nobody in but the owner of the project', async () => {

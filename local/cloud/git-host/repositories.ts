@@ -7,6 +7,7 @@ import {
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
 import { hostGitEnvironment, hostGitPath } from './host-git';
+import { removeStaleLocks } from './stale-locks';
 
 /**
  * Backups are only ever added to, whatever a push does to the branches. The first branch becomes the one
@@ -28,6 +29,12 @@ exit 1
 export function createRepositories(folder: string) {
   const hooks = join(folder, 'hooks');
   const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
+
+  const exists = (projectId: string) =>
+    access(join(pathOf(projectId), 'HEAD')).then(
+      () => true,
+      () => false,
+    );
 
   return {
     folder,
@@ -57,17 +64,14 @@ export function createRepositories(folder: string) {
     /** Makes a project's repository, or completes one whose making was interrupted. */
     async prepare(projectId: string, projectName: string): Promise<void> {
       const path = pathOf(projectId);
+      if (await exists(projectId)) await removeStaleLocks(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path];
       await runGit(init, folder, { gitPath: hostGitPath(), env: hostGitEnvironment(hooks) });
       // So that people find their project among the folders.
       await writePrivateFileAtomically(join(path, 'description'), `${projectName}\n`);
     },
 
-    exists: (projectId: string) =>
-      access(join(pathOf(projectId), 'HEAD')).then(
-        () => true,
-        () => false,
-      ),
+    exists,
   };
 }
 

@@ -7,7 +7,25 @@ import type { ProposedCommits } from './commit-keeper';
 const NOTHING = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
 const COMMITS_SHOWN = 100;
+const TOO_LARGE = 'Some changes are too large to be shown line by line.';
 const WHOLE = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
+
+/** Nobody reads more, and a window would stand still over it. */
+const LARGEST_PATCH = 256 * 1024;
+const LARGEST_PATCHES = 2 * 1024 * 1024;
+
+function withoutLargePatches(files: ChangedFile[]): ChangedFile[] {
+  let size = 0;
+  return files.map((file) => {
+    const length = file.patch?.length ?? 0;
+    if (length <= LARGEST_PATCH && size + length <= LARGEST_PATCHES) {
+      size += length;
+      return file;
+    }
+    const { patch: _, ...rest } = file;
+    return rest;
+  });
+}
 
 /** What the commits of a pull request change. */
 export function createCommitReader({ git }: Pick<Repositories, 'git'>) {
@@ -31,10 +49,10 @@ export function createCommitReader({ git }: Pick<Repositories, 'git'>) {
       const patch = await git(projectId, [...DIFF, '--patch', start, commits.head], WHOLE).catch(
         () => null,
       );
-      return {
-        files: readChangedFiles(list, patch ?? ''),
-        warning: patch === null ? 'The changes are too large to be shown line by line.' : undefined,
-      };
+      const all = readChangedFiles(list, patch ?? '');
+      const files = withoutLargePatches(all);
+      const isWhole = patch !== null && files.every((file, place) => file === all[place]);
+      return { files, warning: isWhole ? undefined : TOO_LARGE };
     },
 
     /** The newest of them, in the order in which they were made. */

@@ -14,15 +14,21 @@ export interface ProposingOptions {
 }
 
 export function createProposing({ repositories, store, keeper, followed }: ProposingOptions) {
-  /** The commit of a branch that was pushed. */
-  async function tipOf(projectId: string, name: string, references: References): Promise<string> {
-    const isName = await repositories.git(projectId, ['check-ref-format', branchOf(name)]).then(
-      () => !name.startsWith('-'),
+  const isBranchName = (projectId: string, name: string) =>
+    repositories.git(projectId, ['check-ref-format', branchOf(name)]).then(
+      () => true,
       () => false,
     );
-    if (!isName) throw unprocessable('invalid_branch', 'This is no name of a branch.');
+
+  /** The commit of a branch that was pushed. */
+  async function tipOf(projectId: string, name: string, references: References): Promise<string> {
     const commit = references.get(branchOf(name));
-    if (commit) return commit;
+    // Git would take it for an option somewhere.
+    const isOption = name.startsWith('-');
+    if (commit && !isOption) return commit;
+    if (isOption || !(await isBranchName(projectId, name))) {
+      throw unprocessable('invalid_branch', 'This is no name of a branch.');
+    }
     throw unprocessable('branch_not_found', `Vostrel Git has no branch "${name}". Push it first.`);
   }
 

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../../test-service';
 import { type HostedProject, joinProject, openHostedProject } from '../git-host-fixture';
@@ -7,6 +8,8 @@ let owner: TestCaller;
 let guest: TestCaller;
 let project: HostedProject;
 let address: string;
+/** Quicker to reach than by the address. */
+let repository: string;
 
 beforeAll(async () => {
   service = await startTestService();
@@ -14,8 +17,9 @@ beforeAll(async () => {
   guest = await service.signIn('collaborator');
   project = await openHostedProject(owner, 'proposals');
   address = project.address(await project.mint());
+  repository = join(service.dataFolder, 'repositories', `${project.id}.git`);
   await project.commit('notes.txt', 'first\n');
-  await project.git('push', '--quiet', address, 'main');
+  await project.git('push', '--quiet', repository, 'main');
 });
 afterAll(async () => {
   await project.remove();
@@ -24,10 +28,10 @@ afterAll(async () => {
 
 /** A pushed branch with one more commit than main has at the host. */
 async function pushBranch(name: string, file = `${name}.txt`, text = 'new\n'): Promise<string> {
-  await project.git('fetch', '--quiet', address, 'main');
+  await project.git('fetch', '--quiet', repository, 'main');
   await project.git('checkout', '--quiet', '-B', name, 'FETCH_HEAD');
   const commit = await project.commit(file, text);
-  await project.git('push', '--quiet', address, name);
+  await project.git('push', '--quiet', repository, name);
   return commit;
 }
 
@@ -46,22 +50,22 @@ async function propose(head: string, title = `Bring ${head}`) {
 const merge = (number: number, expected_head: string) =>
   project.ask(owner, { action: 'merge', number, method: 'squash', expected_head });
 
-const main = async () => (await project.git('ls-remote', address, 'main')).split('\t')[0];
+const main = async () => (await project.git('ls-remote', repository, 'main')).split('\t')[0];
 
 describe('a pull request', () => {
   it('is proposed, read, discussed and merged', async () => {
     const head = await pushBranch('feature');
     const before = await main();
     const { number } = await propose('feature', 'Add a feature');
-    const repository = `${project.id.slice(5, 7)}/${project.id}`;
+    const name = `${project.id.slice(5, 7)}/${project.id}`;
     const read = (action: object) => project.ask(owner, { number, ...action });
     expect((await read({ action: 'get' })).body).toMatchObject({
       number,
-      html_url: `${project.origin}/${repository}/pulls/${number}`,
+      html_url: `${project.origin}/${name}/pulls/${number}`,
       title: 'Add a feature',
       draft: false,
-      head: { ref: 'feature', sha: head, repo: { full_name: repository } },
-      base: { ref: 'main', sha: before, repo: { full_name: repository } },
+      head: { ref: 'feature', sha: head, repo: { full_name: name } },
+      base: { ref: 'main', sha: before, repo: { full_name: name } },
       user: { login: expect.stringMatching(/^vostrel-user-[0-9a-f]{24}$/), full_name: 'Host' },
       additions: 1,
       deletions: 0,
@@ -88,7 +92,7 @@ describe('a pull request', () => {
       status: 200,
       body: { merged: true, state: 'closed', additions: 1, changed_files: 1 },
     });
-    await project.git('fetch', '--quiet', address, 'main');
+    await project.git('fetch', '--quiet', repository, 'main');
     expect(await project.git('log', '-1', '--format=%s|%an|%P', 'FETCH_HEAD')).toBe(
       `Better (#${number})|Host|${before}`,
     );
@@ -144,7 +148,7 @@ describe('a pull request', () => {
       numbers.map((number, place) => merge(number, heads[place] ?? '')),
     );
     expect(answers.map(({ status }) => status)).toEqual([200, 200]);
-    await project.git('fetch', '--quiet', address, 'main');
+    await project.git('fetch', '--quiet', repository, 'main');
     expect(await project.git('ls-tree', '--name-only', 'FETCH_HEAD')).toMatch(
       /one.txt[\s\S]*two.txt/,
     );
@@ -172,7 +176,7 @@ describe('a pull request', () => {
       (await project.ask(owner, { action: 'get', number })).body;
     const merged = await pushBranch('by-hand');
     const { number: first } = await propose('by-hand');
-    await project.git('push', '--quiet', address, 'by-hand:main');
+    await project.git('push', '--quiet', repository, 'by-hand:main');
     expect(await read(first)).toMatchObject({ merged: true, head: { sha: merged }, additions: 1 });
 
     await pushBranch('dropped');
@@ -192,7 +196,7 @@ describe('a pull request', () => {
 
     await pushBranch('put-back');
     const { number: third } = await propose('put-back');
-    await project.git('push', '--quiet', '--force', address, `${await main()}:put-back`);
+    await project.git('push', '--quiet', '--force', repository, `${await main()}:put-back`);
     expect(await read(third)).toMatchObject({ merged: false, state: 'open' });
   });
 
@@ -220,7 +224,7 @@ describe('a pull request', () => {
     };
     expect((await ask({ action: 'merge.policy', number })).body).toMatchObject(policy);
     await pushBranch('between');
-    await project.git('push', '--quiet', address, 'between:main');
+    await project.git('push', '--quiet', repository, 'between:main');
     const wanted = { action: 'merge', number, method: 'squash', expected_head: head };
     expect(await ask(wanted)).toMatchObject({
       status: 409,
@@ -240,7 +244,7 @@ describe('a pull request', () => {
   });
 
   it('lets members read and comment', async () => {
-    const head = await pushBranch('shared');
+    const head = await pushBranch('shared', 'shared.txt', 'long\n'.repeat(100_000));
     const { number } = await propose('shared');
     const read = () => project.ask(guest, { action: 'get', number });
     expect((await read()).status).toBe(404);
@@ -249,6 +253,12 @@ describe('a pull request', () => {
     const comment = { action: 'comments.create', number, body: 'Why?' };
     expect((await project.ask(guest, comment)).body).toMatchObject({
       user: { full_name: 'Collaborator' },
+    });
+    expect((await project.ask(guest, { action: 'files.list', number })).body).toEqual({
+      items: [{ filename: 'shared.txt', status: 'added', additions: 100_000, deletions: 0 }],
+      truncated: false,
+      next_page: null,
+      warning: 'Some changes are too large to be shown line by line.',
     });
     for (const action of [
       { action: 'merge', number, expected_head: head },
