@@ -56,6 +56,8 @@ const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => 
   disable_surveys: true,
   disable_product_tours: true,
   disable_conversations: true,
+  // No crawler comes here, though the shell's browser can look like one.
+  opt_out_useragent_filter: true,
   debug,
   before_send: scrubAnalyticsEvent,
 });
