@@ -6,7 +6,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { readRecord } from './read-record';
+import { readRecord } from '../read-record';
 
 const deviceRecord = z.object({
   version: z.literal(1),

@@ -4,8 +4,8 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
+import { readRecord } from '../read-record';
 import { type LocalConsentRecord, localConsentRecord, NO_CONSENT } from './consent-record';
-import { readRecord } from './read-record';
 
 /** Each account's decision, in a file named after the account's scope. */
 export class LocalConsentStore {

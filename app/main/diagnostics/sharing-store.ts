@@ -6,9 +6,9 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
+import { readRecord } from '../read-record';
 import { DIAGNOSTICS_POLICY } from './consent-record';
 import { RawLogStore } from './raw-log-store';
-import { readRecord } from './read-record';
 
 const sharingGrantRecord = z.object({
   policy: z.literal(DIAGNOSTICS_POLICY),

@@ -1,0 +1,135 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { APPLICATION_ID, type BundleFacts, MacFolder } from './mac-fixture';
+import {
+  defaultResolveMacAppBundlePath,
+  pruneOrphanMacInstallDirs,
+  startMacUpdateInstall,
+} from './mac-install';
+import {
+  createFileAppUpdateJournalStore,
+  createMacUpdateJournal,
+  isMacInstallInProgress,
+  type UpdateJournalStore,
+  updatesFolder,
+} from './update-journal';
+
+let mac: MacFolder;
+let journalStore: UpdateJournalStore;
+beforeEach(async () => {
+  mac = await MacFolder.create();
+  journalStore = createFileAppUpdateJournalStore(mac.folder);
+});
+afterEach(() => mac.remove());
+
+/** Runs the script to its end, after an application that has quit. */
+async function install(facts: BundleFacts, targetVersion = facts.version) {
+  const application = spawn('true');
+  await once(application, 'exit');
+  const helpers: ChildProcess[] = [];
+  const start = await startMacUpdateInstall({
+    targetVersion,
+    artifactPath: await mac.archive(facts),
+    appBundlePath: mac.installed,
+    applicationId: APPLICATION_ID,
+    parentPid: application.pid ?? 0,
+    attempt: 1,
+    workFolder: updatesFolder(mac.folder),
+    journalStore,
+    toolFolders: mac.toolFolders,
+    spawnInstallHelper(script) {
+      const helper = spawn('/bin/bash', [script]);
+      helpers.push(helper);
+      return helper;
+    },
+  });
+  expect(start).toEqual({ success: true });
+  await Promise.all(helpers.map((helper) => once(helper, 'close')));
+  return journalStore.read();
+}
+
+it('puts the new application in the place of the old one, and opens it', async () => {
+  const journal = await install({ version: '1.3.0 beta/1' });
+  expect(await mac.version()).toBe('1.3.0 beta/1');
+  expect(await mac.opened()).toBe('1.3.0 beta/1');
+  expect(journal).toMatchObject({ phase: 'installed', appBundlePath: mac.installed, error: '' });
+  // The old one stays until the new one has started.
+  const backup = expect.stringMatching(/^Vostrel\.app\.update-backup-1\.3\.0_beta_1-\d+-\d+$/);
+  expect(await mac.applications()).toEqual(['Vostrel.app', backup]);
+  expect(await readdir(updatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
+});
+
+it.each<[Partial<BundleFacts>, string | undefined, string]>([
+  [{ id: 'org.other' }, undefined, 'The update bundle identity did not match Vostrel.'],
+  [{}, '1.4.0', 'The update bundle version did not match the downloaded version.'],
+  [{ executable: 'Other' }, undefined, 'The update bundle executable was missing.'],
+  [{ signer: 'nobody' }, undefined, 'The update bundle signature could not be verified.'],
+  [{ signer: 'somebody else' }, undefined, 'The update bundle signature could not be verified.'],
+])('refuses a bundle with %j for %s', async (facts, target, error) => {
+  const journal = await install({ version: '1.3.0', ...facts }, target);
+  expect(journal).toMatchObject({ phase: 'failed', error });
+  expect(await mac.version()).toBe('1.2.0');
+  expect(await mac.opened()).toBeNull();
+  expect(await mac.applications()).toEqual(['Vostrel.app']);
+});
+
+it.each([1, 2, 3, 4])('leaves a whole application when it is ended at move %i', async (step) => {
+  await mac.addTool(
+    'mv',
+    `/bin/mv "$@" || exit 1
+     echo >> "${'$'}(dirname "$0")/moves"
+     [ "$(wc -l < "${'$'}(dirname "$0")/moves")" -ne ${step} ] || kill -TERM $PPID`,
+  );
+  await install({ version: '1.3.0' });
+  expect(await mac.version()).toBe(step < 3 ? '1.2.0' : '1.3.0');
+});
+
+describe('an installation', () => {
+  const MINUTE = 60_000;
+  it.each([
+    ['without a process id', 0, 1.5, true],
+    ['without a process id', 0, 3, false],
+    ['with a live script', process.pid, 29, true],
+    ['with a live script', process.pid, 31, false],
+    ['with a script that is gone', 2 ** 30, 1, false],
+  ])('%s (%i) is under way after %d minutes: %s', async (_name, helperPid, minutes, expected) => {
+    const helperScriptPath = join(mac.folder, 'install.sh');
+    await writeFile(helperScriptPath, '');
+    const journal = createMacUpdateJournal({
+      phase: 'installing',
+      targetVersion: '1',
+      artifactPath: 'archive',
+      attempt: 1,
+      helperScriptPath,
+      helperPid,
+    });
+    expect(isMacInstallInProgress(journal, Date.now() + minutes * MINUTE)).toBe(expected);
+  });
+
+  it('leaves nothing behind but what the journal tells of', async () => {
+    const folder = updatesFolder(mac.folder);
+    for (const name of ['mac-install-1', 'mac-install-2', 'archives']) {
+      await mkdir(join(folder, name), { recursive: true });
+    }
+    const journal = createMacUpdateJournal({
+      phase: 'installing',
+      targetVersion: '1',
+      artifactPath: 'archive',
+      attempt: 1,
+      stagingPath: join(folder, 'mac-install-2', 'staging'),
+    });
+    await pruneOrphanMacInstallDirs(mac.folder, journal);
+    expect((await readdir(folder)).sort()).toEqual(['archives', 'mac-install-2']);
+  });
+});
+
+it.each([
+  ['/Applications/Vostrel.app/Contents/MacOS/Vostrel', '/Applications/Vostrel.app'],
+  ['/A.app/B.app/c', '/A.app/B.app'],
+  ['/usr/bin/node', null],
+])('finds the bundle of %s', (executable, bundle) => {
+  expect(defaultResolveMacAppBundlePath(executable)).toBe(bundle);
+});

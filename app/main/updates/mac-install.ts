@@ -1,0 +1,126 @@
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
+import { messageOf } from '../../../base/common/message-of';
+import { createInstallScript } from './install-script';
+import {
+  createMacUpdateJournal,
+  type MacUpdateJournal,
+  type UpdateJournalStore,
+  updatesFolder,
+} from './update-journal';
+
+const INSTALL_FOLDER = 'mac-install-';
+
+/** Starts the script so that it outlives the application; answers its process id. */
+export type SpawnInstallHelper = (scriptPath: string) => { pid?: number };
+
+export const defaultSpawnInstallHelper: SpawnInstallHelper = (scriptPath) => {
+  const helper = spawn('/bin/bash', [scriptPath], { detached: true, stdio: 'ignore' });
+  // Without a process id it did not start, which the next start finds out.
+  helper.on('error', () => {});
+  helper.unref();
+  return { pid: helper.pid };
+};
+
+/** The bundle in which the program lies; null when it lies in none. */
+export function defaultResolveMacAppBundlePath(executable = process.execPath): string | null {
+  const parts = executable.split(sep);
+  const place = parts.findLastIndex((part) => part.endsWith('.app'));
+  return place === -1 ? null : parts.slice(0, place + 1).join(sep);
+}
+
+const removeIfNamed = (path: string | undefined) =>
+  path ? rm(path, { recursive: true, force: true }).catch(() => {}) : undefined;
+
+export async function cleanupMacUpdateJournalArtifacts(journal: MacUpdateJournal): Promise<void> {
+  const { backupPath, stagingPath, helperScriptPath } = journal;
+  await Promise.all([backupPath, stagingPath, helperScriptPath].map(removeIfNamed));
+}
+
+/** Removes what earlier installations left, but for the one that the journal tells of. */
+export async function pruneOrphanMacInstallDirs(
+  userDataPath: string,
+  journal: MacUpdateJournal | null,
+): Promise<void> {
+  const folder = updatesFolder(userDataPath);
+  const current = [journal?.stagingPath, journal?.helperScriptPath].filter(Boolean);
+  const names = await readdir(folder).catch(() => []);
+  const orphans = names
+    .filter((name) => name.startsWith(INSTALL_FOLDER))
+    .map((name) => join(folder, name))
+    .filter((path) => !current.some((kept) => kept?.startsWith(path + sep)));
+  await Promise.all(orphans.map(removeIfNamed));
+}
+
+export interface MacUpdateInstallOptions {
+  targetVersion: string;
+  artifactPath: string;
+  appBundlePath: string;
+  /** The application's id, which the new bundle must have, too. */
+  applicationId: string;
+  parentPid: number;
+  attempt: number;
+  workFolder: string;
+  journalStore: UpdateJournalStore;
+  spawnInstallHelper: SpawnInstallHelper;
+  toolFolders?: string;
+}
+
+export type InstallStart = { success: true } | { success: false; error: string };
+
+/** Leaves the rest to a script, which begins once the application has quit. */
+export async function startMacUpdateInstall(
+  options: MacUpdateInstallOptions,
+): Promise<InstallStart> {
+  const { targetVersion, artifactPath, appBundlePath, parentPid, attempt, journalStore } = options;
+  if (!existsSync(artifactPath)) {
+    return { success: false, error: `Update file not found: ${artifactPath}` };
+  }
+  if (!existsSync(appBundlePath)) {
+    return { success: false, error: `App bundle not found: ${appBundlePath}` };
+  }
+  const startedAt = new Date();
+  const installId = `${parentPid}-${startedAt.getTime()}`;
+  const safeVersion = targetVersion.replace(/[^A-Za-z0-9._-]/g, '_');
+  const installFolder = join(options.workFolder, `${INSTALL_FOLDER}${safeVersion}-${installId}`);
+  const bundleName = basename(appBundlePath);
+  const record = {
+    phase: 'installing' as const,
+    targetVersion,
+    artifactPath,
+    appBundlePath,
+    attempt,
+    backupPath: join(
+      dirname(appBundlePath),
+      `${bundleName}.update-backup-${safeVersion}-${installId}`,
+    ),
+    stagingPath: join(installFolder, 'staging'),
+    helperScriptPath: join(installFolder, 'install.sh'),
+    startedAt: startedAt.toISOString(),
+  };
+  try {
+    await mkdir(installFolder, { recursive: true, mode: 0o700 });
+    await journalStore.write(createMacUpdateJournal(record));
+    const script = createInstallScript({
+      ...record,
+      journalPath: journalStore.filePath,
+      newAppPath: `${appBundlePath}.update-new-${installId}`,
+      installFolder,
+      bundleIdentifier: options.applicationId,
+      parentPid,
+      toolFolders: options.toolFolders,
+    });
+    await writeFile(record.helperScriptPath, script, { mode: 0o700 });
+    const { pid } = options.spawnInstallHelper(record.helperScriptPath);
+    if (!pid) throw new Error('Could not start the update installer.');
+    await journalStore.write(createMacUpdateJournal({ ...record, helperPid: pid }));
+    return { success: true };
+  } catch (error) {
+    // Nobody installs: the next start must not make way for it.
+    const journal = createMacUpdateJournal({ ...record, phase: 'downloaded' });
+    await journalStore.write(journal).catch(() => {});
+    return { success: false, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,87 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import {
+  ensurePrivateDirectory,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+import { readRecord } from '../read-record';
+
+const JOURNAL_SCHEMA_VERSION = 1;
+/** An installation whose script has not said who it is counts as running this long. */
+const INSTALL_IN_PROGRESS_WINDOW_MS = 2 * 60 * 1000;
+const LIVE_HELPER_MAX_MS = 30 * 60 * 1000;
+
+const updateJournal = z.looseObject({
+  schemaVersion: z.literal(JOURNAL_SCHEMA_VERSION),
+  phase: z.enum(['downloaded', 'installing', 'installed', 'failed', 'rolled-back']),
+  targetVersion: z.string(),
+  artifactPath: z.string(),
+  updatedAt: z.string(),
+  attempt: z.number(),
+  appBundlePath: z.string().optional(),
+  backupPath: z.string().optional(),
+  stagingPath: z.string().optional(),
+  helperScriptPath: z.string().optional(),
+  helperPid: z.number().optional(),
+  startedAt: z.string().optional(),
+  error: z.string().optional(),
+});
+/** How far an installation has come; the install script writes it, too. */
+export type MacUpdateJournal = z.output<typeof updateJournal>;
+
+/** What is empty is left out. */
+export const createMacUpdateJournal = (
+  record: Omit<MacUpdateJournal, 'schemaVersion' | 'updatedAt'>,
+): MacUpdateJournal => {
+  const given = Object.entries(record).filter(([, value]) => value);
+  return updateJournal.parse({
+    ...Object.fromEntries(given),
+    schemaVersion: JOURNAL_SCHEMA_VERSION,
+    updatedAt: new Date().toISOString(),
+  });
+};
+
+export interface UpdateJournalStore {
+  readonly filePath: string;
+  read(): Promise<MacUpdateJournal | null>;
+  write(journal: MacUpdateJournal): Promise<void>;
+  clear(): Promise<void>;
+}
+
+export const updatesFolder = (userDataPath: string): string => join(userDataPath, 'updates');
+
+export function createFileAppUpdateJournalStore(userDataPath: string): UpdateJournalStore {
+  const folder = updatesFolder(userDataPath);
+  const filePath = join(folder, 'mac-update-journal.json');
+  return {
+    filePath,
+    read: () => readRecord(filePath, updateJournal),
+    async write(journal) {
+      await ensurePrivateDirectory(folder);
+      await writePrivateFileAtomically(filePath, `${JSON.stringify(journal, null, 2)}\n`);
+    },
+    // What stays is read again at the next start.
+    clear: () => removeFileIfPresent(filePath).catch(() => {}),
+  };
+}
+
+function isProcessAlive(id: number): boolean {
+  try {
+    process.kill(id, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** The script is about to replace this application: whoever starts meanwhile must go. */
+export function isMacInstallInProgress(journal: MacUpdateJournal | null, now: number): boolean {
+  if (journal?.phase !== 'installing' || !journal.helperScriptPath) return false;
+  const age = now - Date.parse(journal.updatedAt);
+  if (Number.isNaN(age) || !existsSync(journal.helperScriptPath)) return false;
+  return journal.helperPid
+    ? age < LIVE_HELPER_MAX_MS && isProcessAlive(journal.helperPid)
+    : age < INSTALL_IN_PROGRESS_WINDOW_MS;
+}
