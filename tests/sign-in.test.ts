@@ -265,5 +265,5 @@ it('is still signed in after a kill at any moment of a token write', async () =>
   await vi.waitFor(() => expect(recorder.at('/auth/refresh')).toHaveLength(13), WAIT);
   expect(recorder.at('/auth/refresh').map(({ status }) => status)).toEqual(Array(13).fill(200));
   await signOut(page);
-  expect(await storedSecrets()).toBe('');
+  await expect.poll(storedSecrets, WAIT).toBe('');
 }, 600_000);

@@ -42,6 +42,14 @@ export async function startApplication(
   application.name = appDisplayName;
   application.userDataFolder = userDataPath;
 
+  if (isPackagedApp && process.platform === 'darwin') {
+    const { mustMakeWayForInstall } = await import('./updates/update-journal');
+    if (await mustMakeWayForInstall(userDataPath)) {
+      application.exit(0);
+      return;
+    }
+  }
+
   // A start that this one keeps out hands its link over long before there is a service for it.
   const openingLinks = collectOpeningLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
@@ -60,6 +68,7 @@ export async function startApplication(
   const headlessShutdown = new AbortController();
   const mainWindow = createMainWindow(shell, scriptFolder, env, diagnostics.attachWindow);
   let cleanUp = async () => {};
+  let isInstallingUpdate = () => false;
 
   /** For those who cannot answer a question: the start script, and programs that drive us. */
   const quitWithoutQuestion = () => {
@@ -70,7 +79,7 @@ export async function startApplication(
 
   const confirmQuit = async () => {
     const { signal } = headlessShutdown;
-    if (signal.aborted) return true;
+    if (signal.aborted || isInstallingUpdate()) return true;
     const isConfirmed = await showQuitConfirmation(
       windows,
       mainWindow.current(),
@@ -134,6 +143,7 @@ export async function startApplication(
       application.quit();
     },
   });
+  isInstallingUpdate = services.updates.updater.isInstalling;
   cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
   application.on('activate', () => {
     if (isQuitting()) return;

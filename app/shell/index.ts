@@ -15,6 +15,7 @@ import type {
   ShellSecrets,
   ShellTheme,
 } from './system';
+import type { ShellUpdates } from './updates';
 import type { ShellWindows } from './window';
 
 export interface DesktopShell {
@@ -29,6 +30,7 @@ export interface DesktopShell {
   readonly theme: ShellTheme;
   readonly displays: ShellDisplays;
   readonly power: ShellPower;
+  readonly updates: ShellUpdates;
 }
 
 export type * from './application';
@@ -38,4 +40,5 @@ export type * from './events';
 export type * from './images';
 export type * from './session';
 export type * from './system';
+export type * from './updates';
 export type * from './window';

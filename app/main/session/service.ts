@@ -11,6 +11,7 @@ import {
   resolveConfiguredDevAuthProfile,
 } from '../sign-in/dev-login';
 import type { Service } from '../start/service';
+import type { Updates } from '../updates/service';
 import { sendToRenderer } from '../window/send-to-renderer';
 import { desktopProfileStorage } from './desktop-profile-storage';
 import { DesktopSessionSupervisor } from './desktop-session-supervisor';
@@ -29,6 +30,7 @@ export const sessionSupervisor: Service<
     backendLifecycle: BackendLifecycle<Backend>;
     custodyClient: ForgeCustodyClient;
     diagnosticsConsent: DiagnosticsConsent;
+    updates: Updates;
   }
 > = {
   create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
@@ -54,6 +56,7 @@ export const sessionSupervisor: Service<
       },
       onAccessTokenChanged: (reason) => {
         services.diagnosticsConsent.tokenChanged();
+        services.updates.tokenChanged();
         backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {
           console.error('Failed to propagate refreshed desktop access token:', error);
         });

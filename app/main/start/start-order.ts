@@ -55,6 +55,7 @@ import {
   sessionSupervisor,
 } from '../session/service';
 import { signIn } from '../sign-in/service';
+import { updates } from '../updates/service';
 import { wireframePreviews } from '../wireframes/service';
 
 /** What the application is made of, in the order in which it is built. */
@@ -110,6 +111,7 @@ export const SERVICES = {
   filePreview,
   wireframePreviews,
   browserWorkspaceRequests,
+  updates,
   applicationRequests,
   headlessControl,
 };

@@ -76,6 +76,10 @@ function isProcessAlive(id: number): boolean {
   }
 }
 
+/** Asked before anything else is: the script opens the new application by itself. */
+export const mustMakeWayForInstall = async (userDataPath: string): Promise<boolean> =>
+  isMacInstallInProgress(await createFileAppUpdateJournalStore(userDataPath).read(), Date.now());
+
 /** The script is about to replace this application: whoever starts meanwhile must go. */
 export function isMacInstallInProgress(journal: MacUpdateJournal | null, now: number): boolean {
   if (journal?.phase !== 'installing' || !journal.helperScriptPath) return false;

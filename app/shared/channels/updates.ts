@@ -1,10 +1,63 @@
-import type { ServiceRecord } from '../ipc-result';
 import { event, request } from './channel';
 
+export type AppUpdateStatus =
+  | 'disabled'
+  | 'idle'
+  | 'checking'
+  | 'available'
+  | 'downloading'
+  | 'downloaded'
+  | 'installing'
+  | 'up-to-date'
+  | 'retrying'
+  | 'attention';
+
+export interface AppUpdateError {
+  code: string;
+  message: string;
+  /** The same may work later, without the user. */
+  recoverable: boolean;
+}
+
+export interface AppUpdateProgress {
+  percent: number;
+  bytesPerSecond: number;
+  transferred: number;
+  total: number;
+}
+
+export interface AppUpdateState {
+  status: AppUpdateStatus;
+  supported: boolean;
+  currentVersion: string;
+  message: string;
+  availableVersion: string | null;
+  downloadedVersion: string | null;
+  progress: AppUpdateProgress | null;
+  /** Times are in ISO 8601. */
+  checkedAt: string | null;
+  retry: { attempt: number; nextRetryAt: string } | null;
+  error: AppUpdateError | null;
+}
+
+export interface AppUpdateActionResult {
+  success: boolean;
+  recoverable?: boolean;
+  error?: string;
+  state: AppUpdateState;
+}
+
+export interface AppUpdateRestartResult {
+  success: boolean;
+  error?: string;
+  /** The user would rather not restart now. */
+  cancelled?: boolean;
+}
+
 export const updateChannels = {
-  getState: request<[], ServiceRecord>('app-update:get-state', 0),
-  checkForUpdates: request<[], ServiceRecord>('app-update:check', 0),
-  downloadUpdate: request<[], ServiceRecord>('app-update:download', 0),
-  restartToUpdate: request<[], ServiceRecord>('app-update:restart-and-install', 0),
-  onStateChanged: event<ServiceRecord>('app-update:state-changed'),
+  getState: request<[], AppUpdateState>('app-update:get-state', 0),
+  checkForUpdates: request<[], AppUpdateActionResult>('app-update:check', 0),
+  downloadUpdate: request<[], AppUpdateActionResult>('app-update:download', 0),
+  restartToUpdate: request<[], AppUpdateRestartResult>('app-update:restart-and-install', 0),
+  onStateChanged: event<AppUpdateState>('app-update:state-changed'),
 };

@@ -12,6 +12,7 @@ import { carryValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
+import { updates } from '../system/updates';
 import { MemoryApplication, type MemoryApplicationFacts } from './application';
 import { MemoryImages } from './images';
 import { MemorySessions } from './session';
@@ -108,6 +109,8 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     theme: new MemoryTheme(),
     displays: new MemoryDisplays(),
     power: new MemoryPower(),
+    // It needs nothing but a feed, which a test can have.
+    updates,
     call: (channel, ...args) => callFrom(page(), channel, ...args),
     callFrom,
     tell: (channel, ...args) => tellFrom(page(), channel, ...args),

@@ -9,6 +9,7 @@ import { createOpener } from './opener';
 import { createPower } from './power';
 import { createSecrets } from './secrets';
 import { createTheme } from './theme';
+import { updates } from './updates';
 
 export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => void) {
   const lock = createInstanceLock(onSecondLaunch);
@@ -21,6 +22,7 @@ export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => v
     theme: createTheme(),
     displays: createDisplays(),
     power: createPower(),
+    updates,
     registerLinkScheme,
     isLinkSchemeHandler,
     makeWay: lock.makeWay,

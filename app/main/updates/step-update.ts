@@ -1,0 +1,212 @@
+import type {
+  AppUpdateError,
+  AppUpdateProgress,
+  AppUpdateState,
+} from '../../shared/channels/updates';
+
+export const RETRY_MAX_ATTEMPTS = 8;
+const FIRST_RETRY_MS = 30_000;
+const LONGEST_RETRY_MS = 900_000;
+
+/** An update that lies here, ready to be installed. */
+export interface DownloadedUpdate {
+  version: string;
+  file: string;
+}
+
+/** All that decides what comes next. */
+export interface UpdateMachine {
+  shown: AppUpdateState;
+  /** In a row; only a success or the user begins anew. */
+  retries: number;
+  /** What "downloaded" speaks of, and what a newer update that fails leads back to. */
+  downloaded: DownloadedUpdate | null;
+}
+
+export type UpdateEvent =
+  | { type: 'check-wanted-by-user' }
+  | { type: 'check-started' }
+  | { type: 'update-found'; version: string }
+  | { type: 'nothing-found' }
+  /** The random number, from 0 to 1, keeps many computers from coming back at once. */
+  | { type: 'check-failed'; error: AppUpdateError; random: number }
+  | { type: 'download-started' }
+  | { type: 'download-progressed'; progress: AppUpdateProgress }
+  | { type: 'download-finished'; update: DownloadedUpdate }
+  | { type: 'download-failed'; error: AppUpdateError }
+  | { type: 'install-started' }
+  | { type: 'install-not-started'; message: string }
+  | { type: 'install-recovered'; update: DownloadedUpdate; error: string | undefined }
+  | { type: 'install-finished' };
+
+const WHOLE: AppUpdateProgress = { percent: 100, bytesPerSecond: 0, transferred: 0, total: 0 };
+/** What an earlier step has left on show. */
+const CLEAN = { progress: null, retry: null, error: null };
+
+export function retryDelayMs(attempt: number, random: number): number {
+  const base = Math.min(FIRST_RETRY_MS * 2 ** (attempt - 1), LONGEST_RETRY_MS);
+  return Math.max(1000, Math.round(base + base * 0.2 * (2 * random - 1)));
+}
+
+export const startMachine = (
+  currentVersion: string,
+  support: { supported: boolean; message: string },
+): UpdateMachine => ({
+  shown: {
+    ...CLEAN,
+    ...support,
+    status: support.supported ? 'idle' : 'disabled',
+    currentVersion,
+    availableVersion: null,
+    downloadedVersion: null,
+    checkedAt: null,
+  },
+  retries: 0,
+  downloaded: null,
+});
+
+const createDownloadedMessage = (version: string) =>
+  `Update ${version} is ready. Restart to install it.`;
+
+const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({
+  ...CLEAN,
+  status: 'downloaded',
+  message: createDownloadedMessage(version),
+  availableVersion: version,
+  downloadedVersion: version,
+  progress: WHOLE,
+});
+
+/** The next state of the updater, and nothing else: whoever calls sees to feed, files and timers. */
+export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date): UpdateMachine {
+  const { shown, downloaded } = machine;
+  const checkedAt = now.toISOString();
+  const show = (
+    changes: Partial<AppUpdateState>,
+    others: Partial<UpdateMachine> = {},
+  ): UpdateMachine => ({ ...machine, shown: { ...shown, checkedAt, ...changes }, ...others });
+  const needAttention = (error: AppUpdateError, message = error.message) =>
+    show({ ...CLEAN, status: 'attention', message, error });
+
+  switch (event.type) {
+    case 'check-wanted-by-user':
+      return ['attention', 'up-to-date'].includes(shown.status)
+        ? { ...machine, retries: 0 }
+        : machine;
+
+    case 'check-started':
+      if (shown.status === 'downloaded' && downloaded) return show(ready(downloaded));
+      return show({ ...CLEAN, status: 'checking', message: 'Checking for updates...' });
+
+    case 'update-found':
+      // The feed knows only which version runs: it offers again what lies here already.
+      if (downloaded?.version === event.version) return show(ready(downloaded), { retries: 0 });
+      return show(
+        {
+          ...CLEAN,
+          status: 'available',
+          message: `Update ${event.version} is available to download.`,
+          availableVersion: event.version,
+          downloadedVersion: null,
+        },
+        { retries: 0 },
+      );
+
+    case 'nothing-found':
+      if (downloaded) return show(ready(downloaded), { retries: 0 });
+      return show(
+        {
+          ...CLEAN,
+          status: 'up-to-date',
+          message: 'You already have the latest version.',
+          availableVersion: null,
+        },
+        { retries: 0 },
+      );
+
+    case 'check-failed': {
+      const { error } = event;
+      if (downloaded) return show({ ...ready(downloaded), error });
+      if (!error.recoverable) return { ...needAttention(error), retries: 0 };
+      const attempt = machine.retries + 1;
+      if (attempt > RETRY_MAX_ATTEMPTS) {
+        const message = 'Update service is still unavailable. Vostrel will check again later.';
+        return needAttention({ ...error, recoverable: false }, message);
+      }
+      const nextRetryAt = new Date(now.getTime() + retryDelayMs(attempt, event.random));
+      return show(
+        {
+          status: 'retrying',
+          message:
+            attempt === 1
+              ? 'Update check failed temporarily. Vostrel will retry automatically.'
+              : `Update check is still unavailable. Retrying automatically (attempt ${attempt}).`,
+          progress: null,
+          retry: { attempt, nextRetryAt: nextRetryAt.toISOString() },
+          error,
+        },
+        { retries: attempt },
+      );
+    }
+
+    case 'download-started':
+      return show({
+        ...CLEAN,
+        status: 'downloading',
+        message: `Downloading update ${shown.availableVersion}...`,
+        downloadedVersion: null,
+      });
+
+    case 'download-progressed': {
+      const { progress } = event;
+      const percent = Number.isFinite(progress.percent) ? progress.percent : 0;
+      return show({
+        ...CLEAN,
+        status: 'downloading',
+        message: `Downloading update ${shown.availableVersion}... ${Math.round(percent)}%`,
+        progress: { ...progress, percent },
+        checkedAt: shown.checkedAt,
+      });
+    }
+
+    case 'download-finished': {
+      const progress = { ...(shown.progress ?? WHOLE), percent: 100 };
+      const next = { downloaded: event.update, retries: 0 };
+      return show({ ...ready(event.update), progress }, next);
+    }
+
+    case 'download-failed': {
+      const { error } = event;
+      if (downloaded) return show({ ...ready(downloaded), error });
+      if (!error.recoverable) return { ...needAttention(error), retries: 0 };
+      const message = 'Update download failed. Click to try again.';
+      return show({ ...CLEAN, status: 'available', message, error }, { retries: 0 });
+    }
+
+    case 'install-started':
+      return show({
+        ...CLEAN,
+        status: 'installing',
+        message: 'Restarting Vostrel to install the update.',
+      });
+
+    case 'install-not-started':
+      return show({
+        error: { code: 'update_install_start_failed', message: event.message, recoverable: true },
+      });
+
+    case 'install-recovered': {
+      const code = 'update_recovered_previous_attempt';
+      const error = event.error ? { code, message: event.error, recoverable: true } : null;
+      const message = 'Recovered a downloaded update. Restart to finish installing it.';
+      return show({ ...ready(event.update), message, error }, { downloaded: event.update });
+    }
+
+    case 'install-finished':
+      return show({
+        ...CLEAN,
+        status: 'up-to-date',
+        message: `Vostrel ${shown.currentVersion} is installed.`,
+      });
+  }
+}
