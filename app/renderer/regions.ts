@@ -24,7 +24,8 @@ export type SettingsSectionId =
   | 'diagnostics';
 
 /** Where a screen may send the user in the settings. */
-export type SettingsSectionLink = 'api-keys' | 'billing' | 'chatgpt-reconnect';
+export type SettingsSectionLink =
+  'api-keys' | 'billing' | 'chatgpt-reconnect' | 'github-integration';
 
 /** The user wants ChatGPT connected anew: the settings begin with that. */
 export interface ReconnectRequest {

@@ -1,4 +1,5 @@
 import type { ComposerAttachment } from '../attachments/composer-attachment';
+import type { GitNotice } from '../changes/git-bar/git-notice';
 import type { WorktreeRepairAction } from '../changes/git-bar/use-git-context-bar';
 import type { BannerAction } from '../kit';
 import type { ActorControl } from '../services/cloud/actors/actor-records';
@@ -39,8 +40,8 @@ export interface AlertSources {
   conversationError: string | null;
   onDismissConversationError(): void;
   controlPhase: ActorControl['phase'] | undefined;
-  /** What has gone wrong with the chat's checkout. */
-  gitNotice: string | null;
+  /** What is new of the chat's checkout. */
+  gitNotice: GitNotice | null;
   worktreeRepair: WorktreeRepairAction | null;
   runtimeStatus: Omit<ChatAlert, 'id'> | null;
   stopProgress: ChatAlert | null;
@@ -94,9 +95,7 @@ export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
           dismissible: false,
         }
       : null,
-    sources.gitNotice === null
-      ? null
-      : { id: 'git-action', message: sources.gitNotice, tone: 'error' },
+    sources.gitNotice && { id: 'git-action', ...sources.gitNotice, loading: false },
     sources.worktreeRepair && {
       id: 'worktree-missing',
       message: 'This chat’s worktree is missing.',

@@ -2,8 +2,6 @@ import { type Ref, useEffect } from 'react';
 import { attachmentProcessingNotice } from '../attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { isUnsupportedFileType } from '../attachments/unsupported-file-type';
-import { useCodeBackup } from '../changes/git-bar/use-code-backup';
-import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
 import { ChatInput } from '../composer/chat-input';
 import { ComposerFooter } from '../composer/composer-footer';
 import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
@@ -21,6 +19,7 @@ import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
+import { useGitBar } from './use-git-bar';
 import { useRepeatOffer } from './use-repeat-offer';
 import { suggestedNextActions } from './visible-rows';
 
@@ -35,43 +34,6 @@ const troubleOf = (attachment: ComposerAttachment): AttachmentTrouble => ({
   attachment,
   message: attachmentProcessingNotice(attachment)?.message ?? '',
 });
-
-/** Where the chat works, under the prompt, and what is wrong with its checkout. */
-function useGitBar({ page, session }: ChatControlsProps) {
-  const { thread, runtime } = session;
-  const { projectSurface: surface, conversationId, isProjectFetching } = page;
-  const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;
-  const isLoaded = conversationId === null || conversation !== null;
-  const isUnresolved = surface.status === 'unresolved';
-  const isProjectResolving =
-    surface.hasProjectSurface && (isUnresolved || surface.status === 'loading');
-  const areGitActionsDisabled = !surface.canUseProjectSurfaceActions || !isLoaded;
-  const { activeProject } = page;
-  const isOfProject = !conversation?.project_id || conversation.project_id === activeProject?.id;
-  const trailingControls = useCodeBackup({
-    project: isLoaded && isOfProject ? activeProject : null,
-    runsOnThisDevice: runtime.runsOnThisDevice,
-    isAgentBusy: thread.isActorBusy,
-    areGitActionsDisabled,
-  });
-  return useGitContextBar({
-    conversation,
-    trailingControls,
-    projectPath: (isLoaded || isProjectResolving ? surface.projectPath : null) ?? null,
-    remoteConversationId: surface.remoteConversationId ?? null,
-    runtimeHandoff: runtime.runtimeHandoff,
-    isProjectResolving,
-    onProjectRetry:
-      isUnresolved && !isProjectFetching && isLoaded ? page.retryProjectLoad : undefined,
-    areGitActionsDisabled,
-    isAgentBusy: thread.isActorBusy,
-    onConversationUpdated(updated) {
-      thread.setConversation(updated);
-      page.onConversationUpdated();
-    },
-    onMessagesChanged: runtime.reloadRuntimeContext,
-  });
-}
 
 function alertsOf(
   { session, composer, notice, stopNotice, composing }: ChatControlsProps,
@@ -125,7 +87,7 @@ export function ChatControls(props: ChatControlsProps) {
   const { page, session, composer, sendFacts, composing } = props;
   const { thread, chat, history, parts } = session;
   const { conversation, plan, actorControl } = thread;
-  const gitBar = useGitBar(props);
+  const gitBar = useGitBar(page, session);
   const question = chat.pendingPermissionPrompt;
   const replacesComposer = question !== null && !isForSomebodyElse(question);
   useFocusAfterQuestion(replacesComposer, composing.focusComposer);

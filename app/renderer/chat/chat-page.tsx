@@ -70,7 +70,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { conversationId, findViewportChannel } = page;
   const session = useChatSession(viewer, page);
   const { thread, shownRows: rows, viewport, parts } = session;
-  const situation = useComposerGate(session);
+  const situation = useComposerGate(session, page.activeProject?.id ?? null);
   const { access, composer } = situation;
   const composing = useChatInput({ ...situation, viewerId: viewer.id, session, page });
   const actions = useRowActions(session, page, composing.focusComposer);

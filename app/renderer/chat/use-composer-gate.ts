@@ -1,4 +1,8 @@
-import { useLayoutEffect, useMemo } from 'react';
+import { useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
+import {
+  isGitHubSyncInFlight,
+  subscribeGitHubSyncInFlight,
+} from '../changes/git-bar/github-sync-registry';
 import { isForSomebodyElse } from '../conversation/permissions/open-question';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
 import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
@@ -8,7 +12,11 @@ import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
 
 /** What speaks against the next prompt; the same record for as long as it says the same. */
-function useSendFacts({ thread, chat, runtime, parts }: ChatSession, isTurnInterrupted: boolean) {
+function useSendFacts(
+  { thread, chat, runtime, parts }: ChatSession,
+  isTurnInterrupted: boolean,
+  projectId: string | null,
+) {
   const { credits, areModelsKnown, modelAccess } = parts;
   const { isModelUnavailable } = modelAccess;
   const { access: place } = runtime;
@@ -23,6 +31,9 @@ function useSendFacts({ thread, chat, runtime, parts }: ChatSession, isTurnInter
   const isBalanceUnknown =
     modelAccess.isBalanceUnconfirmed || (isModelUnavailable && !areModelsKnown);
   const isBalanceLoading = !credits.isKnown;
+  const isGitHubSyncing = useSyncExternalStore(subscribeGitHubSyncInFlight, () =>
+    isGitHubSyncInFlight(projectId),
+  );
   return useMemo(
     (): SendFacts => ({
       place,
@@ -36,6 +47,7 @@ function useSendFacts({ thread, chat, runtime, parts }: ChatSession, isTurnInter
       canEnableCredits,
       isBalanceUnknown,
       isBalanceLoading,
+      isGitHubSyncing,
     }),
     [
       place,
@@ -50,12 +62,13 @@ function useSendFacts({ thread, chat, runtime, parts }: ChatSession, isTurnInter
       canEnableCredits,
       isBalanceUnknown,
       isBalanceLoading,
+      isGitHubSyncing,
     ],
   );
 }
 
 /** What the composer can do now, and what is said about it. */
-export function useComposerGate(session: ChatSession) {
+export function useComposerGate(session: ChatSession, projectId: string | null) {
   const { thread, chat, runtime, ui, rows, pendingTurn, parts } = session;
   const { credits } = parts;
   const stop = useStopProgressNotice(thread.threadStore.state, chat.isActorStopping);
@@ -79,7 +92,7 @@ export function useComposerGate(session: ChatSession) {
     hasConnectedOnce: chat.hasConnectedOnce,
     turnActive: isTurnActive,
   });
-  const sendFacts = useSendFacts(session, access.turnConnectionInterrupted);
+  const sendFacts = useSendFacts(session, access.turnConnectionInterrupted, projectId);
   const { sendGate } = session;
   useLayoutEffect(() => sendGate.publish(sendFacts), [sendGate, sendFacts]);
   const notice = obstacleNotice(obstaclesTo(sendFacts), {

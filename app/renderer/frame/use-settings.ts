@@ -4,6 +4,13 @@ import { onOpenSettingsShortcut } from '../services/platform/main-process';
 import { openPage, returnToChat } from './selection/selection';
 import type { SelectionOwner } from './selection/selection-owner';
 
+const SECTIONS: Record<SettingsSectionLink, SettingsSectionId> = {
+  'api-keys': 'api-keys',
+  billing: 'billing',
+  'chatgpt-reconnect': 'api-keys',
+  'github-integration': 'code-backup',
+};
+
 /** Where the user is in the settings, and the ways into them and out again. */
 export function useSettings(owner: SelectionOwner) {
   const [section, setSection] = useState<SettingsSectionId>('account');
@@ -11,9 +18,8 @@ export function useSettings(owner: SelectionOwner) {
 
   const openSettings = useCallback(
     (target?: SettingsSectionLink) => {
-      const isReconnect = target === 'chatgpt-reconnect';
-      setSection(isReconnect ? 'api-keys' : (target ?? 'account'));
-      if (isReconnect) {
+      setSection(target ? SECTIONS[target] : 'account');
+      if (target === 'chatgpt-reconnect') {
         setReconnectRequest((last) => ({
           id: (last?.id ?? 0) + 1,
           onHandled: () => setReconnectRequest(null),

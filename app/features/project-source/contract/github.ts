@@ -14,13 +14,26 @@ export interface GitHubIntegrationStatus {
   managedSourceAvailable: boolean;
 }
 
+/** How a project's work came to GitHub. */
+export type GitHubSyncAnswer = IpcResult<{
+  repositoryFullName?: string;
+  branch?: string;
+  commit?: string;
+  createdCommit?: boolean;
+  /** Milliseconds since 1970. */
+  at?: number;
+}>;
+
 const onRequest = (name: string) => request<[request: ServiceRecord], ServiceRecord>(name, 1);
 const onNothing = (name: string) => request<[], ServiceRecord>(name, 0);
 
 /** The connection to GitHub, and its repositories. */
 export const githubChannels = {
   ensureGitHubRepository: onRequest('project:ensure-github-repo'),
-  syncGitHubRepository: onRequest('project:sync-github-repo'),
+  syncGitHubRepository: request<
+    [project: { projectId: string; projectPath: string }],
+    GitHubSyncAnswer
+  >('project:sync-github-repo', 1),
   githubSourceStatus: onNothing('github-integration:source-status'),
   githubStatus: request<[], IpcResult<{ status: GitHubIntegrationStatus }>>(
     'github-integration:status',

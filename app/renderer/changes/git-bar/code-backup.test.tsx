@@ -31,6 +31,7 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
   });
   const initialProps = {
     ...{ project, runsOnThisDevice: true, isAgentBusy: false, areGitActionsDisabled: false },
+    ...{ chatPath: null, onProjectUpdated() {}, onNotice() {}, onOpenGitHubSettings() {} },
     ...facts,
   };
   const hook = renderHook((inputs: CodeBackupInputs) => useCodeBackup(inputs), { initialProps });

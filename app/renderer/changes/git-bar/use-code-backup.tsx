@@ -1,24 +1,35 @@
 import { type ReactNode, useMemo } from 'react';
+import { useLatest } from '../../kit/use-latest';
 import type { Project } from '../../services/cloud/projects/project';
 import { CodeBackupControl } from './code-backup-control';
+import type { GitNotice } from './git-notice';
+import { GitHubSyncControl } from './github-sync-control';
 import { useManagedCustodyBackup } from './use-managed-custody-backup';
+
+/** The main process has no answer to it yet. */
+const IS_GITHUB_SYNC_OFFERED: boolean = false;
 
 const AGENT_RUNS = 'The agent is running. Wait for it to finish before backing up the repository.';
 
 export interface CodeBackupInputs {
   project: Project | null;
+  /** Where the chat works: the project's folder, or a worktree of it. */
+  chatPath: string | null;
   runsOnThisDevice: boolean;
   isAgentBusy: boolean;
   areGitActionsDisabled: boolean;
+  onProjectUpdated(project: Project): void;
+  onNotice(notice: GitNotice | null): void;
+  onOpenGitHubSettings(): void;
 }
 
 /** Backs the chat's project up, and tells of it at the end of the bar under the prompt. */
 export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
-  const { project, runsOnThisDevice, isAgentBusy, areGitActionsDisabled } = inputs;
-  const id = project?.id ?? null;
+  const { project, runsOnThisDevice, isAgentBusy } = inputs;
+  const latest = useLatest(inputs);
   const path = project?.path ?? null;
-  const { state, route, nextRetryAt } = useManagedCustodyBackup({
-    projectId: id,
+  const { state, route, existingGitHubRepo, nextRetryAt } = useManagedCustodyBackup({
+    projectId: project?.id ?? null,
     projectPath: path,
     isOnGitHub: Boolean(project?.repository_full_name),
     accessRole: project?.access_role,
@@ -26,16 +37,52 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
     runsOnThisDevice,
     isActorBusy: isAgentBusy,
   });
-  return useMemo(
-    () => (
-      <CodeBackupControl
-        project={id && path && route && runsOnThisDevice ? { id, path, route } : null}
-        state={state}
-        disabled={areGitActionsDisabled || isAgentBusy}
-        disabledReason={isAgentBusy ? AGENT_RUNS : undefined}
-        nextRetryAt={nextRetryAt}
-      />
-    ),
-    [id, path, route, runsOnThisDevice, state, areGitActionsDisabled, isAgentBusy, nextRetryAt],
-  );
+  const isOnGitHub =
+    project?.repository_full_name ||
+    route === 'github' ||
+    route === 'prompt-gh' ||
+    existingGitHubRepo;
+  const syncPath = inputs.chatPath ?? path;
+  const disabled = inputs.areGitActionsDisabled || isAgentBusy;
+  // The same element as long as it says the same: the composer is not drawn anew for it.
+  return useMemo(() => {
+    if (!project || !runsOnThisDevice) return null;
+    const disabledReason = isAgentBusy ? AGENT_RUNS : undefined;
+    if (isOnGitHub) {
+      return (
+        IS_GITHUB_SYNC_OFFERED &&
+        syncPath && (
+          <GitHubSyncControl
+            project={project}
+            projectPath={syncPath}
+            {...{ disabled, disabledReason }}
+            onProjectUpdated={(updated) => latest().onProjectUpdated(updated)}
+            onNotice={(notice) => latest().onNotice(notice)}
+            onOpenGitHubSettings={() => latest().onOpenGitHubSettings()}
+          />
+        )
+      );
+    }
+    return (
+      path &&
+      route && (
+        <CodeBackupControl
+          project={{ id: project.id, path, route }}
+          {...{ state, disabled, disabledReason, nextRetryAt }}
+        />
+      )
+    );
+  }, [
+    project,
+    path,
+    syncPath,
+    route,
+    isOnGitHub,
+    runsOnThisDevice,
+    state,
+    disabled,
+    isAgentBusy,
+    nextRetryAt,
+    latest,
+  ]);
 }

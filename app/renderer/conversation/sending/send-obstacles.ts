@@ -18,6 +18,8 @@ export interface SendFacts {
   canEnableCredits?: boolean;
   isBalanceUnknown?: boolean;
   isBalanceLoading?: boolean;
+  /** The project's work is on its way to GitHub. */
+  isGitHubSyncing?: boolean;
   isSubmitting?: boolean;
   areAttachmentsBusy?: boolean;
   isEmpty?: boolean;
@@ -239,6 +241,11 @@ const OBSTACLES: readonly Row[] = [
   },
 
   // The chat and the prompt themselves.
+  {
+    when: ({ isGitHubSyncing }) => isGitHubSyncing,
+    stops: 'leaving',
+    says: 'Wait for the GitHub backup to finish before starting another turn.',
+  },
   {
     when: (facts) => facts.isLoadingChat && (worksHere(facts) || facts.place.usesCloudRuntime),
     stops: 'leaving',

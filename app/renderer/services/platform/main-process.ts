@@ -120,6 +120,7 @@ export const codeBackups = ():
       | 'custodyGetState'
       | 'onCustodyStateChanged'
       | 'custodyRequestBackup'
+      | 'syncGitHubRepo'
       | 'githubIntegration'
     >
   | undefined => window.DesktopBridge;

@@ -1,0 +1,41 @@
+import { CloudCheck, CloudUpload, LoaderCircle } from 'lucide-react';
+import { Icon, ShortcutTooltip } from '../../kit';
+import { formatBackupAge } from './backup-age';
+import { useCurrentTime } from './use-current-time';
+import { type GitHubSyncInputs, useGitHubSync } from './use-github-sync';
+
+/** Brings the work of a project that is kept on GitHub there. */
+export function GitHubSyncControl({
+  disabledReason,
+  ...inputs
+}: GitHubSyncInputs & { disabledReason?: string }) {
+  const { isSyncing, syncedAt, sync } = useGitHubSync(inputs);
+  const now = useCurrentTime(syncedAt !== null);
+  const label = isSyncing
+    ? 'Syncing GitHub…'
+    : syncedAt === null
+      ? 'Sync GitHub'
+      : `Synced · ${formatBackupAge(syncedAt, now)}`;
+  const button = (
+    <button
+      type="button"
+      className="u-git-context-bar__control"
+      aria-disabled={inputs.disabled || isSyncing}
+      onClick={() => void sync()}
+    >
+      <Icon
+        icon={isSyncing ? LoaderCircle : syncedAt === null ? CloudUpload : CloudCheck}
+        size={14}
+        className={isSyncing ? 'is-spinning' : undefined}
+      />
+      {label}
+    </button>
+  );
+  return inputs.disabled && disabledReason ? (
+    <ShortcutTooltip label={disabledReason} side="top">
+      {button}
+    </ShortcutTooltip>
+  ) : (
+    button
+  );
+}

@@ -1,0 +1,116 @@
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { GitHubSyncAnswer } from '../../../features/project-source/contract/github';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Project } from '../../services/cloud/projects/project';
+import * as checkouts from '../../services/placement/refresh-project-checkout';
+import type { GitNotice } from './git-notice';
+import { GitHubSyncControl } from './github-sync-control';
+import { githubSyncNotice } from './github-sync-outcome';
+import { isGitHubSyncInFlight, markGitHubSyncInFlight } from './github-sync-registry';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const project = { id: 'proj_1', path: '/p', repository_full_name: 'ann/p' } as Project;
+const notice = (message: string, tone: GitNotice['tone']) =>
+  expect.objectContaining({ message, tone });
+
+function open(answer: () => Promise<GitHubSyncAnswer>, facts: Partial<Project> = {}) {
+  const syncGitHubRepo = vi.fn(answer);
+  vi.stubGlobal('DesktopBridge', { syncGitHubRepo });
+  const onNotice = vi.fn();
+  const onProjectUpdated = vi.fn();
+  const draw = (projectPath: string) => (
+    <GitHubSyncControl
+      {...{ projectPath, onNotice, onProjectUpdated }}
+      project={{ ...project, ...facts }}
+      disabled={false}
+    />
+  );
+  const { rerender } = render(draw('/p'));
+  const click = () => act(async () => screen.getByRole('button').click());
+  return {
+    ...{ syncGitHubRepo, onNotice, onProjectUpdated, click },
+    goTo: (path: string) => rerender(draw(path)),
+  };
+}
+
+it('brings the work to GitHub once, and says so for a while', async () => {
+  let finish = (_: GitHubSyncAnswer) => {};
+  const { syncGitHubRepo, onNotice, click } = open(() => new Promise((done) => (finish = done)));
+  await click();
+  await click();
+  expect(syncGitHubRepo).toHaveBeenCalledExactlyOnceWith({
+    projectId: 'proj_1',
+    projectPath: '/p',
+  });
+  screen.getByText('Syncing GitHub…');
+  expect(isGitHubSyncInFlight('proj_1')).toBe(true);
+  await act(async () => finish({ success: true, branch: 'work' }));
+  expect(isGitHubSyncInFlight('proj_1')).toBe(false);
+  expect(onNotice).toHaveBeenLastCalledWith(notice('Synced to GitHub on work.', 'info'));
+  screen.getByText('Synced · just now');
+  await act(() => vi.advanceTimersByTimeAsync(5500));
+  expect(onNotice).toHaveBeenLastCalledWith(null);
+  await act(() => vi.advanceTimersByTimeAsync(120_000));
+  screen.getByText('Synced · 2 min ago');
+});
+
+it('tells the project of its new repository', async () => {
+  const linked = { ...project, repository_full_name: 'Ann/P' };
+  vi.spyOn(checkouts, 'refreshProjectCheckout').mockResolvedValue('checkout');
+  const getProject = vi.spyOn(cloudApi, 'getProject').mockResolvedValue(linked);
+  const answer = async () => ({ success: true as const, repositoryFullName: 'ann/p' });
+  const { onNotice, onProjectUpdated, click } = open(answer, { repository_full_name: null });
+  await click();
+  expect(onProjectUpdated).toHaveBeenCalledExactlyOnceWith(linked);
+  getProject.mockRejectedValue(new Error('offline'));
+  await click();
+  expect(onNotice).toHaveBeenLastCalledWith(
+    notice(
+      'The code was pushed to GitHub, but the project link could not be refreshed yet.',
+      'warning',
+    ),
+  );
+});
+
+it('drops what it hears of a project that was left, and can be tried again', async () => {
+  let fail = (_: Error) => {};
+  const { onNotice, click, goTo } = open(() => new Promise((_, refuse) => (fail = refuse)));
+  await click();
+  goTo('/q');
+  onNotice.mockClear();
+  await act(async () => fail(new Error('gone')));
+  expect(onNotice).not.toHaveBeenCalled();
+  await click();
+  await act(async () => fail(new Error('gone')));
+  expect(onNotice).toHaveBeenLastCalledWith(
+    notice('Could not sync this project to GitHub. Your local files are safe.', 'error'),
+  );
+});
+
+it.each([
+  ['REPOSITORY_UNAVAILABLE', false, 'Manage repository access'],
+  ['GITHUB_AUTH_REQUIRED', true, 'Open Code Backup'],
+  ['GITHUB_PUSH_NETWORK_FAILED', true, 'Retry'],
+  ['DETACHED_HEAD', false, undefined],
+])('offers for %s (retryable: %s) "%s"', (code, retryable, label) => {
+  const remedies = { retry() {}, manageRepositories() {}, openSettings() {} };
+  const answer = { success: false as const, error: 'No.', code, retryable };
+  expect(githubSyncNotice(answer, remedies).action?.label).toBe(label);
+});
+
+it('counts the syncs of all controls, each end once', () => {
+  const ends = [markGitHubSyncInFlight('proj_2'), markGitHubSyncInFlight('proj_2')];
+  ends[0]?.();
+  ends[0]?.();
+  expect(isGitHubSyncInFlight('proj_2')).toBe(true);
+  ends[1]?.();
+  expect(isGitHubSyncInFlight('proj_2')).toBe(false);
+});

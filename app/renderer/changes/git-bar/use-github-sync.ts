@@ -1,0 +1,118 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Project } from '../../services/cloud/projects/project';
+import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
+import { codeBackups } from '../../services/platform/main-process';
+import type { GitNotice } from './git-notice';
+import { githubSyncNotice, SYNC_FAILED, type SyncRemedies } from './github-sync-outcome';
+import {
+  isGitHubSyncInFlight,
+  markGitHubSyncInFlight,
+  subscribeGitHubSyncInFlight,
+} from './github-sync-registry';
+
+const SUCCESS_SHOWN_MS = 5500;
+
+export interface GitHubSyncInputs {
+  project: Project;
+  projectPath: string;
+  disabled: boolean;
+  /** Gets the record that knows the repository. */
+  onProjectUpdated(project: Project): void;
+  onNotice(notice: GitNotice | null): void;
+  onOpenGitHubSettings?(): void;
+}
+
+/** The project as the service knows it once its folder has a repository on GitHub. */
+async function relink(project: Project, path: string, repository: string): Promise<Project | null> {
+  try {
+    await refreshProjectCheckout(project.id, path);
+    const linked = await cloudApi.getProject(project.id, { fresh: true });
+    const isSame = linked.repository_full_name?.toLowerCase() === repository.toLowerCase();
+    return isSame ? linked : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Brings the project's work to GitHub when asked, and tells how that went. */
+export function useGitHubSync(inputs: GitHubSyncInputs) {
+  const { project, projectPath } = inputs;
+  const latest = useLatest(inputs);
+  const onNotice = (notice: GitNotice | null) => latest().onNotice(notice);
+  const isSyncing = useSyncExternalStore(subscribeGitHubSyncInFlight, () =>
+    isGitHubSyncInFlight(project.id),
+  );
+  const [syncedAt, setSyncedAt] = useState<number | null>(null);
+  /** Another number: nobody waits for earlier answers any more. */
+  const request = useRef(0);
+  const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another place has a past of its own
+  useEffect(
+    () => () => {
+      request.current += 1;
+      clearTimeout(dismissal.current);
+      setSyncedAt(null);
+      latest().onNotice(null);
+    },
+    [project.id, projectPath, latest],
+  );
+
+  async function sync(): Promise<void> {
+    if (latest().disabled || isGitHubSyncInFlight(project.id)) return;
+    const bridge = codeBackups();
+    if (!bridge?.syncGitHubRepo) {
+      const message = 'GitHub sync is available in the Vostrel desktop app.';
+      onNotice({ message, tone: 'warning' });
+      return;
+    }
+    const own = ++request.current;
+    const isCurrent = () => request.current === own;
+    const release = markGitHubSyncInFlight(project.id);
+    clearTimeout(dismissal.current);
+    onNotice(null);
+    try {
+      const answer = await bridge.syncGitHubRepo({ projectId: project.id, projectPath });
+      if (!isCurrent()) return;
+      onNotice(githubSyncNotice(answer, remedies()));
+      if (!answer.success) return;
+      setSyncedAt(answer.at ?? Date.now());
+      dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
+      if (project.repository_full_name || !answer.repositoryFullName) return;
+      const linked = await relink(project, projectPath, answer.repositoryFullName);
+      if (!isCurrent()) return;
+      if (linked) latest().onProjectUpdated(linked);
+      else {
+        const message =
+          'The code was pushed to GitHub, but the project link could not be refreshed yet.';
+        onNotice({ message, tone: 'warning' });
+      }
+    } catch {
+      if (!isCurrent()) return;
+      const message = `${SYNC_FAILED} Your local files are safe.`;
+      onNotice({ message, tone: 'error', action: { label: 'Retry', onClick: () => void sync() } });
+    } finally {
+      release();
+    }
+  }
+
+  function remedies(): SyncRemedies {
+    const { onOpenGitHubSettings: openSettings } = latest();
+    const manage = codeBackups()?.githubIntegration?.manageRepositories;
+    return {
+      retry: () => void sync(),
+      openSettings,
+      manageRepositories:
+        manage &&
+        (() =>
+          void manage().then(
+            ({ success }) => success || openSettings?.(),
+            () => openSettings?.(),
+          )),
+    };
+  }
+
+  return { isSyncing, syncedAt, sync };
+}

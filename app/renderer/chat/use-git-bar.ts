@@ -1,0 +1,58 @@
+import { useState } from 'react';
+import type { GitNotice } from '../changes/git-bar/git-notice';
+import { useCodeBackup } from '../changes/git-bar/use-code-backup';
+import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
+import type { ChatPageProps } from '../regions';
+import type { ChatSession } from './use-chat-session';
+
+/** Of what the bar and its last control say, the newest. */
+function useNewestNotice(ofBar: string | null, ofControl: GitNotice | null): GitNotice | null {
+  const [seen, setSeen] = useState({ ofBar, ofControl, isBarNewer: true });
+  if (seen.ofBar !== ofBar || seen.ofControl !== ofControl) {
+    setSeen({ ofBar, ofControl, isBarNewer: seen.ofControl === ofControl });
+  }
+  const barNotice: GitNotice | null = ofBar === null ? null : { message: ofBar, tone: 'error' };
+  return seen.isBarNewer ? (barNotice ?? ofControl) : (ofControl ?? barNotice);
+}
+
+/** Where the chat works, under the prompt, and what is wrong with its checkout. */
+export function useGitBar(page: ChatPageProps, { thread, runtime }: ChatSession) {
+  const { projectSurface: surface, conversationId, isProjectFetching, activeProject } = page;
+  const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;
+  const isLoaded = conversationId === null || conversation !== null;
+  const isUnresolved = surface.status === 'unresolved';
+  const isProjectResolving =
+    surface.hasProjectSurface && (isUnresolved || surface.status === 'loading');
+  const areGitActionsDisabled = !surface.canUseProjectSurfaceActions || !isLoaded;
+  const projectPath = (isLoaded || isProjectResolving ? surface.projectPath : null) ?? null;
+  const isOfProject = !conversation?.project_id || conversation.project_id === activeProject?.id;
+  const [controlNotice, setControlNotice] = useState<GitNotice | null>(null);
+  const trailingControls = useCodeBackup({
+    project: isLoaded && isOfProject ? activeProject : null,
+    chatPath: projectPath,
+    runsOnThisDevice: runtime.runsOnThisDevice,
+    isAgentBusy: thread.isActorBusy,
+    areGitActionsDisabled,
+    onProjectUpdated: page.onProjectUpdated,
+    onNotice: setControlNotice,
+    onOpenGitHubSettings: () => page.onNavigateToSettings('github-integration'),
+  });
+  const gitBar = useGitContextBar({
+    conversation,
+    projectPath,
+    trailingControls,
+    remoteConversationId: surface.remoteConversationId ?? null,
+    runtimeHandoff: runtime.runtimeHandoff,
+    isProjectResolving,
+    onProjectRetry:
+      isUnresolved && !isProjectFetching && isLoaded ? page.retryProjectLoad : undefined,
+    areGitActionsDisabled,
+    isAgentBusy: thread.isActorBusy,
+    onConversationUpdated(updated) {
+      thread.setConversation(updated);
+      page.onConversationUpdated();
+    },
+    onMessagesChanged: runtime.reloadRuntimeContext,
+  });
+  return { ...gitBar, notice: useNewestNotice(gitBar.notice, controlNotice) };
+}
