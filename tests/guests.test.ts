@@ -67,7 +67,12 @@ async function driveWindow({ userDataFolder }: ShellProgram): Promise<Page> {
 
 beforeAll(async () => {
   folder = await buildGuestProgram();
-  site = await serveSite({ '/': FORM, '/next': '<title>Next</title>', '/cookie': 'A cookie.' });
+  site = await serveSite({
+    '/': FORM,
+    '/next': '<title>Next</title>',
+    '/cookie': 'A cookie.',
+    '/file': 'A file.',
+  });
 });
 
 afterAll(async () => {
@@ -183,6 +188,25 @@ describe('a guest page in the window', () => {
     await page.waitForTimeout(300);
     await page.keyboard.press('Enter');
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
+  });
+
+  it('is silenced by its user when it keeps asking, and downloads nothing', async () => {
+    await ask(
+      program,
+      `void setTimeout(() => {
+        for (let count = 0; count < 100; count++) alert(count);
+        document.title = 'calm';
+        location.href = '/file';
+      })`,
+    );
+    await page.waitForTimeout(300);
+    await page.keyboard.press('Enter');
+    await page.waitForTimeout(300);
+    for (const key of ['Shift+Tab', 'Space', 'Enter']) await page.keyboard.press(key);
+    await eventually(async () => expect(site.requests).toContain('GET /file'));
+    expect(await ask(program, 'document.title')).toBe('calm');
+    const files = await readdir(program.userDataFolder, { recursive: true });
+    expect(files.filter((name) => /download/i.test(name) && /file/.test(name))).toEqual([]);
   });
 
   it('opens no window, and its wishes are told', async () => {
