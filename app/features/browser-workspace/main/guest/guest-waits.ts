@@ -3,7 +3,7 @@ import type { GuestContents } from '../../../../shell';
 /** How long the window may take to put a guest element into its page. */
 const ASKING_MS = 5000;
 /** How long the shell may take with it: the first one of a workspace starts a browser. */
-const STARTING_MS = 30_000;
+export const STARTING_MS = 30_000;
 
 interface Wait {
   workspaceId: string;

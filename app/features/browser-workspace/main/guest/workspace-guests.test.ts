@@ -195,6 +195,18 @@ describe('a call that needs a tab’s guest', () => {
     expect(blankTab.isLoading).toBe(false);
   });
 
+  it('is not awaited for ever when the shell cannot begin one', async () => {
+    const { guests, tab, blankTab } = openBrowser();
+    tab.isLoading = true;
+    guests.expect('bws_1');
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(tab).toMatchObject({
+      isLoading: false,
+      loadErrorMessage: 'The page could not be started.',
+    });
+    expect(blankTab.loadErrorMessage).toBe('');
+  });
+
   it.each([
     ['the window asks for none', () => {}, 'timed out for tab tab_2'],
     ['the tab is closed', (guests) => guests.unregisterTab('bws_1', 'tab_2'), 'was closed before'],

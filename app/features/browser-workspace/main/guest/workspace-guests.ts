@@ -10,7 +10,7 @@ import type {
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { CreateWorkspaceGuests, GuestOwner, WorkspaceGuests } from '../guest-contract';
 import { followGuest } from './follow-guest';
-import { GuestWaits } from './guest-waits';
+import { GuestWaits, STARTING_MS } from './guest-waits';
 import { TabLoader } from './tab-loader';
 import { recordLoadFailure, resetTabToBlank, resetTabView, touch } from './tab-state';
 
@@ -55,7 +55,10 @@ class Guests implements WorkspaceGuests {
     this.loader = new TabLoader(owner, (workspaceId, tab) => this.blank(workspaceId, tab));
   }
 
-  expect = (workspaceId: string) => this.waits.expect(workspaceId);
+  expect(workspaceId: string): void {
+    this.waits.expect(workspaceId);
+    setTimeout(() => this.giveUpMissing(workspaceId), STARTING_MS).unref();
+  }
 
   admit(guest: GuestContents): void {
     guest.onNewWindow(() => {});
@@ -247,6 +250,19 @@ class Guests implements WorkspaceGuests {
     recordLoadFailure(workspace, tab, error, tab.url);
     this.owner.schedulePersist();
     this.owner.emitStateChanged(workspace.workspaceId);
+  }
+
+  /** Nobody else says that a guest never came, as where its browser finds no room on the disk. */
+  private giveUpMissing(workspaceId: string): void {
+    const workspace = this.owner.getWorkspace(workspaceId);
+    const missing = workspace?.tabs.filter(
+      ({ tabId, isLoading }) => isLoading && !this.get(workspaceId, tabId),
+    );
+    if (!workspace || !missing?.length) return;
+    const error = { code: 'page_not_started', message: 'The page could not be started.' };
+    for (const tab of missing) recordLoadFailure(workspace, tab, error, tab.url);
+    this.owner.schedulePersist();
+    this.owner.emitStateChanged(workspaceId);
   }
 
   /** Pages open no windows; links that want a tab get one, or this page's own. */
