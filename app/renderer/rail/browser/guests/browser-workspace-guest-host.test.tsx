@@ -87,6 +87,12 @@ it('keeps a page for each tab, wherever its chat is, until the tab is closed', a
   await report(snapshot({ tabs: [tab({ title: 'New' }), tab({ tabId: 'tab_2' })] as never }));
   expect(guests()).toHaveLength(2);
   expect(guest()).toBe(first);
+  // Whichever was heard of last.
+  const other = { workspaceId: 'bws_2', tabs: [tab({ tabId: 'tab_3' })] as never };
+  await report(snapshot(other));
+  await report(snapshot());
+  expect(guest()).toBe(first);
+  await report(snapshot({ ...other, visible: false }));
   await report(snapshot({ tabs: [] }));
   expect(guests()).toEqual([]);
   expect(sent(channels.unregisterGuest)).toMatchObject([{ webContentsId: 1 }]);

@@ -79,7 +79,7 @@ export function BrowserWorkspaceGuestHost({
         data-close-tab-scope="side-panel"
         onKeyDown={leave}
       />
-      {workspaces.map(({ workspaceId, partition, visible, tabs, activeTabId }) => {
+      {workspaces.flatMap(({ workspaceId, partition, visible, tabs, activeTabId }) => {
         const isForeground = visible && shownTarget?.workspaceId === workspaceId;
         const bounds = isForeground && area?.workspaceId === workspaceId ? area.bounds : null;
         return tabs.map(({ tabId, url, isLoading, loadErrorMessage }) => (
