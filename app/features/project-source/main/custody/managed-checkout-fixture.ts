@@ -8,6 +8,8 @@ import { configureManagedRemote } from '../publishing/managed-remote';
 export async function manageCheckout({ id, folder, mint, origin, work }: HostedProject) {
   // They would win over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
+  // Otherwise each command reads all certificates of the system.
+  vi.stubEnv('GIT_SSL_CAPATH', folder);
   const repository = `${id.slice(5, 7)}/${id}`;
   const url = `${origin}/${repository}.git`;
   const signIn = `echo username=x-access-token; echo password=${await mint()}`;

@@ -44,7 +44,6 @@ export interface PullRequestWriting extends CommitWriting {
 
 const HEAD_READS = 3;
 const HEAD_PAUSE_MS = 500;
-const WRONG_PR = 'Forgejo returned a pull request for a different repository or branch.';
 
 const textOf = ({ title, body }: ProviderRecord): PullRequestText => ({
   title: String(title ?? '').trim(),
@@ -71,10 +70,16 @@ export async function createManagedPr(
       throw error;
     });
 
+  const ours = (pr: unknown): ProviderRecord => {
+    if (matchesPr(pr, target) && pr.draft !== true) return pr;
+    throw new Error('Forgejo returned a pull request for a different repository or branch.');
+  };
+
+  /** The host may take a moment to notice a push. */
   const confirmHead = async (found: ProviderRecord, head: string): Promise<ProviderRecord> => {
     let pr = found;
-    for (let read = 0; read < HEAD_READS && !isOpenAt(pr, target, head); read += 1) {
-      if (infoOfManagedPr(pr, repository).headSha === head) break;
+    const isBehind = () => infoOfManagedPr(pr, repository).headSha !== head;
+    for (let read = 0; read < HEAD_READS && isBehind(); read += 1) {
       await setTimeout(HEAD_PAUSE_MS);
       pr = await host.read(Number(pr.number));
     }
@@ -91,7 +96,7 @@ export async function createManagedPr(
     async prepareWrite({ title, body }, head) {
       const text = { title: title.trim(), body: body.trim() };
       const open = await host.find(target);
-      if (open?.draft === true) throw new Error(WRONG_PR);
+      if (open) ours(open);
       if (!open && !allowCreateAfterClosed && (await host.find(target, 'closed'))) {
         throw new Error(
           'A previous PR for this branch is closed. Create a new branch or explicitly allow another PR.',
@@ -99,10 +104,7 @@ export async function createManagedPr(
       }
       return async () => {
         const found = open ? await host.read(Number(open.number)) : await create(text);
-        if (!matchesPr(found, target) || (found as ProviderRecord).draft === true) {
-          throw new Error(WRONG_PR);
-        }
-        let pr = await confirmHead(found as ProviderRecord, head);
+        let pr = await confirmHead(ours(found), head);
         const change = open ? writing.generatedPrTextUpdate(textOf(pr), text) : {};
         const metadataUpdated = Object.keys(change).length > 0;
         const number = Number(pr.number);
@@ -111,7 +113,7 @@ export async function createManagedPr(
           if (!isOpenAt(edited, target, head)) {
             throw new Error('The updated PR differs from the bound branch.');
           }
-          pr = edited as ProviderRecord;
+          pr = edited;
         }
         return {
           ...{ success: true, pr: infoOfManagedPr(pr, repository), metadataUpdated },

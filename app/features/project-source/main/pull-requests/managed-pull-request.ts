@@ -23,7 +23,10 @@ const stateOf = ({ merged, merged_at, state }: ProviderRecord) =>
   merged === true || merged_at ? 'MERGED' : String(state).toUpperCase();
 
 /** Whether it is the one that is meant, and no other of the same number or branch. */
-export function matchesPr(pr: unknown, { repository, branch, base }: PullRequestTarget): boolean {
+export function matchesPr(
+  pr: unknown,
+  { repository, branch, base }: PullRequestTarget,
+): pr is ProviderRecord {
   if (!isRecord(pr)) return false;
   const [head, into] = [sideOf(pr, 'head'), sideOf(pr, 'base')];
   const isHere = head.repository === repository && into.repository === repository;
@@ -31,8 +34,11 @@ export function matchesPr(pr: unknown, { repository, branch, base }: PullRequest
 }
 
 /** Whether it also proposes just this commit, for everybody to see. */
-export const isOpenAt = (pr: unknown, target: PullRequestTarget, commit: string): boolean =>
-  isRecord(pr) &&
+export const isOpenAt = (
+  pr: unknown,
+  target: PullRequestTarget,
+  commit: string,
+): pr is ProviderRecord =>
   matchesPr(pr, target) &&
   stateOf(pr) === 'OPEN' &&
   pr.draft !== true &&

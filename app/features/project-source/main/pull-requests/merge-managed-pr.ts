@@ -1,4 +1,3 @@
-import { isRecord } from '../../../../../base/common/is-record';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';
@@ -28,7 +27,7 @@ export async function mergeManagedPr(
   } catch (error) {
     const after = await host.read(number).catch(() => null);
     const target = { repository, branch: headBranch, base: baseBranch };
-    const seen = isRecord(after) && matchesPr(after, target) && infoOfManagedPr(after, repository);
+    const seen = matchesPr(after, target) && infoOfManagedPr(after, repository);
     if (seen && seen.state === 'MERGED' && seen.headSha === headSha) {
       return { success: true, existing: true, pr: seen, message };
     }
