@@ -3,6 +3,7 @@ import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { runGit, runGitCommand } from '../../../../../base/node/git';
 import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git, isReadAddressKept } from '../publishing/push';
+import { branchNameOf } from '../workspace/git-context';
 import { managedGit, type PinnedRemote, resolveManagedGitRemote } from './pinned-remote';
 
 interface PinnedFetchOptions {
@@ -24,9 +25,9 @@ async function transportFor(url: string, root: string): Promise<RepositoryTransp
 
 /** Null for a detached HEAD. */
 async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string | null> {
-  const read = await runGitCommand(['symbolic-ref', '--quiet', '--short', 'HEAD'], root, { env });
+  const read = await runGitCommand(['symbolic-ref', '--quiet', 'HEAD'], root, { env });
   const { code, spawnError, stdout, stderr } = read;
-  const branch = stdout.trim();
+  const branch = branchNameOf(stdout.trim());
   if (code === 0 && branch) return branch;
   if (code === 1 && !spawnError && !stdout && !stderr) return null;
   throw new Error(stderr.trim() || HEAD_UNREADABLE);

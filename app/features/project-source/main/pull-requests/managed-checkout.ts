@@ -1,5 +1,6 @@
 import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed-actions';
 import { managedGit, type PinnedRemote, resolveManagedGitRemote } from '../custody/pinned-remote';
+import { branchNameOf } from '../workspace/git-context';
 
 /** A checkout whose code Vostrel keeps. */
 export interface ManagedCheckout {
@@ -27,7 +28,7 @@ export async function readManagedCheckout(
 
 /** The branch that is checked out, which has to be the one that the caller saw. */
 export async function readExpectedBranch(root: string, expected?: string): Promise<string> {
-  const branch = await managedGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
+  const branch = branchNameOf(await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
   if (!expected || branch === expected) return branch;
   throw new Error('The checked-out branch changed. Refresh Git state and try again.');
 }
