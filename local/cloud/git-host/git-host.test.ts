@@ -1,6 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { mkdir, utimes, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { linkRuntime } from '../test-clients';
@@ -95,6 +97,25 @@ describe('Vostrel Git', () => {
     expect(await ask(guest, project.id)).toEqual([403, 'owner_only']);
     await owner.json('DELETE', `/projects/${project.id}`);
     await expect(list(token)).rejects.toThrow('Repository not found');
+  });
+
+  it('waits for its port while another program has it, and keeps nobody from the rest', async () => {
+    const other = createServer();
+    await new Promise<void>((resolve) => other.listen(0, '127.0.0.1', resolve));
+    const { port } = other.address() as AddressInfo;
+    const late = await startTestService((folder) =>
+      writeFileSync(join(folder, 'git-port'), String(port)),
+    );
+    const caller = await late.signIn('host');
+    const place = () => caller.json('GET', '/forge/custody');
+    expect(await place()).toMatchObject({ enabled: false, push_base_url: null });
+    await new Promise((resolve) => other.close(resolve));
+    expect(await place()).toMatchObject({
+      enabled: true,
+      push_base_url: `https://127.0.0.1:${port}`,
+      handoff_required: false,
+    });
+    await late.close();
   });
 
   it('refuses web pages', async () => {
