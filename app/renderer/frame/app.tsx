@@ -12,6 +12,7 @@ import { createOverlays } from './overlays';
 import { openConversation } from './selection/selection';
 import { useWorkspace } from './selection/use-workspace';
 import { SidePanelControls } from './top-bar/side-panel-controls';
+import { createUpdateStatus } from './updates/update-status';
 import { useAppShortcuts } from './use-app-shortcuts';
 import { useChatNews } from './use-chat-news';
 import { useChatProps } from './use-chat-props';
@@ -28,6 +29,8 @@ export function App() {
   useEffect(() => subscribeCatalogChannel(client), [client]);
   const [confirmation] = useState(createConfirmation);
   const [overlays] = useState(createOverlays);
+  const [updates] = useState(createUpdateStatus);
+  useEffect(() => updates.follow(), [updates]);
   const openSearch = () => overlays.search.publish(true);
   const { sidebarKey, collaboratorKey, ...refresh } = useRefreshKeys();
   const { invalidateSidebar, accessChanged } = refresh;
@@ -88,6 +91,7 @@ export function App() {
           confirmation={confirmation}
           historyControls={workspace.historyControls}
           overlays={overlays}
+          updates={updates}
           searchProps={{
             onSelectConversation: panel.selectConversation,
             onSelectProject: tabsOwner.selectProjectInActiveTab,

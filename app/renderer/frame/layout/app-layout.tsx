@@ -24,6 +24,8 @@ import {
 } from '../overlays';
 import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
+import { UpdatePill } from '../updates/update-pill';
+import type { UpdateStatusOwner } from '../updates/update-status';
 import { useSelectionEnd } from '../use-selection-end';
 import { AppShellLayout, type ShellContext } from './app-shell-layout';
 import { ChromeCluster } from './chrome-cluster';
@@ -35,6 +37,7 @@ export interface AppLayoutProps {
   confirmation: Confirmation;
   historyControls: HistoryControls;
   overlays: ReturnType<typeof createOverlays>;
+  updates: UpdateStatusOwner;
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
   /** Others see more, or less, than before. */
   onAccessChanged(): void;
@@ -69,6 +72,7 @@ export function AppLayout({
   confirmation,
   historyControls,
   overlays,
+  updates,
   searchProps,
   onAccessChanged,
   onBeginFirstProject,
@@ -91,6 +95,7 @@ export function AppLayout({
     <ChromeCluster
       shell={shell}
       historyControls={historyControls}
+      update={<UpdatePill updates={updates} />}
       notifications={<Notifications isOpen={overlays.notifications} />}
     />
   );

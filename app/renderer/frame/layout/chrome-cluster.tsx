@@ -12,10 +12,12 @@ const forward = () => window.history.forward();
 export function ChromeCluster({
   shell,
   historyControls,
+  update,
   notifications,
 }: {
   shell: ShellContext;
   historyControls: HistoryControls;
+  update: ReactNode;
   notifications: ReactNode;
 }) {
   return (
@@ -29,6 +31,7 @@ export function ChromeCluster({
         onNavigateBack={back}
         onNavigateForward={forward}
       />
+      {update}
       {notifications}
     </div>
   );

@@ -124,3 +124,6 @@ export const codeBackups = ():
       | 'githubIntegration'
     >
   | undefined => window.DesktopBridge;
+
+/** New versions of the application. */
+export const appUpdates = () => window.DesktopBridge?.updates;

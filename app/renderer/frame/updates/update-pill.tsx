@@ -1,0 +1,44 @@
+import { ArrowDown, ArrowUp, RefreshCw, TriangleAlert } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
+import { BusyRing } from '../../identity/busy-ring';
+import { Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
+import { describeUpdatePill, type UpdatePillLook } from './describe-update-pill';
+import type { UpdateStatusOwner } from './update-status';
+import './update-pill.css';
+
+const GLYPHS: Record<Exclude<UpdatePillLook['glyph'], 'ring'>, IconGlyph> = {
+  retry: RefreshCw,
+  download: ArrowDown,
+  install: ArrowUp,
+  warning: TriangleAlert,
+};
+
+/** How far a new version of the application is, and the click that brings it further. */
+export function UpdatePill({ updates }: { updates: UpdateStatusOwner }) {
+  const pill = describeUpdatePill(useSyncExternalStore(updates.subscribe, updates.getSnapshot));
+  if (!pill) return null;
+  const { look, glyph, label, tooltip, action } = pill;
+  const act = {
+    check: updates.checkForUpdates,
+    download: updates.downloadUpdate,
+    restart: updates.restartToUpdate,
+  };
+  return (
+    <ShortcutTooltip label={tooltip}>
+      <button
+        type="button"
+        className={`update-pill update-pill--${look}`}
+        aria-label={tooltip}
+        aria-busy={glyph === 'ring'}
+        aria-disabled={action === null}
+        onClick={() => {
+          // The state tells what came of it.
+          if (action) act[action]().catch(() => {});
+        }}
+      >
+        {glyph === 'ring' ? <BusyRing size={12} /> : <Icon icon={GLYPHS[glyph]} size={12} />}
+        {label && <span>{label}</span>}
+      </button>
+    </ShortcutTooltip>
+  );
+}

@@ -1,0 +1,144 @@
+import type { AppUpdateActionResult, AppUpdateState } from '../../../shared/channels/updates';
+import { appUpdates } from '../../services/platform/main-process';
+import { createSnapshotStore } from '../../services/snapshot-store';
+
+export interface UpdateStatus {
+  state: AppUpdateState;
+  /** What came of the last click, while the state does not say it. */
+  actionError: string | null;
+}
+
+const unavailableUpdateState: AppUpdateState = {
+  status: 'disabled',
+  supported: false,
+  currentVersion: 'web',
+  message: 'Auto-update is only available in the packaged desktop app.',
+  availableVersion: null,
+  downloadedVersion: null,
+  progress: null,
+  checkedAt: null,
+  retry: null,
+  error: null,
+};
+
+const toInstallingUpdateState = (state: AppUpdateState): AppUpdateState =>
+  state.status === 'downloaded'
+    ? {
+        ...state,
+        status: 'installing',
+        message: 'Restarting Vostrel to install the update.',
+        progress: null,
+        retry: null,
+        error: null,
+      }
+    : state;
+
+const messageOfFailure = (error: unknown, otherwise: string) =>
+  (error instanceof Error && error.message) || otherwise;
+
+/** The updater as the window shows it, and what the user can ask of it. */
+export function createUpdateStatus() {
+  const store = createSnapshotStore<UpdateStatus>({
+    state: unavailableUpdateState,
+    actionError: null,
+  });
+  /** Who has clicked on "Download" wants this version installed; null for whichever comes. */
+  let pendingInstall: { version: string | null } | null = null;
+  let isRestarting = false;
+
+  const current = () => store.getSnapshot().state;
+  const setError = (actionError: string | null) =>
+    store.publish((status) => ({ ...status, actionError }));
+
+  function show(state: AppUpdateState): void {
+    store.publish((status) => ({ ...status, state }));
+    if (state.status !== 'downloaded' || !pendingInstall) return;
+    const { version } = pendingInstall;
+    pendingInstall = null;
+    if (version === null || version === state.downloadedVersion) void restartToUpdate();
+  }
+
+  const answered = ({ success, recoverable, error }: AppUpdateActionResult) => {
+    // What passes by itself is said by the state.
+    if (!success && error && !recoverable) setError(error);
+  };
+
+  async function checkForUpdates(): Promise<void> {
+    const door = appUpdates();
+    if (!door) return;
+    setError(null);
+    const answer = await door.checkForUpdates();
+    answered(answer);
+    show(answer.state);
+  }
+
+  async function downloadUpdate(): Promise<void> {
+    const door = appUpdates();
+    if (!door) return;
+    setError(null);
+    pendingInstall = { version: current().availableVersion };
+    try {
+      const answer = await door.downloadUpdate();
+      if (!answer.success) pendingInstall = null;
+      answered(answer);
+      // The download may have ended, and the installation begun, before this answer came.
+      const { status } = current();
+      const isLate =
+        status === 'installing' ||
+        (status === 'downloaded' && answer.state.status !== 'downloaded');
+      if (!isRestarting && !isLate) show(answer.state);
+    } catch (error) {
+      pendingInstall = null;
+      setError(messageOfFailure(error, 'Update download failed.'));
+    }
+  }
+
+  async function restartToUpdate(): Promise<void> {
+    const door = appUpdates();
+    if (!door || isRestarting) return;
+    isRestarting = true;
+    const before = current();
+    store.publish({ state: toInstallingUpdateState(before), actionError: null });
+    try {
+      const answer = await door
+        .restartToUpdate()
+        .catch((error) => ({ success: false, error: messageOfFailure(error, before.message) }));
+      if (answer.success) return;
+      const state = await door.getState().catch(() => before);
+      store.publish({ state, actionError: answer.error ?? null });
+    } finally {
+      isRestarting = false;
+    }
+  }
+
+  return {
+    subscribe: store.subscribe,
+    getSnapshot: store.getSnapshot,
+    checkForUpdates,
+    downloadUpdate,
+    restartToUpdate,
+    /** Until the answer is called. */
+    follow(): () => void {
+      const door = appUpdates();
+      if (!door) return () => {};
+      let isFollowing = true;
+      const unsubscribe = door.onStateChanged((state) => {
+        setError(null);
+        show(state);
+      });
+      door.getState().then(
+        (state) => isFollowing && show(state),
+        () => {
+          const message = 'Failed to read the current update status.';
+          if (isFollowing) show({ ...unavailableUpdateState, message });
+        },
+      );
+      return () => {
+        isFollowing = false;
+        unsubscribe();
+      };
+    },
+  };
+}
+
+export type UpdateStatusOwner = ReturnType<typeof createUpdateStatus>;
