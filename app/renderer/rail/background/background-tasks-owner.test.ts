@@ -45,6 +45,8 @@ it('shows what a command printed before it was opened, then every line as it com
   owner.expand('server');
   print('ready\n', 6);
   await vi.waitFor(() => expect(log()).toBe('ready\n'));
+  // The first change of a chat moves it into a worktree.
+  owner.enter('chat', '/worktree');
   print('GET /é\n', 14);
   await vi.waitFor(() => expect(log()).toBe('ready\nGET /é\n'));
 });

@@ -69,15 +69,16 @@ export class BackgroundTasksOwner {
   };
 
   enter(conversationId: string | null, projectPath: string | null): void {
-    const { place } = this;
-    const isSame =
-      (place?.conversationId ?? null) === conversationId &&
-      (place?.projectPath ?? null) === projectPath;
-    if (isSame) return;
+    const next = conversationId && projectPath ? { conversationId, projectPath } : null;
+    if (this.place?.conversationId === next?.conversationId) {
+      // With its first change a chat moves into a worktree; its commands go on.
+      if (this.place && next) this.place.projectPath = next.projectPath;
+      return;
+    }
     for (const taskId of [...this.subscribed]) this.collapse(taskId);
     this.printed = [];
     this.take({ type: 'left' });
-    this.place = conversationId && projectPath ? { conversationId, projectPath } : null;
+    this.place = next;
     this.isRead = false;
     void this.readFirst();
   }
