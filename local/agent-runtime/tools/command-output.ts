@@ -10,14 +10,23 @@ const LARGEST_FILE = 100 * 1024 * 1024;
 
 /** The last characters of a stream. */
 class Tail {
-  text = '';
-  truncated = false;
+  #text = '';
+  /** How much was written in all. */
+  length = 0;
+
+  get text(): string {
+    return this.#text.slice(-KEPT);
+  }
+
+  get truncated(): boolean {
+    return this.length > KEPT;
+  }
 
   append(chunk: string): void {
-    this.text += chunk;
-    if (this.text.length <= KEPT) return;
-    this.text = this.text.slice(-KEPT);
-    this.truncated = true;
+    this.#text += chunk;
+    this.length += chunk.length;
+    // A cut copies all that is left: done for each line, it would take longer than the command.
+    if (this.#text.length > 2 * KEPT) this.#text = this.text;
   }
 }
 
@@ -88,7 +97,7 @@ export class CommandOutput {
     this.both.append(text);
     (fromStderr ? this.stderr : this.stdout).append(text);
     this.file?.write(text);
-    if (this.both.text.length > LONGEST_ANSWER) this.saveAll();
+    if (this.both.length > LONGEST_ANSWER) this.saveAll();
   }
 
   saveAll(): void {

@@ -1,0 +1,49 @@
+/**
+ * Part of `npm run bench:chat`. Prints task-log-longest-block: for how long the window's main thread was busy
+ * at a stretch while a command in the background printed 20 MB into its open log. The second figure leaves out
+ * the time in which the machine was busy with other programs.
+ */
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { it } from 'vitest';
+import { WAIT } from './eventually';
+import { longestTask, medianOf, print } from './main-thread.mjs';
+import { sendPrompt } from './send-prompt';
+import { WorkingApplication } from './working-application';
+
+const ROUNDS = 5;
+const LINE = 'GET /articles/a-long-way-home.html 200 in 12 ms';
+
+it('shows a log that grows quickly', async () => {
+  const working = await WorkingApplication.start();
+  const { page } = working;
+  const chat = await working.newChat();
+  await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  await page.locator(`.chat-thread-scroll[data-conversation-id="${chat}"]`).waitFor(WAIT);
+  await page.getByRole('button', { name: 'Open side panel' }).click(WAIT);
+  const panel = page.locator('.right-rail__slot');
+  await panel.getByRole('button', { name: /^Background Agents/ }).click();
+
+  const rounds = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const start = `until [ -e go${round} ]; do sleep 0.05; done`;
+    const flood = `yes '${LINE}' | head -c 20000000; echo; echo That was ${round}; sleep 60`;
+    await sendPrompt(page, `start ${start}; ${flood}`);
+    await panel.getByRole('button', { name: new RegExp(`go${round}.*Running`) }).click(WAIT);
+    await panel.getByText('Waiting for output…').waitFor(WAIT);
+    await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+    const folder = await working.folderOf(chat);
+    rounds.push(
+      await longestTask(page, async () => {
+        await writeFile(join(folder, `go${round}`), '');
+        await panel.getByText(`That was ${round}`, { exact: true }).waitFor(WAIT);
+      }),
+    );
+    await panel.getByRole('button', { name: /^Stop / }).click();
+    await panel.getByText('Stopped', { exact: true }).waitFor(WAIT);
+    await panel.getByRole('button', { name: 'Back to background agents' }).click();
+  }
+  print('task-log-longest-block', medianOf(rounds));
+  await working.stop();
+});
