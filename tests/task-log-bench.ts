@@ -5,7 +5,7 @@
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { WAIT } from './eventually';
 import { longestTask, medianOf, print } from './main-thread.mjs';
 import { sendPrompt } from './send-prompt';
@@ -16,6 +16,7 @@ const LINE = 'GET /articles/a-long-way-home.html 200 in 12 ms';
 
 it('shows a log that grows quickly', async () => {
   const working = await WorkingApplication.start();
+  onTestFinished(() => working.stop());
   const { page } = working;
   const chat = await working.newChat();
   await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
@@ -37,7 +38,12 @@ it('shows a log that grows quickly', async () => {
     rounds.push(
       await longestTask(page, async () => {
         await writeFile(join(folder, `go${round}`), '');
-        await panel.getByText(`That was ${round}`, { exact: true }).waitFor(WAIT);
+        // A search through the page for each frame would be measured with it.
+        const last = `document.querySelector('.activity-log')?.textContent.slice(-20)`;
+        await vi.waitFor(
+          async () => expect(await page.evaluate(last)).toContain(`That was ${round}`),
+          { ...WAIT, interval: 250 },
+        );
       }),
     );
     await panel.getByRole('button', { name: /^Stop / }).click();
@@ -45,5 +51,4 @@ it('shows a log that grows quickly', async () => {
     await panel.getByRole('button', { name: 'Back to background agents' }).click();
   }
   print('task-log-longest-block', medianOf(rounds));
-  await working.stop();
 });

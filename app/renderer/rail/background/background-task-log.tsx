@@ -35,8 +35,8 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
   const { drawn, onScroll } = useWindowedRows({
     count: rows.length,
     rowHeight: ROW_HEIGHT,
-    onPage: 160,
-    before: 40,
+    onPage: 150,
+    before: 20,
   });
   const isAtEnd = useRef(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows move the end
@@ -45,6 +45,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
     if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
   }, [rows, scroller]);
 
+  const [first = 0] = drawn;
   const isEmpty = log.trim() === '';
   return (
     <div
@@ -61,13 +62,12 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
         <span ref={ten} className="activity-log__measure" aria-hidden="true">
           0000000000
         </span>
-        {!isEmpty &&
-          drawn.map((place) => (
-            <span key={place} className="activity-log__row" style={{ top: place * ROW_HEIGHT }}>
-              {rows[place]}
-              {'\n'}
-            </span>
-          ))}
+        {/* One text: in a flood each element of its own would be laid out anew with every frame. */}
+        {!isEmpty && (
+          <code style={{ top: first * ROW_HEIGHT }}>
+            {rows.slice(first, first + drawn.length).join('\n')}
+          </code>
+        )}
       </pre>
     </div>
   );

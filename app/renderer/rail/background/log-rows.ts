@@ -3,7 +3,8 @@
 const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
 
 /** What stands on a line in the end: a progress bar writes it anew each time. */
-const lastWriting = (line: string) => line.replace(/\r+$/, '').split('\r').at(-1) ?? '';
+const lastWriting = (line: string) =>
+  line.includes('\r') ? (line.replace(/\r+$/, '').split('\r').at(-1) ?? '') : line;
 
 /** A log in rows of equal height, none of them wider than the place for it. */
 export function logRows(log: string, columns: number): string[] {
