@@ -25,6 +25,8 @@ export function followGuest(
     const found = find();
     if (!found) return;
     const { workspace, tab } = found;
+    // Every guest begins with an empty page, which must not take the place of the tab's own.
+    if (['', 'about:blank'].includes(guest.url()) && tab.url && !tab.viewReady) return;
     tab.isLoading = guest.isLoading();
     if (!tab.isLoading) {
       tab.canGoBack = guest.canGoBack();

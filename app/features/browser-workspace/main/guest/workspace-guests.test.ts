@@ -58,6 +58,10 @@ describe('a guest that the window registers', () => {
     const { attach, register, tab, owner, guests } = openBrowser();
     const guest = attach();
     register(guest);
+    // The empty page with which it began.
+    const address = vi.spyOn(guest, 'url').mockReturnValue('about:blank');
+    guest.emit('loading-stopped');
+    address.mockRestore();
     expect(tab).toMatchObject({ isLoading: true, url: 'https://example.com/' });
     await settled();
     expect(tab).toMatchObject({ isLoading: false, viewReady: true });
