@@ -45,6 +45,9 @@ export const SETTING = {
   /** What comes before a repository's full name when it is cloned; the host's own when left out. */
   githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',
 
+  /** What the addresses of the agents' programs begin with that a package fetches. */
+  providerRuntimeDownloads: 'VOSTREL_PROVIDER_RUNTIME_DOWNLOADS',
+
   /** As the sign-in services know this application; without one, its sign-in is not offered. */
   codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',
   googleDriveClientId: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_ID',

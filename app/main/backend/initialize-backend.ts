@@ -132,19 +132,28 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   backend.on('sidecarLogEnd', options.sidecarLog.flush);
 }
 
+/** Where the agent runtime finds the programs that it uses. */
+export type RuntimeEnvironment = () => Promise<Record<string, string>>;
+
 /** Built once for the process: programs that come later are found after a restart. */
 export function createRuntimeEnvironment(
   app: RuntimeApplication,
   env: Environment,
-): () => Record<string, string> {
+  providerSetup: Promise<Record<string, string> | null>,
+): RuntimeEnvironment {
   let environment: Record<string, string> | null = null;
-  return () => {
-    environment ??= resolveToolRuntimeEnv({
-      app,
-      env,
-      gitBinPath: resolvedGitPath,
-      githubCliPath: app.isPackaged ? join(app.resourcesPath, 'bin', 'gh') : undefined,
-    });
+  return async () => {
+    const installed = await providerSetup;
+    if (!installed) throw new Error('Provider setup stopped because the app is quitting');
+    environment ??= {
+      ...resolveToolRuntimeEnv({
+        app,
+        env: { ...env, ...installed },
+        gitBinPath: resolvedGitPath,
+        githubCliPath: app.isPackaged ? join(app.resourcesPath, 'bin', 'gh') : undefined,
+      }),
+      ...installed,
+    };
     return environment;
   };
 }
@@ -152,11 +161,11 @@ export function createRuntimeEnvironment(
 /** Builds the link to the agent runtime for the account that is signed in now. */
 export async function initializeBackend(
   options: InitializeBackendOptions,
-  getRuntimeEnvironment: () => Record<string, string>,
+  getRuntimeEnvironment: RuntimeEnvironment,
   hold: (backend: Backend) => void,
 ): Promise<void> {
   const { app, env, sessionSupervisor, desktopSetup } = options;
-  const toolEnvironment = getRuntimeEnvironment();
+  const toolEnvironment = await getRuntimeEnvironment();
   if (!sessionSupervisor.getAccessToken()) return;
   if (process.platform === 'win32') {
     const message =

@@ -11,6 +11,7 @@ import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
 import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
 import type { GoogleDrive } from '../google-drive/service';
 import type { ProjectAccess } from '../projects/service';
+import type { ProviderRuntimes } from '../provider-runtimes/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import type { Service, StartupContext } from '../start/service';
@@ -20,7 +21,11 @@ import { type ConversationCalls, createConversationCalls } from './conversation-
 import { createDesktopSetup, type DesktopSetup } from './desktop-setup';
 import { createDesktopTools, type DesktopTools } from './desktop-tools';
 import { setupBackendWakeRecovery } from './host-actions/wake-recovery';
-import { createRuntimeEnvironment, initializeBackend } from './initialize-backend';
+import {
+  createRuntimeEnvironment,
+  initializeBackend,
+  type RuntimeEnvironment,
+} from './initialize-backend';
 import { setupMainBackendIpc } from './main-backend-ipc';
 import { createPermissions, type Permissions } from './permissions';
 import { createHostCommandService } from './prompts/host-command-service';
@@ -63,8 +68,12 @@ export const desktopTools: Service<
 };
 
 /** Programs that come later are found after a restart. */
-export const runtimeEnvironment: Service<() => Record<string, string>> = {
-  create: (context) => createRuntimeEnvironment(runtimeApplication(context), context.env),
+export const runtimeEnvironment: Service<
+  RuntimeEnvironment,
+  { providerRuntimes: ProviderRuntimes }
+> = {
+  create: (context, { providerRuntimes }) =>
+    createRuntimeEnvironment(runtimeApplication(context), context.env, providerRuntimes.setup),
 };
 
 interface BackendNeeds {
@@ -77,7 +86,7 @@ interface BackendNeeds {
   permissions: Permissions;
   projectAccess: ProjectAccess;
   projectRoots: ProjectRootRegistry;
-  runtimeEnvironment: () => Record<string, string>;
+  runtimeEnvironment: RuntimeEnvironment;
   sessionStorage: SessionStorage;
   sessionSupervisor: DesktopSessionSupervisor;
   sidecarLog: SidecarLogCapture;

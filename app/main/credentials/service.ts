@@ -15,6 +15,7 @@ import {
   emptyMachineCredentialState,
   emptyProviderSnapshot,
 } from '../backend/credentials/credential-records';
+import type { RuntimeEnvironment } from '../backend/initialize-backend';
 import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
 import { OpenRouterModelAccess } from '../openrouter-oauth/openrouter-model-access';
@@ -23,6 +24,7 @@ import {
   OpenRouterOAuthService,
 } from '../openrouter-oauth/openrouter-oauth-service';
 import { discoverOpenRouterPaidAccess } from '../openrouter-oauth/paid-access';
+import type { ProviderRuntimes } from '../provider-runtimes/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
 import { createAccountFolders } from './account-folders';
@@ -69,7 +71,8 @@ export interface AccountCredentials {
 
 interface AccountCredentialNeeds {
   backendLifecycle: BackendLifecycle<Backend>;
-  runtimeEnvironment: () => Record<string, string>;
+  providerRuntimes: ProviderRuntimes;
+  runtimeEnvironment: RuntimeEnvironment;
   sessionSupervisor: DesktopSessionSupervisor;
 }
 
@@ -113,11 +116,13 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return validateProviderKey(backend, 'openrouter', apiKey, 'openrouter-oauth-validation');
       },
     });
-    // This build finds the agents' programs on the computer and fetches none.
-    const getRuntimeEnv = createRuntimeCredentialEnvironment(Promise.resolve(), () => ({
-      ...services.runtimeEnvironment(),
-      [SETTING.chatGptUrl]: env[SETTING.chatGptUrl],
-    }));
+    const getRuntimeEnv = createRuntimeCredentialEnvironment(
+      services.providerRuntimes.setup,
+      async () => ({
+        ...(await services.runtimeEnvironment()),
+        [SETTING.chatGptUrl]: env[SETTING.chatGptUrl],
+      }),
+    );
     const detectOrRemember = async (
       accountId: string | null,
       detect: (env: Environment) => Promise<MachineCredentialDetection>,

@@ -2,6 +2,7 @@ import type { SERVICES } from './start-order';
 
 /** What ends before the process does, in this order. */
 export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
+  'providerRuntimes',
   'updates',
   'keptTexts',
   'wakeRecovery',

@@ -48,6 +48,7 @@ import {
   projectWatch,
   runtimeProjectRoots,
 } from '../projects/service';
+import { providerRuntimes } from '../provider-runtimes/service';
 import {
   deviceRegistration,
   sessionRequests,
@@ -68,6 +69,7 @@ export const SERVICES = {
   browserWorkspaces,
   sessionStorage,
   desktopSetup,
+  providerRuntimes,
   permissions,
   googleDrive,
   desktopTools,

@@ -210,7 +210,7 @@ it('waits for programs on their way once, for all who ask, and not for long', as
   const setup = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const getEnvironment = createRuntimeCredentialEnvironment(setup, () => ({ A: '1' }), 50);
+  const getEnvironment = createRuntimeCredentialEnvironment(setup, async () => ({ A: '1' }), 50);
   const both = [getEnvironment(), getEnvironment()].map((asked) =>
     expect(asked).rejects.toThrow('still being set up'),
   );

@@ -9,7 +9,7 @@ const PATIENCE_MS = 10_000;
  */
 export function createRuntimeCredentialEnvironment(
   providerSetup: Promise<unknown>,
-  getRuntimeEnvironment: () => Environment,
+  getRuntimeEnvironment: () => Promise<Environment>,
   patienceMs = PATIENCE_MS,
 ): () => Promise<Environment> {
   let isSetUp = false;

@@ -1,0 +1,42 @@
+import { createHash } from 'node:crypto';
+import { open } from 'node:fs/promises';
+import type { ProviderRuntime } from './runtime-manifest';
+
+const TIMEOUT_MS = 15 * 60 * 1000;
+
+/** Writes the archive to a new file; fails unless it is the pinned one to the last byte. */
+export async function downloadArchive(
+  { url, size, sha256 }: ProviderRuntime['archive'],
+  path: string,
+  {
+    fetch,
+    signal,
+    onReceived,
+  }: { fetch: typeof globalThis.fetch; signal: AbortSignal; onReceived: (bytes: number) => void },
+): Promise<void> {
+  const response = await fetch(url, {
+    signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
+  });
+  if (!response.ok || !response.body) {
+    const status = `Download failed (${response.status}).`;
+    throw new Error(`${status} Check your connection and retry.`);
+  }
+  const file = await open(path, 'wx', 0o600);
+  const digest = createHash('sha256');
+  let received = 0;
+  try {
+    // A loop that ends early cancels the body.
+    for await (const chunk of response.body) {
+      received += chunk.length;
+      if (received > size) throw new Error('Runtime download exceeds pinned size');
+      digest.update(chunk);
+      await file.writeFile(chunk);
+      onReceived(received);
+    }
+  } finally {
+    await file.close();
+  }
+  if (received !== size || digest.digest('hex') !== sha256) {
+    throw new Error('Runtime download checksum mismatch. Retry to download a fresh copy.');
+  }
+}

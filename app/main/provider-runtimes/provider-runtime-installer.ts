@@ -1,0 +1,204 @@
+import { constants, existsSync } from 'node:fs';
+import { access, mkdir, mkdtemp, readdir, rename, rm, stat } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import type { Environment } from '../../../base/common/setting-names';
+import { SharedFlights } from '../../../base/common/single-flight';
+import { type RunOptions, runProgram } from '../../../base/node/run-program';
+import type { ProviderRuntimeProgress } from '../../shared/channels/desktop-setup';
+import { downloadArchive } from './download-archive';
+import { checkPinnedRuntime, type ProviderRuntime, readPinnedRuntimes } from './runtime-manifest';
+import { containedPath, isRealFolder, verifyInstalled } from './verify-installed';
+
+const WORKING_FOLDER = '.install-';
+const VERSION_FOLDER = /^\d+\.\d+\.\d+-(?:arm64|x64)-[0-9a-f]{64}$/;
+const EXTRACTION_MS = 120_000;
+const PROBE_MS = 30_000;
+const OPEN_FILES_MS = 5000;
+
+export type ProviderName = 'claude' | 'codex';
+
+export interface InstallerOptions {
+  resourcesPath: string;
+  userDataPath: string;
+  /** What every archive's address begins with. */
+  downloadPrefix: string;
+  signal: AbortSignal;
+  onProgress: (provider: ProviderName, progress: ProviderRuntimeProgress) => void;
+  fetch?: typeof globalThis.fetch;
+  env?: Environment;
+  arch?: string;
+  /** Tells which processes hold files open. */
+  openFilesTool?: string;
+}
+
+const remove = (path: string) => rm(path, { recursive: true, force: true });
+
+async function run(program: string, parameters: string[], options: RunOptions): Promise<string> {
+  const { code, stdout, stderr, failure, reason } = await runProgram(program, parameters, options);
+  if (code === 0) return stdout.toString();
+  throw new Error(`${program} failed: ${stderr.trim() || reason || failure || `code ${code}`}`);
+}
+
+/** Brings the agents' programs that this package pins onto the computer, and checks them each time. */
+export class ProviderRuntimeInstaller {
+  private readonly passes = new SharedFlights<Record<string, string>>();
+  private readonly env: Environment;
+  private readonly arch: string;
+  private readonly manifestPath: string;
+
+  constructor(private readonly options: InstallerOptions) {
+    this.env = options.env ?? process.env;
+    this.arch = options.arch ?? process.arch;
+    this.manifestPath = join(options.resourcesPath, 'provider-runtime-manifest.json');
+  }
+
+  /** Answers the settings by which the agent runtime finds the programs. */
+  ensure = (): Promise<Record<string, string>> => this.passes.run('install', () => this.install());
+
+  private async install(): Promise<Record<string, string>> {
+    const runtimes = await readPinnedRuntimes(this.manifestPath, this.arch);
+    const root = join(this.options.userDataPath, 'runtimes');
+    await mkdir(root, { recursive: true });
+    if (!(await isRealFolder(root))) throw new Error('Runtime storage must be a directory');
+    // Each to its end: what one has installed is there for the next pass.
+    const results = await Promise.allSettled(runtimes.map((each) => this.provide(each, root)));
+    return Object.assign(
+      {},
+      ...results.map((result) => {
+        if (result.status === 'rejected') throw result.reason;
+        return result.value;
+      }),
+    );
+  }
+
+  private async provide(runtime: ProviderRuntime, root: string): Promise<Record<string, string>> {
+    this.options.signal.throwIfAborted();
+    const isCodex = runtime.provider === 'codex';
+    const key = isCodex ? 'VOSTREL_CODEX_BIN' : 'VOSTREL_CLAUDE_CLI_PATH';
+    const override =
+      this.env[key]?.trim() || (!isCodex && this.env.CLAUDE_CODE_CLI_PATH?.trim()) || null;
+    if (override) {
+      if (!isAbsolute(override) || !(await stat(override)).isFile()) {
+        throw new Error(`Invalid ${key} override`);
+      }
+      await access(override, constants.X_OK);
+      this.report(runtime, 'Ready', runtime.archive.size);
+      return { [key]: override };
+    }
+
+    checkPinnedRuntime(runtime, this.options.downloadPrefix);
+    const { version, archive } = runtime;
+    const providerFolder = join(root, runtime.provider);
+    await mkdir(providerFolder, { recursive: true });
+    if (!(await isRealFolder(providerFolder))) {
+      throw new Error('Provider storage must be a directory');
+    }
+    const folder = join(providerFolder, `${version}-${this.arch}-${archive.sha256}`);
+    this.report(runtime, 'Checking', 0);
+    if (!(await verifyInstalled(folder, runtime))) {
+      await this.replace(runtime, folder, providerFolder);
+    }
+    await this.pruneOlder(providerFolder, folder);
+    this.report(runtime, 'Ready', archive.size);
+    const program = containedPath(folder, runtime.entrypoint);
+    return isCodex
+      ? { [key]: program }
+      : { [key]: program, VOSTREL_MANAGED_CLAUDE_CLI_PATH: program, DISABLE_AUTOUPDATER: '1' };
+  }
+
+  private report(
+    { provider, archive }: ProviderRuntime,
+    phase: ProviderRuntimeProgress['phase'],
+    received: number,
+  ): void {
+    this.options.onProgress(provider as ProviderName, { phase, received, total: archive.size });
+  }
+
+  private async replace(
+    runtime: ProviderRuntime,
+    folder: string,
+    providerFolder: string,
+  ): Promise<void> {
+    if (existsSync(folder)) {
+      if (!(await this.isUnused(folder))) {
+        throw new Error(`${runtime.provider} is in use. Close its running sessions and retry.`);
+      }
+      await remove(folder);
+    }
+    for (const name of await readdir(providerFolder)) {
+      if (name.startsWith(WORKING_FOLDER)) await remove(join(providerFolder, name));
+    }
+    const working = await mkdtemp(join(providerFolder, WORKING_FOLDER));
+    try {
+      const unpacked = join(working, 'unpacked');
+      await this.unpack(runtime, join(working, 'runtime.tgz'), unpacked);
+      // Only a whole one ever has its name.
+      await rename(unpacked, folder);
+    } finally {
+      await remove(working).catch(() => {});
+    }
+  }
+
+  private async unpack(runtime: ProviderRuntime, archive: string, folder: string): Promise<void> {
+    const { resourcesPath, signal } = this.options;
+    await downloadArchive(runtime.archive, archive, {
+      fetch: this.options.fetch ?? fetch,
+      signal,
+      onReceived: (received) => this.report(runtime, 'Downloading', received),
+    });
+    await mkdir(folder);
+    this.report(runtime, 'Installing', runtime.archive.size);
+    const pythonHome = join(resourcesPath, 'vostrel-sidecar-runtime', 'python');
+    const extractor = join(resourcesPath, 'extract-provider-runtime.py');
+    await run(
+      join(pythonHome, 'bin', 'python3'),
+      [extractor, archive, folder, this.manifestPath, runtime.provider, this.arch],
+      {
+        timeoutMs: EXTRACTION_MS,
+        signal,
+        env: {
+          ...this.env,
+          PYTHONHOME: pythonHome,
+          PYTHONDONTWRITEBYTECODE: '1',
+          PYTHONPATH: '',
+        },
+      },
+    );
+    if (!(await verifyInstalled(folder, runtime))) {
+      throw new Error('Installed runtime verification failed');
+    }
+    const said = await run(containedPath(folder, runtime.entrypoint), ['--version'], {
+      timeoutMs: PROBE_MS,
+      signal,
+      env: { ...this.env, DISABLE_AUTOUPDATER: '1' },
+    });
+    if (!said.trim().split(/\s+/).includes(runtime.version)) {
+      throw new Error('Provider runtime version does not match its pin');
+    }
+  }
+
+  /** Keeps one older version: the user may go back to the package before. */
+  private async pruneOlder(providerFolder: string, current: string): Promise<void> {
+    const names = (await readdir(providerFolder)).filter((name) => VERSION_FOLDER.test(name));
+    const older = await Promise.all(
+      names
+        .map((name) => join(providerFolder, name))
+        .filter((path) => path !== current)
+        .map(async (path) => ({ path, time: (await stat(path)).mtimeMs })),
+    );
+    const [, ...surplus] = older.sort((one, other) => other.time - one.time);
+    for (const { path } of surplus) {
+      if (!(await this.isUnused(path))) continue;
+      await remove(path).catch((error) =>
+        console.warn('[provider-setup] Old runtime cleanup skipped:', error),
+      );
+    }
+  }
+
+  /** Whatever else the tool says, or that it is missing, counts as in use. */
+  private async isUnused(folder: string): Promise<boolean> {
+    const tool = this.options.openFilesTool ?? '/usr/sbin/lsof';
+    const answer = await runProgram(tool, ['-t', '+D', folder], { timeoutMs: OPEN_FILES_MS });
+    return answer.code === 1 && answer.stdout.length === 0 && answer.stderr === '';
+  }
+}

@@ -1,0 +1,47 @@
+import { readFile } from 'node:fs/promises';
+import { z } from 'zod';
+
+const entry = z.object({
+  provider: z.string(),
+  platform: z.string(),
+  arch: z.string(),
+  version: z.string(),
+  entrypoint: z.string(),
+  archive: z.object({
+    url: z.string(),
+    sha256: z.string(),
+    size: z.number(),
+    format: z.string(),
+  }),
+  files: z.array(
+    z.object({ path: z.string(), size: z.number(), mode: z.number(), sha256: z.string() }),
+  ),
+});
+/** One version of an agent's program, with everything that its folder must hold. */
+export type ProviderRuntime = z.output<typeof entry>;
+
+const manifest = z.object({ schemaVersion: z.unknown(), runtimes: z.array(entry) });
+
+/** The two runtimes that this package pins for this computer. */
+export async function readPinnedRuntimes(path: string, arch: string): Promise<ProviderRuntime[]> {
+  const { schemaVersion, runtimes } = manifest.parse(JSON.parse(await readFile(path, 'utf8')));
+  const own = runtimes.filter((each) => each.platform === 'darwin' && each.arch === arch);
+  const providers = new Set(own.map(({ provider }) => provider));
+  if (schemaVersion !== 1 || own.length !== 2 || providers.size !== 2) {
+    throw new Error('Unsupported provider runtime manifest');
+  }
+  return own;
+}
+
+export function checkPinnedRuntime(
+  { provider, version, archive }: ProviderRuntime,
+  downloadPrefix: string,
+): void {
+  const isPinned =
+    ['claude', 'codex'].includes(provider) &&
+    /^\d+\.\d+\.\d+$/.test(version) &&
+    /^[0-9a-f]{64}$/.test(archive.sha256) &&
+    archive.url.startsWith(downloadPrefix) &&
+    archive.format === 'tar.gz';
+  if (!isPinned) throw new Error('Invalid pinned provider runtime');
+}

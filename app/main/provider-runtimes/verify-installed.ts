@@ -1,0 +1,54 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { dirname, isAbsolute, resolve, sep } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { ProviderRuntime } from './runtime-manifest';
+
+/** The place of a listed file, which no list can put outside the folder. */
+export function containedPath(root: string, relativePath: string): string {
+  const folder = resolve(root);
+  const path = resolve(folder, relativePath);
+  if (!relativePath || isAbsolute(relativePath) || !path.startsWith(folder + sep)) {
+    throw new Error('Invalid pinned runtime path');
+  }
+  return path;
+}
+
+async function sha256(path: string): Promise<string> {
+  const digest = createHash('sha256');
+  await pipeline(createReadStream(path), digest);
+  return digest.digest('hex');
+}
+
+export const isRealFolder = async (path: string): Promise<boolean> =>
+  (await lstat(path)).isDirectory();
+
+async function isInRealFolders(path: string, root: string): Promise<boolean> {
+  for (let folder = dirname(path); folder !== root; folder = dirname(folder)) {
+    if (!(await isRealFolder(folder))) return false;
+  }
+  return true;
+}
+
+/** Whether the folder holds every file as it is listed; others may be there, too. */
+export async function verifyInstalled(
+  folder: string,
+  { files }: Pick<ProviderRuntime, 'files'>,
+): Promise<boolean> {
+  try {
+    const root = resolve(folder);
+    if (!(await isRealFolder(root))) return false;
+    for (const file of files) {
+      const path = containedPath(root, file.path);
+      const found = await lstat(path);
+      const isAsListed =
+        found.isFile() && found.size === file.size && (found.mode & 0o777) === file.mode;
+      if (!isAsListed || !(await isInRealFolders(path, root))) return false;
+      if ((await sha256(path)) !== file.sha256) return false;
+    }
+    return true;
+  } catch {
+    return false;
+  }
+}
