@@ -1,0 +1,20 @@
+import { expect, it, vi } from 'vitest';
+import { createMemoryShell } from '../../shell/memory';
+import { createLinkFavicons } from './link-favicons';
+
+it('asks once for the icon of each site, and forgets the one that it learned first', async () => {
+  const fetch = vi.fn(async (_url: string) => new Response(new Uint8Array(9)));
+  const iconOf = createLinkFavicons({ images: createMemoryShell().images, fetch });
+  const [one, other] = await Promise.all([iconOf('https://0.dev/a'), iconOf('https://0.dev/b')]);
+  expect(one).toContain('data:image/png');
+  expect(other).toBe(one);
+  expect(fetch).toHaveBeenCalledTimes(1);
+  // Nobody outside shall hear of what runs on this computer.
+  expect(await iconOf('http://localhost:3000')).toBeNull();
+
+  for (let site = 1; site <= 128; site += 1) await iconOf(`https://${site}.dev`);
+  await iconOf('https://1.dev');
+  expect(fetch).toHaveBeenCalledTimes(129);
+  await iconOf('https://0.dev');
+  expect(fetch).toHaveBeenCalledTimes(130);
+});
