@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { EventChannel } from '../../../shared/channels/channel';
 import type { ChannelTable } from '../../channel-table';
@@ -79,6 +80,9 @@ const MOUSE_TYPES: Record<MouseInput['type'], PointerFrame['type']> = {
 };
 
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
+
+const HISTORY_ATTEMPTS = 25;
+const HISTORY_PAUSE_MS = 20;
 
 const canBeHeldBack = (name: keyof GuestEvents) => name === 'will-navigate' || name === 'key-input';
 
@@ -493,8 +497,18 @@ export class ChromiumGuest
     for (const event of events) event();
   }
 
+  /** The browser knows no answer for a moment while another process takes the page over. */
+  private async askHistory(): Promise<Protocol.Page.GetNavigationHistoryResponse | null> {
+    for (let attempt = 0; this.target && attempt < HISTORY_ATTEMPTS; attempt++) {
+      const answer = await this.target.send('Page.getNavigationHistory').catch(() => null);
+      if (answer) return answer;
+      await pause(HISTORY_PAUSE_MS);
+    }
+    return null;
+  }
+
   private async readHistory(): Promise<void> {
-    const answer = await this.target?.send('Page.getNavigationHistory').catch(() => null);
+    const answer = await this.askHistory();
     if (!answer) return;
     const { currentIndex: index, entries } = answer;
     // The blank page that a guest begins with is no place to go back to.
@@ -503,12 +517,10 @@ export class ChromiumGuest
   }
 
   private travel(steps: number): void {
-    const { target } = this;
-    target
-      ?.send('Page.getNavigationHistory')
-      .then(({ currentIndex, entries }) => {
-        const entry = entries[currentIndex + steps];
-        return entry && target.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    this.askHistory()
+      .then((history) => {
+        const entry = history?.entries[history.currentIndex + steps];
+        return entry && this.target?.send('Page.navigateToHistoryEntry', { entryId: entry.id });
       })
       .catch(() => {});
   }
