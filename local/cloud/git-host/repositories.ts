@@ -1,7 +1,12 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
-import { type GitRunOptions, type MergeRepository, runGit } from '../../../base/node/git';
+import {
+  type GitRunOptions,
+  type MergeRepository,
+  runCommand,
+  runGit,
+} from '../../../base/node/git';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
@@ -47,6 +52,18 @@ export function createRepositories(folder: string) {
       gitFolder: pathOf(projectId),
       env: { ...hostGitEnvironment(hooks), ...person },
     }),
+
+    /** The commit at which two histories parted, or null for histories that were begun apart. */
+    async commonCommit(projectId: string, one: string, other: string): Promise<string | null> {
+      const args = [`--git-dir=${pathOf(projectId)}`, 'merge-base', one, other];
+      const env = hostGitEnvironment(hooks);
+      const { code, stdout, stderr, spawnError } = await runCommand(hostGitPath(), args, folder, {
+        env,
+      });
+      if (code === 0) return stdout.trim();
+      if (code === 1 && !spawnError) return null;
+      throw new Error(stderr.trim() || 'Git did not answer.');
+    },
 
     /** Runs git in a project's repository. */
     git: (projectId: string, args: string[], options: GitRunOptions = {}): Promise<string> =>

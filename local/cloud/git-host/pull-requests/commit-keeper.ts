@@ -16,7 +16,8 @@ export interface ProposedCommits {
   base: string;
 }
 
-export type Course = 'open' | 'merged' | 'closed';
+/** "reached" for one whose commits came into the base without a merge of this host. */
+export type Course = 'open' | 'merged' | 'reached' | 'closed';
 
 /** The repository's side of pull requests. It keeps their commits also when the branch is deleted. */
 export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
@@ -71,7 +72,7 @@ export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
 
       if (merge_commit && (await has(project_id, merge_commit, base))) return 'merged';
       const isReached = await has(project_id, head ?? kept, base);
-      if (isReached && (await has(project_id, kept, base))) return 'merged';
+      if (isReached && (await has(project_id, kept, base))) return 'reached';
       if (!head) return 'closed';
       if (!isReached) {
         await keep(pullRequest, { head, base });

@@ -28,10 +28,9 @@ function withoutLargePatches(files: ChangedFile[]): ChangedFile[] {
 }
 
 /** What the commits of a pull request change. */
-export function createCommitReader({ git }: Pick<Repositories, 'git'>) {
-  /** Histories that were begun apart have no commit in common. */
-  const startOf = (projectId: string, { base, head }: ProposedCommits) =>
-    git(projectId, ['merge-base', base, head]).catch(() => NOTHING);
+export function createCommitReader({ git, commonCommit }: Repositories) {
+  const startOf = async (projectId: string, { base, head }: ProposedCommits) =>
+    (await commonCommit(projectId, base, head)) ?? NOTHING;
 
   const listed = (projectId: string, start: string, head: string) =>
     git(projectId, [...DIFF, '--raw', '--numstat', '-z', start, head], WHOLE);

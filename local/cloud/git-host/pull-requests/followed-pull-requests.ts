@@ -21,12 +21,25 @@ const isOf = (wanted: Wanted['state'], state: PullRequest['state']) =>
 
 /** What is stored of pull requests, in line with what was pushed since. */
 export function createFollowedPullRequests(store: PullRequestStore, keeper: CommitKeeper) {
+  async function afterPushes(stored: PullRequest, references: References): Promise<PullRequest> {
+    const course = stored.state === 'open' ? await keeper.follow(stored, references) : 'open';
+    switch (course) {
+      case 'open':
+        return stored;
+      case 'closed':
+        return store.change(stored, { state: 'closed' });
+      case 'merged':
+        return store.change(stored, { state: 'merged', merged_at: store.time() });
+      case 'reached': {
+        // A merge that was begun here has not counted.
+        const merge = { merge_commit: null, merged_by: null, merged_at: store.time() };
+        return store.change(stored, { state: 'merged', ...merge });
+      }
+    }
+  }
+
   async function follow(stored: PullRequest, references: References): Promise<Followed> {
-    const state = stored.state === 'open' ? await keeper.follow(stored, references) : stored.state;
-    const pullRequest =
-      state === stored.state
-        ? stored
-        : store.change(stored, { state, merged_at: state === 'merged' ? store.time() : null });
+    const pullRequest = await afterPushes(stored, references);
     return { pullRequest, references, commits: keeper.of(pullRequest, references) };
   }
 

@@ -2,9 +2,9 @@ import { mergeTrees, squashMerge } from '../../../../base/node/git';
 import type { Caller, CloudContext } from '../../area';
 import type { Accounts } from '../../sign-in/accounts';
 import type { Repositories } from '../repositories';
-import { branchOf } from './commit-keeper';
+import { branchOf, type CommitKeeper, type ProposedCommits } from './commit-keeper';
 import type { Followed } from './followed-pull-requests';
-import type { PullRequestStore } from './pull-request-store';
+import type { PullRequest, PullRequestStore } from './pull-request-store';
 import { loginOf, nameOf } from './records';
 import { baseMoved, conflict, headMoved } from './refusals';
 
@@ -15,9 +15,10 @@ export interface MergingOptions {
   accounts: Accounts;
   repositories: Repositories;
   store: PullRequestStore;
+  keeper: Pick<CommitKeeper, 'references'>;
 }
 
-export function createMerging({ context, accounts, repositories, store }: MergingOptions) {
+export function createMerging({ context, accounts, repositories, store, keeper }: MergingOptions) {
   /** By pull request and person, the base that he was told a merge would follow. */
   const promisedBases = new Map<string, string>();
   const promiseTo = ({ userId }: Caller, { pullRequest }: Followed) =>
@@ -38,6 +39,27 @@ export function createMerging({ context, accounts, repositories, store }: Mergin
     if (pullRequest.state !== 'open') return false;
     const merged = await mergeTrees(repositories.forMerge(pullRequest.project_id), commits);
     return 'tree' in merged;
+  }
+
+  /** Takes the base branch to its next commit, if both branches still stand where they stood. */
+  async function moveBase(
+    { project_id, ...branches }: PullRequest,
+    { head, base }: ProposedCommits,
+    commit: string,
+  ): Promise<void> {
+    const headBranch = branchOf(branches.head);
+    const baseBranch = branchOf(branches.base);
+    const input = `start\nverify ${headBranch} ${head}\nupdate ${baseBranch} ${commit} ${base}\nprepare\ncommit\n`;
+    try {
+      await repositories.git(project_id, ['update-ref', '--stdin'], { input });
+    } catch (error) {
+      const references = await keeper.references(project_id);
+      const reached = references.get(baseBranch);
+      // Git may only have been too slow to say that it is done.
+      if (reached === commit) return;
+      if (references.get(headBranch) !== head) throw headMoved();
+      throw reached === base ? error : baseMoved(branches.base);
+    }
   }
 
   return {
@@ -64,9 +86,8 @@ export function createMerging({ context, accounts, repositories, store }: Mergin
       if (pullRequest.state !== 'open') {
         throw conflict('not_open', 'This pull request is not open any more.');
       }
-      const headBranch = branchOf(pullRequest.head);
-      const baseBranch = branchOf(pullRequest.base);
-      const [head, base] = [references.get(headBranch), references.get(baseBranch)];
+      const head = references.get(branchOf(pullRequest.head));
+      const base = references.get(branchOf(pullRequest.base));
       if (!head || !base || head !== expectedHead) throw headMoved();
       const promise = promiseTo(caller, found);
       const promisedBase = promisedBases.get(promise);
@@ -87,11 +108,7 @@ export function createMerging({ context, accounts, repositories, store }: Mergin
       // If all ends after this note, the branch itself says whether the merge counts.
       const { commit } = merged;
       const noted = store.change(pullRequest, { merge_commit: commit, merged_by: caller.userId });
-      const input = `start\nverify ${headBranch} ${head}\nupdate ${baseBranch} ${commit} ${base}\nprepare\ncommit\n`;
-      await repositories.git(project_id, ['update-ref', '--stdin'], { input }).catch((error) => {
-        console.error('[git-host] a branch did not move to its merge:', error);
-        throw baseMoved(pullRequest.base);
-      });
+      await moveBase(pullRequest, { head, base }, commit);
       store.change(noted, { state: 'merged', merged_at: store.time() });
     },
 

@@ -29,7 +29,7 @@ export function createPullRequests(services: PullRequestServices) {
   const keeper = createCommitKeeper(repositories);
   const reader = createCommitReader(repositories);
   const followed = createFollowedPullRequests(store, keeper);
-  const merging = createMerging({ ...services, store });
+  const merging = createMerging({ ...services, store, keeper });
   const propose = createProposing({ repositories, store, keeper, followed });
   const comments = createComments(context, accounts, store);
   const inTurn = new InTurn();
