@@ -1,4 +1,7 @@
+import { execFile } from 'node:child_process';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { text as streamText } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../../test-service';
 import { type HostedProject, joinProject, openHostedProject } from '../git-host-fixture';
@@ -26,13 +29,16 @@ afterAll(async () => {
   await service.close();
 });
 
-/** A pushed branch with one more commit than main has at the host. */
+/** A branch with one more commit than main, as if it had been pushed. */
 async function pushBranch(name: string, file = `${name}.txt`, text = 'new\n'): Promise<string> {
-  await project.git('fetch', '--quiet', repository, 'main');
-  await project.git('checkout', '--quiet', '-B', name, 'FETCH_HEAD');
-  const commit = await project.commit(file, text);
-  await project.git('push', '--quiet', repository, name);
-  return commit;
+  const message = `Change ${file}`;
+  const importing = execFile('git', ['-C', repository, 'fast-import', '--quiet', '--force']);
+  importing.stdin?.end(
+    `commit refs/heads/${name}\nmark :1\ncommitter Ann <ann@example.com> ${Math.floor(Date.now() / 1000)} +0000
+data ${message.length}\n${message}\nfrom refs/heads/main^0
+M 100644 inline ${file}\ndata ${text.length}\n${text}\nget-mark :1\n`,
+  );
+  return (await streamText(importing.stdout as Readable)).trim();
 }
 
 async function propose(head: string, title = `Bring ${head}`) {
@@ -50,7 +56,7 @@ async function propose(head: string, title = `Bring ${head}`) {
 const merge = (number: number, expected_head: string) =>
   project.ask(owner, { action: 'merge', number, method: 'squash', expected_head });
 
-const main = async () => (await project.git('ls-remote', repository, 'main')).split('\t')[0];
+const main = () => project.git('-C', repository, 'rev-parse', 'main');
 
 describe('a pull request', () => {
   it('is proposed, read, discussed and merged', async () => {
@@ -92,11 +98,10 @@ describe('a pull request', () => {
       status: 200,
       body: { merged: true, state: 'closed', additions: 1, changed_files: 1 },
     });
-    await project.git('fetch', '--quiet', repository, 'main');
-    expect(await project.git('log', '-1', '--format=%s|%an|%P', 'FETCH_HEAD')).toBe(
+    expect(await project.git('-C', repository, 'log', '-1', '--format=%s|%an|%P', 'main')).toBe(
       `Better (#${number})|Host|${before}`,
     );
-    expect(await project.git('show', 'FETCH_HEAD:feature.txt')).toBe('new');
+    expect(await project.git('-C', repository, 'show', 'main:feature.txt')).toBe('new');
     expect((await merge(number, head)).status).toBe(409);
   });
 
@@ -148,8 +153,7 @@ describe('a pull request', () => {
       numbers.map((number, place) => merge(number, heads[place] ?? '')),
     );
     expect(answers.map(({ status }) => status)).toEqual([200, 200]);
-    await project.git('fetch', '--quiet', repository, 'main');
-    expect(await project.git('ls-tree', '--name-only', 'FETCH_HEAD')).toMatch(
+    expect(await project.git('-C', repository, 'ls-tree', '--name-only', 'main')).toMatch(
       /one.txt[\s\S]*two.txt/,
     );
   });
@@ -176,13 +180,12 @@ describe('a pull request', () => {
       (await project.ask(owner, { action: 'get', number })).body;
     const merged = await pushBranch('by-hand');
     const { number: first } = await propose('by-hand');
-    await project.git('push', '--quiet', repository, 'by-hand:main');
+    await project.git('-C', repository, 'update-ref', 'refs/heads/main', 'by-hand');
     expect(await read(first)).toMatchObject({ merged: true, head: { sha: merged }, additions: 1 });
 
     await pushBranch('dropped');
     const { number: second } = await propose('dropped');
-    const last = await project.commit('dropped.txt', 'more\n');
-    await project.git('push', '--quiet', address, 'dropped');
+    const last = await pushBranch('dropped', 'dropped.txt', 'more\n');
     await project.git('push', '--quiet', address, ':dropped');
     expect(await read(second)).toMatchObject({
       merged: false,
@@ -196,7 +199,7 @@ describe('a pull request', () => {
 
     await pushBranch('put-back');
     const { number: third } = await propose('put-back');
-    await project.git('push', '--quiet', '--force', repository, `${await main()}:put-back`);
+    await project.git('-C', repository, 'update-ref', 'refs/heads/put-back', 'main');
     expect(await read(third)).toMatchObject({ merged: false, state: 'open' });
   });
 
@@ -224,7 +227,7 @@ describe('a pull request', () => {
     };
     expect((await ask({ action: 'merge.policy', number })).body).toMatchObject(policy);
     await pushBranch('between');
-    await project.git('push', '--quiet', repository, 'between:main');
+    await project.git('-C', repository, 'update-ref', 'refs/heads/main', 'between');
     const wanted = { action: 'merge', number, method: 'squash', expected_head: head };
     expect(await ask(wanted)).toMatchObject({
       status: 409,
