@@ -77,6 +77,20 @@ it('works behind a proxy, and beside certificates of the user', async () => {
   await git('fetch', 'origin');
 });
 
+it('goes on where this computer has lost what it knew', async () => {
+  await backUp();
+  await backups.broker.stop();
+  await rm(join(home, '.vostrel'), { recursive: true });
+  await begin();
+  await writeFile(join(project, 'a.txt'), 'two');
+  for (const _time of ['first', 'second']) {
+    expect(await backUp()).toMatchObject({ kind: 'backed-up' });
+  }
+  await git('fetch', 'origin', 'refs/vostrel/checkpoints');
+  expect(await git('log', '-p', '--format=', 'FETCH_HEAD', '--', 'a.txt')).toContain('+one');
+  expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');
+});
+
 it('leaves a project by the command of the README', async () => {
   const settings = () => git('config', '--local', '--list');
   const before = await settings();

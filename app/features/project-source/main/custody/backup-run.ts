@@ -149,5 +149,5 @@ export async function runBackup(
   let outcome = await send(token);
   if (outcome.status === 'unauthorized') outcome = await send(await mint([], true));
   if (outcome.status !== 'pushed') throw new BackupEnd(`push-${outcome.status}`);
-  return { sha: commit, tree, excluded: excluded.length };
+  return { sha: outcome.sha, tree, excluded: excluded.length };
 }

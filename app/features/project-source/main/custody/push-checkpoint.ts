@@ -3,11 +3,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { forgeRemoteUrl } from '../../../../../base/common/forge-remote';
 import {
+  type CommandResult,
   type GitSetting,
   isolatedFromInheritedRepository,
   withGitSettings,
 } from '../../../../../base/node/git';
-import { type CheckpointGit, runCheckpointGit } from '../workspace/checkpoints/checkpoint-git';
+import {
+  type CheckpointGit,
+  type CheckpointGitOptions,
+  runCheckpointGit,
+} from '../workspace/checkpoints/checkpoint-git';
 import { CHECKPOINT_REF } from '../workspace/checkpoints/checkpoint-repository';
 
 export interface CheckpointPushRequest {
@@ -82,41 +87,70 @@ const isThere = (path: string) =>
     () => false,
   );
 
+/** Git in the repository of checkpoints, signed in to the host or not. */
+type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
+
+/**
+ * This computer has lost its checkpoints, and the host has those of before: the new one becomes their
+ * successor. Answers it; null when this is not what has happened.
+ */
+async function followLostHistory(
+  git: StoreGit,
+  url: string,
+  sha: string,
+  signedIn: CheckpointGitOptions,
+): Promise<string | null> {
+  const read = async (...args: string[]) => (await git(args)).stdout.trim();
+  if (await read('rev-parse', '--verify', '--quiet', PUSHED_REF)) return null;
+  const fetched = await git(['fetch', '--quiet', '--no-tags', url, CHECKPOINT_REF], signedIn);
+  if (fetched.code !== 0) return null;
+  const parent = ['-p', await read('rev-parse', 'FETCH_HEAD')];
+  const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
+  const message = ['-m', 'Vostrel checkpoint'];
+  const successor = await read(...nobody, 'commit-tree', `${sha}^{tree}`, ...parent, ...message);
+  const moved = successor && (await git(['update-ref', CHECKPOINT_REF, successor, sha]));
+  return moved && moved.code === 0 ? successor : null;
+}
+
 /** Sends one checkpoint to Vostrel Git, which takes it only as a successor of those it has. */
 export async function pushCheckpoint(
   request: CheckpointPushRequest,
-  git: CheckpointGit = runCheckpointGit,
+  runGit: CheckpointGit = runCheckpointGit,
 ): Promise<CheckpointPushOutcome> {
-  const { repositoryPath, projectId, pushBaseUrl, sha } = request;
+  const { repositoryPath, projectId, pushBaseUrl } = request;
   const isAddress = URL.canParse(pushBaseUrl) && /^https?:$/.test(new URL(pushBaseUrl).protocol);
   if (!isAddress) return { status: 'unreachable' };
-  const inStore = (...args: string[]) =>
-    git(['--git-dir', repositoryPath, ...args], repositoryPath);
+  const url = forgeRemoteUrl(pushBaseUrl, projectId);
+  const git: StoreGit = (args, options) =>
+    runGit(['--git-dir', repositoryPath, ...args], repositoryPath, options);
 
   const folder = await mkdtemp(join(tmpdir(), 'vostrel-forge-askpass-'));
   try {
     const askpass = join(folder, 'askpass.sh');
     await writeFile(askpass, ASKPASS, { mode: 0o700 });
-    const flags = ['--no-follow-tags', '--recurse-submodules=no'];
-    const target = [forgeRemoteUrl(pushBaseUrl, projectId), `${sha}:${CHECKPOINT_REF}`];
-    const result = await git(
-      ['--git-dir', repositoryPath, 'push', ...flags, ...target],
-      repositoryPath,
-      {
-        env: forgePushEnvironment(request, askpass),
-        timeoutMs: (await isThere(join(repositoryPath, PUSHED_REF)))
-          ? TIMEOUT_MS
-          : FIRST_TIMEOUT_MS,
-      },
-    );
-    if (result.code !== 0) {
+    const hasPushed = await isThere(join(repositoryPath, PUSHED_REF));
+    const signedIn = {
+      env: forgePushEnvironment(request, askpass),
+      timeoutMs: hasPushed ? TIMEOUT_MS : FIRST_TIMEOUT_MS,
+    };
+    const push = async (sha: string): Promise<CheckpointPushOutcome> => {
+      const flags = ['--no-follow-tags', '--recurse-submodules=no'];
+      const result = await git(['push', ...flags, url, `${sha}:${CHECKPOINT_REF}`], signedIn);
+      if (result.code === 0) return { status: 'pushed', sha };
       console.error('[custody] a backup could not be sent:', result.stderr.trim());
       return { status: classifyPushFailure(result.stderr) };
+    };
+
+    let outcome = await push(request.sha);
+    if (outcome.status === 'diverged') {
+      const successor = await followLostHistory(git, url, request.sha, signedIn);
+      if (successor) outcome = await push(successor);
     }
-    await inStore('update-ref', PUSHED_REF, sha);
+    if (outcome.status !== 'pushed') return outcome;
+    await git(['update-ref', PUSHED_REF, outcome.sha]);
     // Many small backups are many small files, which git puts together. One time in 16 is enough.
-    if (sha.startsWith('0')) await inStore('gc', '--auto', '--quiet');
-    return { status: 'pushed', sha };
+    if (outcome.sha.startsWith('0')) await git(['gc', '--auto', '--quiet']);
+    return outcome;
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { writeFileAtomicallySync } from '../../../../../base/node/atomic-file';
 import {
   claimPrivateFolder,
@@ -9,7 +9,10 @@ import {
 } from '../../../../../base/node/private-file';
 
 /** It beats git's settings: by itself it would shut the host on this computer out. */
-const USERS_CHOICE = 'GIT_SSL_CAINFO';
+const CHOICE = 'GIT_SSL_CAINFO';
+/** What the user has chosen; applications that this one starts find only its own choice otherwise. */
+const USERS_CHOICE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
+const TOGETHER = 'git-certificates.pem';
 
 function readOrNothing(path: string): string {
   try {
@@ -27,18 +30,19 @@ function readOrNothing(path: string): string {
 export function createCertificateTrust(homeFolder: string, env: NodeJS.ProcessEnv = process.env) {
   const folder = join(homeFolder, '.vostrel');
   const own = join(folder, 'vostrel-git.pem');
-  const together = join(folder, 'git-certificates.pem');
-  const usersFile = env[USERS_CHOICE];
+  const together = join(folder, TOGETHER);
+  const chosen = env[CHOICE];
+  const usersFile = chosen && basename(chosen) === TOGETHER ? env[USERS_CHOICE] : chosen;
 
   /** At once: the next program may be started right after. */
   const addToUsersFile = () => {
-    // A restart has it already.
-    if (!usersFile || usersFile === together) return;
+    if (!usersFile) return;
     try {
       claimPrivateFolder(folder);
       const text = `${readOrNothing(usersFile)}\n${readOrNothing(own)}`;
       if (readOrNothing(together) !== text) writeFileAtomicallySync(together, text, 0o600);
-      env[USERS_CHOICE] = together;
+      env[USERS_CHOICE] = usersFile;
+      env[CHOICE] = together;
     } catch (error) {
       console.error('[custody] could not add to the certificates for git:', error);
     }
