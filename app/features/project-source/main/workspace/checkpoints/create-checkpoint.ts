@@ -13,7 +13,7 @@ import { answerOf, type CheckpointGit, runCheckpointGit } from './checkpoint-git
 import { CHECKPOINT_REF, readCheckpointTip } from './checkpoint-repository';
 import { readProjectExcludes } from './project-excludes';
 import { type ExcludedPath, type Staged, type Staging, stageProject } from './stage-project';
-import { acquireStoreLock } from './store-lock';
+import { acquireStoreLock, WORK_PREFIX } from './store-lock';
 
 export interface CheckpointRequest {
   /** The project's folder, without links. */
@@ -35,7 +35,6 @@ export interface CheckpointResult {
   pruneError: string | null;
 }
 
-const WORK_FOLDER = 'vostrel-checkpoint-';
 const checkpoints = new InTurn();
 
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
@@ -48,7 +47,7 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 
 /** What earlier checkpoints have left that never came to their end. */
 async function removeLeftovers(repository: string): Promise<void> {
-  const left = (await readdir(repository)).filter((name) => name.startsWith(WORK_FOLDER));
+  const left = (await readdir(repository)).filter((name) => name.startsWith(WORK_PREFIX));
   const locks = [`${CHECKPOINT_REF}.lock`, 'packed-refs.lock'];
   await Promise.all(
     [...left, ...locks].map((name) => rm(join(repository, name), { recursive: true, force: true })),
@@ -89,7 +88,7 @@ async function recordCheckpoint(
     git(['ls-files', '-u'], project),
   ]);
   await writeExcludes(excludesFile, rules);
-  const workFolder = await mkdtemp(join(repository, WORK_FOLDER));
+  const workFolder = await mkdtemp(join(repository, WORK_PREFIX));
   const index = join(workFolder, 'index');
   const kept = join(repository, 'index');
   const inRepository = (args: readonly string[], env?: NodeJS.ProcessEnv) =>

@@ -1,12 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { hostname, uptime } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isAlive } from '../../../../../../base/node/is-alive';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 
-export const CHECKPOINT_LOCK_FILE = 'vostrel-checkpoint.lock';
+const CHECKPOINT_LOCK_FILE = 'vostrel-checkpoint.lock';
+/** What is named so belongs to one checkpoint, and the next one removes what is left of it. */
+export const WORK_PREFIX = 'vostrel-checkpoint-';
 
 const PATIENCE_MS = 2000;
 const POLL_MS = 25;
@@ -64,11 +66,15 @@ export async function acquireStoreLock(repository: string): Promise<() => Promis
   const token = `${process.pid} ${new Date().toISOString()} ${mark} ${hostname()}\n`;
   const take = async () => {
     await breakStaleLock(lock);
+    if ((await readFileIfPresent(lock)) !== null) return false;
+    // Whole or not at all: nobody could break a lock that names no process.
+    const draft = join(repository, `${WORK_PREFIX}${mark}`);
     try {
-      await writeFile(lock, token, { flag: 'wx', mode: 0o600 });
+      await writeFile(draft, token, { mode: 0o600 });
+      await rename(draft, lock);
       return true;
     } catch (error) {
-      if (hasCode(error, 'EEXIST')) return false;
+      await rm(draft, { force: true });
       throw error;
     }
   };
