@@ -28,6 +28,9 @@ const LEVEL_OF_METHOD = {
 type ConsoleMethod = keyof typeof LEVEL_OF_METHOD;
 const METHODS = Object.keys(LEVEL_OF_METHOD) as ConsoleMethod[];
 
+/** Addresses can carry tokens in their query, and some carry a whole page. */
+const addressOf = (url: string) => (url.startsWith('data:') ? 'data:' : redactUrl(url));
+
 /** Without the error's own line and the console's wrapper. */
 const callStack = () => new Error().stack?.split('\n').slice(3).join('\n') ?? '';
 
@@ -83,14 +86,13 @@ export class DiagnosticsHarness {
       const name = level === 3 ? 'error' : level === 2 ? 'warn' : 'info';
       record(name, source ? `${text}\nLocation: ${redactUrl(source)}:${line}` : text);
     });
-    // Addresses can carry tokens in their query.
     contents.on('load-finished', () =>
-      record('info', `did-finish-load ${redactUrl(contents.url())}`),
+      record('info', `did-finish-load ${addressOf(contents.url())}`),
     );
     contents.on('load-failed', ({ code, description, url, isMainFrame }) =>
       record(
         'error',
-        `did-fail-load code=${code} mainFrame=${isMainFrame}\nDescription: ${description}\nURL: ${redactUrl(url)}`,
+        `did-fail-load code=${code} mainFrame=${isMainFrame}\nDescription: ${description}\nURL: ${addressOf(url)}`,
       ),
     );
     contents.on('process-gone', (details) =>

@@ -74,7 +74,8 @@ export class DiagnosticsRuntime implements LogSink {
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;
     if (epoch !== undefined && current !== undefined && epoch !== current) return;
-    this.options.captureBoundary();
+    // The local log keeps its lines where nothing was shared.
+    if (current !== undefined) this.options.captureBoundary();
     this.want(null);
     this.stopActive();
     await this.inTurn(async () => {

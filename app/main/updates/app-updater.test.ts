@@ -146,6 +146,23 @@ it('offers the download again when it was cut or altered, and then it works', as
   }
 });
 
+it('gives a download up that brings nothing more', async () => {
+  await offer('1.3.0');
+  const path = '/desktop-updates/staging/Vostrel-1.3.0.zip';
+  const whole = answers.get(path);
+  answers.set(path, (_request, response) => void response.write('begun'));
+  const { updater } = await start({ stallTimeoutMs: 100 });
+  await updater.downloadUpdate();
+  expect(updater.getState()).toMatchObject({
+    status: 'available',
+    message: 'Update download failed. Click to try again.',
+    error: { code: 'update_download_stalled' },
+  });
+  if (whole) answers.set(path, whole);
+  expect(await updater.downloadUpdate()).toMatchObject({ success: true });
+  updater.close();
+});
+
 it('goes back to the update that it has when a newer one fails', async () => {
   await offer('1.3.0');
   const { updater } = await start({ confirmRestart: async () => false });

@@ -67,6 +67,8 @@ export interface AppUpdaterOptions {
   readBundleVersion: () => Promise<string | null>;
   spawnInstallHelper: SpawnInstallHelper;
   toolFolders?: string;
+  /** How long a download may bring nothing. */
+  stallTimeoutMs?: number;
   random?: () => number;
 }
 
@@ -242,7 +244,7 @@ export class AppUpdater {
     const watchdog = setTimeout(() => {
       const message = 'Update download stalled before it completed.';
       stalled.abort(new UpdateError(message, 'update_download_stalled'));
-    }, DOWNLOAD_STALL_TIMEOUT_MS).unref();
+    }, this.options.stallTimeoutMs ?? DOWNLOAD_STALL_TIMEOUT_MS).unref();
     try {
       const file = await this.options.updates.download(
         await this.feed(),

@@ -113,6 +113,8 @@ install_update() {
   if exists "$new_app_path"; then
     fail 'A staged update path already exists; refusing to overwrite it.'
   fi
+  # One that is killed outright runs no trap.
+  (while kill -0 $$ 2>/dev/null; do sleep 0.2; done; restore) &
   has_staged=yes
   mv "$found" "$new_app_path" || fail 'Could not stage the verified update app.'
   mv "$app_bundle_path" "$backup_path" || fail 'Could not create a backup of the current app.'

@@ -76,12 +76,17 @@ it.each<[Partial<BundleFacts>, string | undefined, string]>([
   expect(await mac.applications()).toEqual(['Vostrel.app']);
 });
 
-it.each([1, 2, 3, 4])('leaves a whole application when it is ended at move %i', async (step) => {
+it.each([
+  ['TERM', 1],
+  ['TERM', 2],
+  ['TERM', 3],
+  ['KILL', 2],
+])('leaves a whole application when it gets SIG%s at move %i', async (signal, step) => {
   await mac.addTool(
     'mv',
     `/bin/mv "$@" || exit 1
      echo >> "${'$'}(dirname "$0")/moves"
-     [ "$(wc -l < "${'$'}(dirname "$0")/moves")" -ne ${step} ] || kill -TERM $PPID`,
+     [ "$(wc -l < "${'$'}(dirname "$0")/moves")" -ne ${step} ] || kill -${signal} $PPID`,
   );
   await install({ version: '1.3.0' });
   expect(await mac.version()).toBe(step < 3 ? '1.2.0' : '1.3.0');

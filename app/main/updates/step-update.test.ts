@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest';
+import { retryDelayMs, startMachine, stepUpdate, type UpdateEvent } from './step-update';
+
+const NOW = new Date('2026-01-02T03:04:05.000Z');
+const AWAY = { code: 'update_transient_failure', message: 'Away.', recoverable: true };
+const failure: UpdateEvent = { type: 'check-failed', error: AWAY, random: 0.5 };
+
+const after = (...events: UpdateEvent[]) =>
+  events.reduce(
+    (machine, event) => stepUpdate(machine, event, NOW),
+    startMachine('1.2.0', { supported: true, message: '' }),
+  );
+
+it('tries eight times, longer and longer apart, and again once the user asks', () => {
+  expect(after(failure).shown).toMatchObject({
+    status: 'retrying',
+    retry: { attempt: 1, nextRetryAt: '2026-01-02T03:04:35.000Z' },
+  });
+  const nine = Array<UpdateEvent>(9).fill(failure);
+  expect(after(...nine.slice(1)).shown.retry?.attempt).toBe(8);
+  expect(after(...nine).shown).toMatchObject({
+    status: 'attention',
+    message: 'Update service is still unavailable. Vostrel will check again later.',
+    retry: null,
+  });
+  expect(after(...nine, failure).shown.status).toBe('attention');
+  expect(after(...nine, { type: 'check-wanted-by-user' }, failure).shown.retry?.attempt).toBe(1);
+});
+
+it.each([
+  [1, 24_000, 36_000],
+  [5, 384_000, 576_000],
+  [8, 720_000, 1_080_000],
+])('waits before attempt %i from %i to %i ms', (attempt, least, most) => {
+  expect([0, 1].map((random) => retryDelayMs(attempt, random))).toEqual([least, most]);
+});
