@@ -25,7 +25,11 @@ class Browsers {
     return {
       workspaceId,
       revision: ++this.revision,
-      tabs: tabs.map((tabId) => ({ tabId, url: `https://${tabId}.example` }) as BrowserTab),
+      tabs: tabs.map((tabId) => {
+        // The others were opened beside another chat.
+        const conversationId = tabId.startsWith('own') ? workspaceId : null;
+        return { tabId, url: `https://${tabId}.example`, conversationId } as BrowserTab;
+      }),
       activeTabId: active,
     } as BrowserWorkspaceStateSnapshot;
   }
@@ -146,6 +150,13 @@ it('are those of the chat on screen', async () => {
   browsers.change('a', []);
   await enter('a');
   expect(shown()).toBe('none*');
+});
+
+it('are there also when the panel has forgotten them, as after a crash', async () => {
+  browsers.change('b', ['elsewhere', 'own1', 'own2']);
+  await enter('b');
+  expect(shown()).toBe('own1* own2');
+  expect(tabs.rail.current.rail.allCollapsed).toBe(true);
 });
 
 it('show a page where the user looks, and leave those of other chats', async () => {

@@ -19,8 +19,15 @@ export class PanelTabs {
       const { workspace } = this.browser.getView();
       if (workspace && workspace !== before) {
         const tabIds = workspace.tabs.map(({ tabId }) => tabId);
-        const known = before?.workspaceId === workspace.workspaceId ? before.tabs : workspace.tabs;
-        const added = tabIds.filter((id) => !known.some(({ tabId }) => tabId === id));
+        const isSame = before?.workspaceId === workspace.workspaceId;
+        // The panel may have forgotten pages of its chat, as after a crash.
+        const added = workspace.tabs
+          .filter((tab) =>
+            isSame
+              ? !before?.tabs.some(({ tabId }) => tabId === tab.tabId)
+              : this.browser.isOfChat(tab),
+          )
+          .map(({ tabId }) => tabId);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
       }

@@ -16,6 +16,8 @@ export interface BrowserTab {
   /** Both are empty unless the last load failed; the code is a network error's number as text. */
   loadErrorCode: string;
   loadErrorMessage: string;
+  /** The chat for which it was opened: chats in one folder share a workspace, but not their pages. */
+  conversationId: string | null;
 }
 
 export interface BrowserWorkspaceStateSnapshot {

@@ -5,8 +5,6 @@ export const NEW_TAB_TITLE = 'New Tab';
 export interface BrowserTabRecord extends BrowserTab {
   /** An address has finished loading into the tab's guest. */
   viewReady: boolean;
-  /** The chat for which it was opened: chats in one folder share a workspace, but not their pages. */
-  conversationId: string | null;
 }
 
 type SharedFields = Omit<BrowserWorkspaceStateSnapshot, 'projectPath' | 'tabs' | 'revision'>;

@@ -54,6 +54,6 @@ export function buildBrowserWorkspaceStateSnapshot(
   return {
     ...shared,
     projectPath: canonicalProjectPath,
-    tabs: tabs.map(({ viewReady: _ready, conversationId: _chat, ...tab }) => tab),
+    tabs: tabs.map(({ viewReady: _ready, ...tab }) => tab),
   };
 }

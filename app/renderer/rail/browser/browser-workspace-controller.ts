@@ -95,6 +95,9 @@ export class BrowserWorkspaceController {
 
   whenResolved = () => this.resolving;
 
+  isOfChat = ({ conversationId }: BrowserTab): boolean =>
+    conversationId === this.place?.conversationKey;
+
   private async resolve(): Promise<void> {
     const generation = ++this.generation;
     const { workspaces, place } = this;

@@ -173,7 +173,7 @@ function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   );
   if (unseen.length === 0) return next;
   const opened = unseen.map((page) => newInstance('browser', page));
-  return { ...next, tabInstances: [...next.tabInstances, ...opened] };
+  return normalizeRightRailState({ ...next, tabInstances: [...next.tabInstances, ...opened] });
 }
 
 /** What changes nothing answers the very same state. */
