@@ -6,6 +6,10 @@ export interface GitHubAddresses {
   apiUrl: string;
   /** Without the slash before a repository's full name. */
   cloneUrl: string;
+  /** Where the pictures of accounts lie. */
+  avatarOrigin: string;
+  /** Of the addresses that GitHub gives accounts for their commits. */
+  noReplyDomain: string;
 }
 
 const withoutSlash = (url: string) => url.replace(/\/+$/, '');
@@ -16,5 +20,7 @@ export function githubAddresses(env: Environment): GitHubAddresses {
     host,
     apiUrl: withoutSlash(env[SETTING.githubApiUrl] || 'https://api.github.com'),
     cloneUrl: withoutSlash(env[SETTING.githubCloneUrl] || `https://${host}`),
+    avatarOrigin: 'https://avatars.githubusercontent.com',
+    noReplyDomain: `users.noreply.${host}`,
   };
 }

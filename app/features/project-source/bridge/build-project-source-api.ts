@@ -3,13 +3,12 @@ import { buildFamily, type Family } from '../../../bridge/family';
 import { watch } from '../../../bridge/watch-subscription';
 import { loadedWindowSettings } from '../../../shared/window-settings';
 import { PROJECT_SOURCE_IPC } from '../contract';
+import type { SourceStorageProvider } from '../contract/custody';
 import { parseGitHubDeviceApproval } from '../contract/device-approval';
 import type { GitActionViewRequest } from '../contract/git-actions';
 import type { GitHubDeviceApproval } from '../contract/github';
 import type { ProjectWatchEvent } from '../contract/project-watch';
 import { type GitActionViewNews, subscribeGitActionView } from './subscribe-git-action-view';
-
-export type SourceProvider = 'vostrel' | 'github';
 
 function buildGitHubIntegrationApi(
   endpoint: BridgeEndpoint,
@@ -23,7 +22,7 @@ function buildGitHubIntegrationApi(
     createPat: channels.githubCreatePat,
     select: channels.githubSelect,
     selectSourceProvider: channels.githubSelectSourceProvider,
-    onSourceProviderChanged: (listener: (provider: SourceProvider) => void): Unsubscribe =>
+    onSourceProviderChanged: (listener: (provider: SourceStorageProvider) => void): Unsubscribe =>
       listen(endpoint, PROJECT_SOURCE_IPC.githubSourceProviderChanged, (provider) => {
         if (provider === 'vostrel' || provider === 'github') listener(provider);
       }),

@@ -57,7 +57,15 @@ export function setupForgeCustodyIpc(
     ),
     channels.handle(githubChannels.githubStatus, async () => ({
       success: true as const,
-      status: { managedSourceAvailable: await options.isManagedSourceAvailable() },
+      status: {
+        managedSourceAvailable: await options.isManagedSourceAvailable(),
+        sourceProvider: 'vostrel' as const,
+        cli: { installed: false, connected: false },
+        app: { configured: false, connected: false },
+        pat: { connected: false },
+        selected: null,
+        projectCreation: { state: 'cli_required' as const },
+      },
     })),
   );
   return cleanUps.run;

@@ -1,0 +1,14 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import type { GitHubAccount } from './github-integration';
+
+const LOGIN = /^[A-Za-z0-9][A-Za-z0-9_-]{0,38}$/;
+
+export const isGitHubLogin = (value: unknown): value is string =>
+  typeof value === 'string' && LOGIN.test(value);
+
+export const isGitHubAccountId = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) > 0;
+
+/** GitHub counts commits under it as the account's, and it tells nobody where the user lives. */
+export const noReplyAddress = ({ accountId, login }: GitHubAccount): string =>
+  `${accountId}+${login}@${githubAddresses(process.env).noReplyDomain}`;
