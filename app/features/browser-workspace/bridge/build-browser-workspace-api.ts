@@ -1,6 +1,7 @@
 import type { BridgeEndpoint } from '../../../bridge/endpoint';
 import { buildFamily } from '../../../bridge/family';
-import { BROWSER_ANNOTATION_IPC, BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
+import { BROWSER_ANNOTATION_IPC } from '../contract/annotations';
+import { BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
 
 /** The page calls its guests web views; the main process knows them as guests. */
 export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {

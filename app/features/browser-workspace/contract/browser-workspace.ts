@@ -1,5 +1,5 @@
-import { event, request } from '../../../shared/channels/channel';
-import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
+import { event, request, synchronous } from '../../../shared/channels/channel';
+import type { ServiceRecord } from '../../../shared/ipc-result';
 
 /** A tab as the window sees it. */
 export interface BrowserTab {
@@ -189,12 +189,7 @@ export const BROWSER_WORKSPACE_GUEST_CHANNELS = {
   interaction: 'browserWorkspace:guest:interaction',
 } as const;
 
-/** Drawing on pages of the in-app browser. */
-export const BROWSER_ANNOTATION_IPC = {
-  pick: request<[payload: ServiceRecord], ServiceRecord | null>(
-    'browserWorkspace:annotation:pick',
-    1,
-  ),
-  sync: request<[payload: ServiceRecord], IpcResult>('browserWorkspace:annotation:sync', 1),
-  cancel: request<[payload: ServiceRecord], IpcResult>('browserWorkspace:annotation:cancel', 1),
-};
+/** Asks the main process whether the running call of a tool may still change the page. */
+export const BROWSER_MUTATION_AUTH_CHANNEL = synchronous<[token: unknown], boolean>(
+  'browserWorkspace:authorize-mutation',
+);

@@ -4,8 +4,10 @@
  */
 import { connectGuest } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
+import { provideMutationAuthoriser } from './mutation-authoriser';
 
 const endpoint = connectGuest();
+provideMutationAuthoriser(endpoint);
 
 const tell = (interaction: 'pointer' | 'scroll') => (event: Event) => {
   // A page must not speak for its user.

@@ -1,0 +1,36 @@
+import {
+  BROWSER_ANNOTATION_LIMITS,
+  type BrowserAnnotationRect,
+  type BrowserAnnotationViewport,
+} from './annotations';
+
+const clamp = (value: number, least: number, most: number) =>
+  Math.min(most, Math.max(least, value));
+
+/** Null for a rectangle of which nothing is in view. */
+export function clipRectToViewport(
+  { x, y, width, height }: BrowserAnnotationRect,
+  viewport: BrowserAnnotationViewport,
+): BrowserAnnotationRect | null {
+  const left = clamp(x, 0, viewport.width);
+  const top = clamp(y, 0, viewport.height);
+  const right = clamp(x + width, 0, viewport.width);
+  const bottom = clamp(y + height, 0, viewport.height);
+  if (right <= left || bottom <= top) return null;
+  return { x: left, y: top, width: right - left, height: bottom - top };
+}
+
+/** What the picture of a mark shows: the mark and some of its surroundings. */
+export function paddedRectToViewport(
+  { x, y, width, height }: BrowserAnnotationRect,
+  viewport: BrowserAnnotationViewport,
+): BrowserAnnotationRect | null {
+  const padding = BROWSER_ANNOTATION_LIMITS.capturePadding;
+  const padded = {
+    x: x - padding,
+    y: y - padding,
+    width: width + 2 * padding,
+    height: height + 2 * padding,
+  };
+  return clipRectToViewport(padded, viewport);
+}
