@@ -137,18 +137,37 @@ describe('the browser of a chat', () => {
   });
 });
 
-describe('what is removed', () => {
-  /** The tab's page is in the window, and still loading. */
-  async function attach({ workspaceId, partition, activeTabId }: BrowserWorkspaceStateSnapshot) {
-    expect(service.acceptsPartition(partition)).toBe(true);
-    const page = shell.windows.create({ title: '', width: 1, height: 1 }).contents;
-    const guest = page.attachGuest({ partition });
-    if (!guest) throw new Error('The guest was refused.');
-    service.onGuestAttached(guest);
-    const registration = { workspaceId, tabId: activeTabId ?? '', webContentsId: guest.id };
-    await service.registerGuest(registration, page);
-  }
+/** The tab's page is in the window, and still loading. */
+async function attach({ workspaceId, partition, activeTabId }: BrowserWorkspaceStateSnapshot) {
+  expect(service.acceptsPartition(partition)).toBe(true);
+  const page = shell.windows.create({ title: '', width: 1, height: 1 }).contents;
+  const guest = page.attachGuest({ partition });
+  if (!guest) throw new Error('The guest was refused.');
+  service.onGuestAttached(guest);
+  const registration = { workspaceId, tabId: activeTabId ?? '', webContentsId: guest.id };
+  await service.registerGuest(registration, page);
+  return { page, guest };
+}
 
+it('knows the page that the user sees, and says when it is another one', async () => {
+  const heard: unknown[] = [];
+  const state = await open('a', 'shop');
+  const tabId = state.activeTabId ?? '';
+  service.addGuestLifecycleListener((_workspaceId, tab, _guest, event) => heard.push([tab, event]));
+  const { page, guest } = await attach(state);
+  const seen = () => service.resolveActiveGuest(state.workspaceId, tabId, page);
+  await vi.waitFor(async () => expect(await seen()).toBe(guest));
+  const other = shell.windows.create({ title: '', width: 1, height: 1 }).contents;
+  expect(await service.resolveActiveGuest(state.workspaceId, tabId, other)).toBeNull();
+  await resolve('b', 'other');
+  expect(await seen()).toBeNull();
+  expect(heard).toEqual([
+    [tabId, 'registered'],
+    [tabId, undefined],
+  ]);
+});
+
+describe('what is removed', () => {
   it('goes with its last chat when it was made for one: pages, calls, and what they stored', async () => {
     const erase = vi.spyOn(shell.sessions, 'erase');
     const state = await open('a', 'worktree');

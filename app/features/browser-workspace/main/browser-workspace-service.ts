@@ -1,7 +1,14 @@
 import { isSameFolder } from '../../../../base/node/canonical-path';
 import { isFolder } from '../../../../base/node/is-folder';
 import { closeTabShortcut, openSettingsShortcut } from '../../../shared/channels/shortcuts';
-import type { GuestContents, PageContents, ShellImages, ShellSessions } from '../../../shell';
+import type {
+  GuestContents,
+  PageContents,
+  ShellImages,
+  ShellSessions,
+  Unsubscribe,
+} from '../../../shell';
+import { isBlankBrowserUrl } from '../contract/browser-url';
 import {
   BROWSER_WORKSPACE_IPC,
   type BrowserGuestRegistration,
@@ -13,6 +20,7 @@ import type { BrowserWorkspaceRecord } from './browser-workspace-types';
 import { ConversationWorkspaces } from './conversation-workspaces';
 import { createWorkspaceGuests } from './guest/workspace-guests';
 import type { WorkspaceGuests } from './guest-contract';
+import type { GuestLifecycleListener } from './guest-lifecycle';
 import { configureBrowserWorkspacePartitionSession } from './partition-session';
 import { type SendToWindow, WorkspaceState } from './workspace-state';
 import { WorkspaceTabs } from './workspace-tabs';
@@ -46,6 +54,10 @@ export class BrowserWorkspaceService {
       emitStateChanged: state.emitStateChanged,
       openSettings: () => void send(openSettingsShortcut),
       closeFocusedTab: () => void send(closeTabShortcut, 'side-panel'),
+      onGuestRegistered: (workspaceId, tabId, guest) =>
+        state.lifecycle.notify(workspaceId, tabId, guest, 'registered'),
+      onGuestRemoved: (workspaceId, tabId, guest) =>
+        state.lifecycle.notify(workspaceId, tabId, guest, 'removed'),
       onGuestInteraction: (workspaceId, tabId, type) =>
         void send(BROWSER_WORKSPACE_IPC.guestInteraction, { workspaceId, tabId, type }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
@@ -77,6 +89,26 @@ export class BrowserWorkspaceService {
 
   updateGuestViewport = async (viewport: BrowserGuestViewport, caller: PageContents) =>
     this.guests.updateViewport(viewport, caller);
+
+  addGuestLifecycleListener = (listener: GuestLifecycleListener): Unsubscribe =>
+    this.state.lifecycle.add(listener);
+
+  /** The tab's guest while the user sees it and it shows a page; null in any other case. */
+  resolveActiveGuest = async (
+    workspaceId: string,
+    tabId: string,
+    host: PageContents,
+  ): Promise<GuestContents | null> => {
+    await this.state.ready;
+    const workspace = this.state.getWorkspace(workspaceId);
+    const tab = workspace?.tabs.find((each) => each.tabId === tabId);
+    const isSeen = workspace?.visible && this.state.isCurrent(workspaceId);
+    if (!tab || !isSeen || workspace.activeTabId !== tabId) return null;
+    if (tab.isLoading || !tab.viewReady || isBlankBrowserUrl(tab.url)) return null;
+    const guest = this.guests.get(workspaceId, tabId);
+    const isIts = guest?.host === host && guest.session === this.sessionOf(workspace);
+    return isIts ? guest : null;
+  };
 
   /** Asked when the window wants a guest, which the shell begins at once. */
   acceptsPartition = (partition: string): boolean => {

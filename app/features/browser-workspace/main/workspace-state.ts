@@ -6,6 +6,7 @@ import {
 import type { BrowserWorkspacePersistence, SavedEnvRecords } from './browser-workspace-persistence';
 import type { BrowserWorkspaceRecord } from './browser-workspace-types';
 import { BrowserWorkspaceConversationMap } from './conversation-map';
+import { GuestLifecycle } from './guest-lifecycle';
 import { SaveQueue } from './save-queue';
 import { buildBrowserWorkspaceStateSnapshot } from './workspace-records';
 
@@ -19,11 +20,14 @@ export type SendToWindow = <Args extends readonly unknown[]>(
 export class WorkspaceState {
   readonly workspaces = new Map<string, BrowserWorkspaceRecord>();
   readonly conversations = new BrowserWorkspaceConversationMap();
+  readonly lifecycle = new GuestLifecycle();
   /** The saved workspaces are there. When they can't be read, nothing is written in their place. */
   readonly ready: Promise<void>;
   private envRecords?: SavedEnvRecords;
   private revision = 0;
   private readonly chatsOnScreen = new Map<string, string>();
+  /** Of the chat on screen. */
+  private currentWorkspaceId = '';
   private readonly saving = new SaveQueue(() => this.write());
 
   constructor(
@@ -41,8 +45,14 @@ export class WorkspaceState {
 
   /** The chat beside which the workspace was shown last: what is opened there is opened for it. */
   chatOf = (workspaceId: string): string | null => this.chatsOnScreen.get(workspaceId) ?? null;
-  enterChat = (workspaceId: string, conversationId: string): void =>
-    void this.chatsOnScreen.set(workspaceId, conversationId);
+  enterChat = (workspaceId: string, conversationId: string): void => {
+    this.chatsOnScreen.set(workspaceId, conversationId);
+    const left = this.currentWorkspaceId;
+    this.currentWorkspaceId = workspaceId;
+    const tabId = this.getWorkspace(left)?.activeTabId;
+    if (left !== workspaceId && tabId) this.lifecycle.notify(left, tabId);
+  };
+  isCurrent = (workspaceId: string): boolean => workspaceId === this.currentWorkspaceId;
 
   schedulePersist = (): void => this.saving.schedule();
 

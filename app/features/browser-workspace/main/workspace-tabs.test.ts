@@ -12,6 +12,7 @@ const guests = {
   unregisterTab: vi.fn(),
 };
 const told = vi.fn();
+const notify = vi.fn();
 let workspace: BrowserWorkspaceRecord;
 let tabs: WorkspaceTabs;
 
@@ -24,6 +25,7 @@ beforeEach(() => {
   workspace = { workspaceId: 'w', tabs: pages, activeTabId: 'b' } as BrowserWorkspaceRecord;
   const owner = {
     ready: Promise.resolve(),
+    lifecycle: { notify },
     getWorkspace: (id: string) => (id === 'w' ? workspace : undefined),
     chatOf: () => 'chat',
     buildStateSnapshot: () => ({ ...workspace, projectPath: null, revision: 1 }),
@@ -69,6 +71,20 @@ it('are there for whoever sees the browser, who alone hears of it', async () => 
   const state = await tabs.setVisible('w', true);
   expect(state).toMatchObject({ visible: true, tabs: [{ title: 'New Tab' }] });
   expect(told).not.toHaveBeenCalled();
+});
+
+it('say when one is no longer the tab that the user sees', async () => {
+  await tabs.activateTab('w', 'b');
+  await tabs.createTab('w', '', false);
+  expect(notify).not.toHaveBeenCalled();
+  await tabs.activateTab('w', 'c');
+  await tabs.createTab('w');
+  expect(notify.mock.calls).toEqual([
+    ['w', 'b'],
+    ['w', 'c'],
+  ]);
+  await tabs.setVisible('w', false);
+  expect(notify).toHaveBeenCalledTimes(2 + 5);
 });
 
 it('go where they are sent', async () => {

@@ -8,11 +8,13 @@ import {
   NEW_TAB_TITLE,
 } from './browser-workspace-types';
 import type { WorkspaceGuests } from './guest-contract';
+import type { GuestLifecycle } from './guest-lifecycle';
 
 /** What the tabs ask of the service that holds their workspaces. */
 export interface TabsOwner {
   /** The saved workspaces are read. */
   readonly ready: Promise<unknown>;
+  readonly lifecycle: Pick<GuestLifecycle, 'notify'>;
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
   /** For whom a tab is opened. */
   chatOf(workspaceId: string): string | null;
@@ -60,6 +62,7 @@ export class WorkspaceTabs {
     if (!workspace) return null;
     workspace.visible = visible;
     if (visible) this.ensureActiveTab(workspace);
+    else for (const { tabId } of workspace.tabs) this.owner.lifecycle.notify(workspaceId, tabId);
     return this.changed(workspace, { isTold: false });
   }
 
@@ -70,7 +73,7 @@ export class WorkspaceTabs {
     // Its guest may have to start a browser first.
     tab.isLoading = tab.url !== '';
     workspace.tabs.push(tab);
-    if (activate) workspace.activeTabId = tab.tabId;
+    if (activate) this.setActive(workspace, tab.tabId);
     return this.changed(workspace);
   }
 
@@ -90,7 +93,7 @@ export class WorkspaceTabs {
     if (!workspace) return null;
     const tab = tabOf(workspace, tabId);
     if (!tab) return this.owner.buildStateSnapshot(workspaceId);
-    workspace.activeTabId = tabId;
+    this.setActive(workspace, tabId);
     tab.lastActiveAt = now();
     return this.changed(workspace);
   }
@@ -153,6 +156,12 @@ export class WorkspaceTabs {
   private async find(workspaceId: string): Promise<BrowserWorkspaceRecord | undefined> {
     await this.owner.ready;
     return this.owner.getWorkspace(workspaceId);
+  }
+
+  private setActive(workspace: BrowserWorkspaceRecord, tabId: string): void {
+    const { workspaceId, activeTabId: left } = workspace;
+    workspace.activeTabId = tabId;
+    if (left && left !== tabId) this.owner.lifecycle.notify(workspaceId, left);
   }
 
   private ensureActiveTab(workspace: BrowserWorkspaceRecord): void {
