@@ -1,10 +1,10 @@
 import { cloudApi } from '../cloud/cloud-api';
 import { browserWorkspaces } from '../platform/main-process';
 
-/** What stays of the browser beside the chat keeps nobody from removing the chat. */
+/** Waits for no browser: a deleted chat that is still open looks like one that was taken away. */
 export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
   await cloudApi.deleteConversation(conversationId);
-  await browserWorkspaces()
+  browserWorkspaces()
     ?.teardownConversation?.(conversationId)
     .catch(() => {});
 }
