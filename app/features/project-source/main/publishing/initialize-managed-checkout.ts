@@ -152,9 +152,9 @@ async function mergeHostMain(git: Git, main: string, remote: string, url: string
 }
 
 /** A history with secrets stays here; the checkpoints, which have none, are sent all the same. */
-async function holdsSecrets(git: Git, commit: string): Promise<boolean> {
-  const list = ['log', '--format=', '--name-only', '--root', '-m', '-z', '--diff-filter=d', commit];
-  const paths = await git(list, {
+async function holdsSecrets(git: Git, commit: string, remote: string): Promise<boolean> {
+  const list = ['log', '--format=', '--name-only', '--root', '-c', '-z', '--diff-filter=d'];
+  const paths = await git([...list, commit, '--not', `--remotes=${remote}`], {
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     preserveOutput: true,
   });
@@ -238,7 +238,7 @@ export async function initializeManagedCheckout(checkout: ManagedCheckout): Prom
     if (!setup?.main) return setup?.head || null;
     const { remoteUrl } = checkout.connection;
     const main = await mergeHostMain(git, setup.main, setup.remote, remoteUrl);
-    if (await holdsSecrets(git, main)) return main;
+    if (await holdsSecrets(git, main, setup.remote)) return main;
     await pushMain(git, main, setup.remote, checkout);
     await git(['config', 'vostrel.initialized', 'true']);
     await ask(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
