@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { generate } from 'selfsigned';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../../base/node/private-file';
 
 const VALID_YEARS = 30;
@@ -12,6 +11,8 @@ export interface HostCertificate {
 }
 
 async function make(now: number): Promise<HostCertificate> {
+  // Only the first start needs it, which takes long enough to load.
+  const { generate } = await import('selfsigned');
   // A clock that is put back a little must not make it invalid.
   const notBeforeDate = new Date(now - A_DAY_MS);
   const notAfterDate = new Date(notBeforeDate);
