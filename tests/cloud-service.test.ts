@@ -7,8 +7,9 @@ import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
+import { WAIT } from './eventually';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const program = join(root, 'dist', 'release', 'local', 'cloud.js');
@@ -82,6 +83,23 @@ describe('the cloud service', () => {
     expect(await ended).toEqual([0, null]);
     expect(await signIn(address)).toHaveProperty('access_token');
     // Back in production, the service that can do more serves on.
+    expect(await start()).toMatchObject({ address, already_running: true });
+  });
+
+  it('makes way for one that knows the GitHub App, once no application uses it', async () => {
+    const { child, address } = await start();
+    const lease = get(`${address}/lease`, { agent: false }).on('error', () => {});
+    const [answer] = await once(lease, 'response');
+    await once(answer, 'data');
+    vi.stubEnv('VOSTREL_GITHUB_APP_CLIENT_ID', 'Iv1.new');
+    expect(await start()).toMatchObject({ address, already_running: true });
+    const ended = once(child, 'exit');
+    lease.destroy();
+    await vi.waitFor(async () => {
+      expect(await start()).toMatchObject({ address, already_running: false });
+    }, WAIT);
+    vi.unstubAllEnvs();
+    expect(await ended).toEqual([0, null]);
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 

@@ -4,6 +4,8 @@ export interface GitHubAddresses {
   /** Where people and git find it. */
   host: string;
   apiUrl: string;
+  /** Before the paths by which a device is signed in. */
+  loginUrl: string;
   /** Without the slash before a repository's full name. */
   cloneUrl: string;
   /** Where the pictures of accounts lie. */
@@ -19,6 +21,7 @@ export function githubAddresses(env: Environment): GitHubAddresses {
   return {
     host,
     apiUrl: withoutSlash(env[SETTING.githubApiUrl] || 'https://api.github.com'),
+    loginUrl: withoutSlash(env[SETTING.githubLoginUrl] || `https://${host}`),
     cloneUrl: withoutSlash(env[SETTING.githubCloneUrl] || `https://${host}`),
     avatarOrigin: 'https://avatars.githubusercontent.com',
     noReplyDomain: `users.noreply.${host}`,

@@ -42,6 +42,11 @@ export const SETTING = {
   checkoutHost: 'VOSTREL_CHECKOUT_HOST',
   billingPortalHost: 'VOSTREL_BILLING_PORTAL_HOST',
   githubApiUrl: 'VOSTREL_GITHUB_API_URL',
+  /** Where GitHub signs devices in; the host's own when left out. */
+  githubLoginUrl: 'VOSTREL_GITHUB_LOGIN_URL',
+  /** The user's own GitHub App; without its id, the local cloud service connects none. */
+  githubAppClientId: 'VOSTREL_GITHUB_APP_CLIENT_ID',
+  githubAppSlug: 'VOSTREL_GITHUB_APP_SLUG',
   /** What comes before a repository's full name when it is cloned; the host's own when left out. */
   githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',
 

@@ -38,6 +38,7 @@ export function createApplicationLeases(onDeserted?: () => void) {
 
   return {
     take,
+    areHeld: () => held > 0,
     routes(app: Hono<CloudEnvironment>) {
       app.get('/lease', (c) => {
         // A page of any site can ask for an "image" here, and would keep the service from ending.

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createApplicationLeases } from './application-leases';
 import { type CloudEnvironment, CloudError } from './area';
@@ -18,6 +18,7 @@ import {
 import { openDataFolder, ownerProof } from './data-folder';
 import { failureAnswer } from './failure-answer';
 import { createFaults } from './faults';
+import type { GitHubApp } from './github/github-app';
 import { waitWhileLocked } from './locked-database';
 import { listenOnOwnPort } from './own-port';
 import { receiveBody } from './request-body';
@@ -37,6 +38,10 @@ export interface CloudServiceOptions {
   applicationScheme?: string;
   /** Where logs that users share are kept; without it none are taken. */
   diagnosticsFolder?: string;
+  /** The user's own GitHub App. */
+  githubApp?: GitHubApp | null;
+  /** Tells one build of the service from another. */
+  build?: string;
   /** Lets tests ask for faults; refused outside the test run mode. */
   faults?: boolean;
   /** Called a minute after the last application has gone. */
@@ -69,6 +74,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     developmentLogin: options.runMode !== 'production',
     applicationScheme: options.applicationScheme ?? 'vostrel-dev',
     diagnosticsFolder: options.diagnosticsFolder ?? null,
+    githubApp: options.githubApp ?? null,
     tokensExpiredBefore: faults.tokensExpiredBefore,
     skipsFrame: faults.skipsFrame,
   });
@@ -86,9 +92,15 @@ export async function startCloudService(options: CloudServiceOptions) {
     faults.routes(app, context.publish);
   }
   app.get('/health', (c) =>
-    c.json({ service: 'vostrel-cloud', status: 'ok', run_mode: options.runMode }),
+    c.json({
+      service: 'vostrel-cloud',
+      status: 'ok',
+      run_mode: options.runMode,
+      build: options.build,
+      github_app: options.githubApp?.clientId,
+    }),
   );
-  app.post('/make-way', async (c) => {
+  const makeWay = async (c: Context<CloudEnvironment>) => {
     const proof = await ownerProof(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who runs this service can end it.');
@@ -96,6 +108,11 @@ export async function startCloudService(options: CloudServiceOptions) {
     // Once the answer is out.
     setTimeout(() => options.onReplaced?.(), 50);
     return c.json({});
+  };
+  app.post('/make-way', makeWay);
+  app.post('/make-way/unless-used', (c) => {
+    if (!leases.areHeld()) return makeWay(c);
+    throw new CloudError(409, 'in_use', 'An application uses this service.');
   });
   leases.routes(app);
   app.use(waitWhileLocked(data.database));

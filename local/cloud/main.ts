@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -5,6 +7,7 @@ import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { surviveClosedOutput } from '../../base/node/survive-closed-output';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, ownerProof } from './data-folder';
+import { readGitHubApp } from './github/github-app';
 import { isLocked } from './locked-database';
 import { storedPort } from './own-port';
 
@@ -17,7 +20,8 @@ const USAGE = `Usage: cloud [options]
 
 Prints one line when ready: {"address":"http://127.0.0.1:…","already_running":false}.
 With "already_running" another process serves this folder, and this one has ended. A start for
-development takes the place of a service that runs for production, which lacks what it needs.`;
+development takes the place of a service that runs for production, which lacks what it needs. One of
+another build, or that does not know the user's GitHub App, makes way when no application uses it.`;
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
@@ -55,6 +59,15 @@ function readOptions() {
 interface RunningService {
   address: string;
   runMode: RunMode;
+  build?: string;
+  githubApp?: string;
+}
+
+interface Health {
+  service?: string;
+  run_mode: RunMode;
+  build?: string;
+  github_app?: string;
 }
 
 async function findRunningService(dataFolder: string): Promise<RunningService | null> {
@@ -62,19 +75,34 @@ async function findRunningService(dataFolder: string): Promise<RunningService | 
   if (port === null) return null;
   const address = `http://127.0.0.1:${port}`;
   const answer = await fetch(`${address}/health`, { signal: AbortSignal.timeout(2000) })
-    .then((response) => response.json() as Promise<{ service?: string; run_mode: RunMode }>)
+    .then((response) => response.json() as Promise<Health>)
     .catch(() => null);
-  return answer?.service === 'vostrel-cloud' ? { address, runMode: answer.run_mode } : null;
+  if (answer?.service !== 'vostrel-cloud') return null;
+  const { run_mode, build, github_app } = answer;
+  return { address, runMode: run_mode, build, githubApp: github_app };
 }
 
-async function askToMakeWay(dataFolder: string, address: string): Promise<void> {
+/** False when it stays. */
+async function askToMakeWay(
+  dataFolder: string,
+  address: string,
+  condition: '' | '/unless-used',
+): Promise<boolean> {
   const proof = await ownerProof(dataFolder);
-  // It may be ending by itself; the next attempt shows.
-  await fetch(`${address}/make-way`, {
+  return fetch(`${address}/make-way${condition}`, {
     method: 'POST',
     headers: { 'X-Vostrel-Owner': proof ?? '' },
-  }).catch(() => {});
+  }).then(
+    (response) => response.ok,
+    // It may be ending by itself; the next attempt shows.
+    () => true,
+  );
 }
+
+const buildOf = async (program = '') =>
+  createHash('sha256')
+    .update(await readFile(program))
+    .digest('hex');
 
 const announce = (address: string, alreadyRunning: boolean) =>
   console.log(JSON.stringify({ address, already_running: alreadyRunning }));
@@ -94,6 +122,8 @@ async function run() {
     await service?.close();
     process.exit(0);
   };
+  const githubApp = readGitHubApp(process.env);
+  const build = await buildOf(process.argv[1]);
   const deadline = Date.now() + OTHER_START_MS;
   while (!service) {
     try {
@@ -106,6 +136,8 @@ async function run() {
           .origin,
         applicationScheme: process.env[SETTING.packaged] === '1' ? 'vostrel' : 'vostrel-dev',
         diagnosticsFolder: process.env[SETTING.diagnosticsFolder] || undefined,
+        githubApp,
+        build,
         onDeserted: options.linger ? end : undefined,
         onReplaced: end,
       });
@@ -113,11 +145,18 @@ async function run() {
       if (!(error instanceof DataFolderInUse) || Date.now() > deadline) throw error;
       // The other one serves, is about to, or is ending.
       const running = await findRunningService(options.dataFolder);
-      if (running && options.runMode === 'development' && running.runMode === 'production') {
-        await askToMakeWay(options.dataFolder, running.address);
-      } else if (running) {
-        announce(running.address, true);
-        return;
+      if (running) {
+        const lacks = options.runMode === 'development' && running.runMode === 'production';
+        const isOther =
+          running.build !== build ||
+          (githubApp !== null && running.githubApp !== githubApp.clientId);
+        const makesWay =
+          (lacks || isOther) &&
+          (await askToMakeWay(options.dataFolder, running.address, lacks ? '' : '/unless-used'));
+        if (!makesWay) {
+          announce(running.address, true);
+          return;
+        }
       }
       await new Promise((resolveWait) => setTimeout(resolveWait, 100));
     }

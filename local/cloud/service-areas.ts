@@ -15,6 +15,8 @@ import type { DataFolder } from './data-folder';
 import { createDelegations } from './delegations/delegations';
 import { createDiagnostics } from './diagnostics/diagnostics';
 import { createGitHost } from './git-host/git-host';
+import { createGitHub } from './github/github';
+import type { GitHubApp } from './github/github-app';
 import { createHostActions } from './host-actions';
 import { createLastSelection } from './models/last-selection';
 import { createModels } from './models/models';
@@ -39,6 +41,8 @@ export interface AreaOptions {
   applicationScheme: string;
   /** Where logs that users share are kept; null takes none. */
   diagnosticsFolder: string | null;
+  /** The user's own GitHub App; without one nobody can connect GitHub. */
+  githubApp: GitHubApp | null;
   tokensExpiredBefore(): number;
   /** Whether a message is lost on its way, for tests. */
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
@@ -124,6 +128,7 @@ export function createServiceAreas(options: AreaOptions) {
     createHostActions(context, { actors, directory, folder: options.dataFolder }),
     createProjects({ ...services, chats }),
     createGitHost({ ...services, dataFolder: options.dataFolder }),
+    createGitHub(services, options.githubApp),
     preferences.area,
     createAvatars(accounts, conversations, context),
     createModels({ ...preferences, lastSelection: createLastSelection(context) }),

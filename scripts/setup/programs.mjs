@@ -16,7 +16,7 @@ const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISP
 /**
  * `names`: any of these programs will do. `packages`: what a package manager calls it; a manager
  * without an entry does not have it. `isForTests`: it may stay away, and tests that need it are
- * skipped.
+ * skipped. `isOptional`: the application starts without it, and says where it is missing.
  */
 const PROGRAMS = [
   {
@@ -61,6 +61,12 @@ const PROGRAMS = [
     names: ['xdg-open'],
     packages: { apt: 'xdg-utils', dnf: 'xdg-utils', pacman: 'xdg-utils' },
     isNeeded: () => onLinux && hasDisplay(),
+  },
+  {
+    title: "GitHub's gh",
+    names: ['gh'],
+    packages: { apt: 'gh', dnf: 'gh', pacman: 'github-cli', brew: 'gh' },
+    isOptional: true,
   },
   {
     title: 'gnome-keyring',
@@ -145,9 +151,9 @@ export function installPrograms(programs, options) {
     }
   }
   const missing = missingPrograms(options);
-  const needed = missing.filter(({ isForTests }) => !isForTests);
+  const needed = missing.filter(({ isForTests, isOptional }) => !isForTests && !isOptional);
   if (needed.length > 0) throw new Error(howToInstall(needed, manager));
-  if (missing.length > 0) {
+  if (missing.length > 0 && options.withTests) {
     console.log(`Without ${titles(missing)}, the tests that need it are skipped.`);
   }
 }

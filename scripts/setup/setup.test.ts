@@ -53,7 +53,7 @@ describe('programs', () => {
   async function provide(...programs: [name: string, script?: string][]): Promise<void> {
     vi.stubEnv('PATH', folder);
     for (const name of ['VOSTREL_CHROMIUM', 'DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, '');
-    for (const [name, script = 'exit 0'] of programs) {
+    for (const [name, script = 'exit 0'] of [...programs, ['gh']] as typeof programs) {
       await writeFile(join(folder, name), `#!/bin/sh\n${script}\n`);
       await chmod(join(folder, name), 0o755);
     }
@@ -88,6 +88,14 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     expect(() => installPrograms(missingPrograms(options), options)).toThrow(
       /^Missing: git\.\nInstall with: sudo apt-get install .*git$/,
     );
+  });
+
+  it('may stay away when the application starts without them', async () => {
+    await provide(['git'], ['chromium'], ['nats-server'], ['rg']);
+    await rm(join(folder, 'gh'));
+    const missing = missingPrograms(options);
+    expect(titlesOf(missing)).toEqual(["GitHub's gh"]);
+    installPrograms(missing, options);
   });
 
   it('may lie anywhere when a setting names them', async () => {

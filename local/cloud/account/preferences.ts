@@ -30,7 +30,7 @@ const AT_FIRST: Preferences = {
   onboarding_completed: false,
   work_profile: null,
   goal: null,
-  source_storage_provider: null,
+  source_storage_provider: 'vostrel',
 };
 
 export function createPreferences(context: CloudContext) {

@@ -27,4 +27,12 @@ export const STEPS: string[] = [
      PRIMARY KEY (account_id, device_id)
    ) WITHOUT ROWID`,
   DELEGATIONS,
+  `CREATE TABLE github_connections (
+     account_id TEXT PRIMARY KEY REFERENCES accounts (id),
+     revision TEXT NOT NULL,
+     client_id TEXT NOT NULL,
+     github_user_id INTEGER NOT NULL,
+     github_login TEXT NOT NULL,
+     tokens TEXT
+   ) WITHOUT ROWID`,
 ];

@@ -1,0 +1,24 @@
+import { type GitHubAddresses, githubAddresses } from '../../../base/common/github-addresses';
+import { type Environment, SETTING } from '../../../base/common/setting-names';
+
+/** The user's own GitHub App. */
+export interface GitHubApp extends GitHubAddresses {
+  clientId: string;
+  /** Where he chooses the repositories that it may use. */
+  installUrl: string | null;
+}
+
+/** Null while none is registered. */
+export function readGitHubApp(env: Environment): GitHubApp | null {
+  const clientId = env[SETTING.githubAppClientId]?.trim();
+  if (!clientId) return null;
+  const slug = env[SETTING.githubAppSlug]?.trim() ?? '';
+  const addresses = githubAddresses(env);
+  return {
+    ...addresses,
+    clientId,
+    installUrl: /^[A-Za-z0-9_-]+$/.test(slug)
+      ? `https://${addresses.host}/apps/${slug}/installations/new`
+      : null,
+  };
+}

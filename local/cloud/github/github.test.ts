@@ -1,0 +1,161 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { GitHub, type User } from '../../../tests/github/github';
+import { linkRuntime } from '../test-clients';
+import { startTestService, type TestCaller, type TestService } from '../test-service';
+import { readGitHubApp } from './github-app';
+
+let github: GitHub;
+let service: TestService;
+let ann: TestCaller;
+let ada: User;
+
+beforeAll(async () => {
+  github = await GitHub.start();
+  ada = github.users[0] as User;
+  service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
+  ann = await service.signIn('host');
+  const digest = createHash('sha256').update('proof').digest('hex');
+  await linkRuntime(service.address, ann.token, 'runtime', [], digest);
+  await github.createRepository('ada/shop');
+});
+afterEach(async () => {
+  github.secondsToLive = 8 * 60 * 60;
+  github.onRequest = () => undefined;
+  await ann.request('DELETE', '/github/connection');
+});
+afterAll(async () => {
+  await service.close();
+  await github.stop();
+});
+
+interface Flow {
+  flow_id: string;
+  user_code: string;
+  expires_in: number;
+}
+
+const start = () => ann.json<Flow>('POST', '/github/connection/device/start', {});
+const poll = ({ flow_id }: Flow, who = ann) =>
+  who.json('POST', '/github/connection/device/poll', { flow_id });
+const status = () => ann.json<Record<string, unknown>>('GET', '/github/connection');
+
+async function connect() {
+  const flow = await start();
+  github.devices.set(flow.user_code, ada);
+  expect(await poll(flow)).toEqual({ pending: false, connected: true });
+}
+
+async function credential(target: object, purpose = 'write', proof = 'proof') {
+  const path = '/agents/sidecar/runtimes/repository-credential';
+  const headers = { 'X-Vostrel-Runtime-Token': proof };
+  const answer = await ann.request('POST', path, { target, purpose }, headers);
+  const body = (await answer.json()) as {
+    password: string;
+    expires_at: string;
+    error_code: string;
+  };
+  return answer.ok ? body : body.error_code;
+}
+
+it('connects an account whose user has typed the code on GitHub', async () => {
+  expect(await status()).toMatchObject({ configured: true, state: 'disconnected' });
+  const flow = await start();
+  // Desktops take no code that lives longer, though GitHub's do.
+  expect(flow).toMatchObject({ expires_in: 600, interval: 1 });
+  expect(await poll(flow)).toMatchObject({ pending: true });
+  github.devices.set(flow.user_code, ada);
+  const other = await service.signIn('collaborator');
+  expect(await poll(flow, other)).toMatchObject({ connected: false });
+  expect(await poll(flow)).toEqual({ pending: false, connected: true });
+  expect(await status()).toMatchObject({
+    connected: true,
+    github_login: 'ada',
+    install_url: 'https://github.com/apps/vostrel-tests/installations/new',
+  });
+  expect(await other.json('GET', '/github/connection')).toMatchObject({ connected: false });
+
+  const stored = await readFile(join(service.dataFolder, 'cloud.db-wal'), 'latin1');
+  expect(stored).toContain('github_connections');
+  expect(stored).not.toMatch(/gh[ur]_[0-9a-f]{8}/);
+});
+
+it.each([
+  ['denied', (flow: Flow) => github.devices.set(flow.user_code, 'denied')],
+  ['expired', (flow: Flow) => github.devices.set(flow.user_code, 'expired')],
+  [
+    'cancelled while GitHub is asked',
+    (flow: Flow) => {
+      github.devices.set(flow.user_code, ada);
+      github.onRequest = async (request) => {
+        if (request !== 'GET /user') return;
+        await ann.json('POST', '/github/connection/device/cancel', { flow_id: flow.flow_id });
+      };
+    },
+  ],
+])('connects nothing with a code that was %s, and then with the next one', async (_, meet) => {
+  const flow = await start();
+  meet(flow);
+  expect(await poll(flow)).toEqual({ pending: false, connected: false });
+  expect(await status()).toMatchObject({ connected: false });
+  github.onRequest = () => undefined;
+  await connect();
+});
+
+it('keeps a code while GitHub is away, also when it was approved by then', async () => {
+  const flow = await start();
+  github.devices.set(flow.user_code, ada);
+  for (const away of ['POST /login/oauth/access_token', 'GET /user']) {
+    github.onRequest = (request) =>
+      request === away ? new Response(null, { status: 502 }) : undefined;
+    expect(await poll(flow)).toEqual({ pending: true });
+  }
+  github.onRequest = () => undefined;
+  expect(await poll(flow)).toMatchObject({ connected: true });
+});
+
+it('lets in only where GitHub lets the account and the App', async () => {
+  const shop = { kind: 'repository', full_name: 'Ada/shop' };
+  expect(await credential(shop)).toBe('GITHUB_CONNECTION_REQUIRED');
+  await connect();
+  const given = await credential(shop);
+  expect(given).toMatchObject({ github_login: 'ada', repository_full_name: 'Ada/shop' });
+  expect(await credential(shop, 'read', 'another')).toBe('AUTHENTICATION_REQUIRED');
+  expect(await credential({ ...shop, repository_id: '1' })).toBe('REPOSITORY_UNAVAILABLE');
+  expect(await credential({ kind: 'repository', full_name: '../user' })).toBe('invalid_request');
+  expect(await credential({ kind: 'project', project_id: 'proj_1' })).toBe('ACCESS_DENIED');
+  expect(await credential({ kind: 'setup', github_user_id: 8 })).toBe('GITHUB_CONNECTION_REQUIRED');
+  expect(await credential({ kind: 'setup', github_user_id: 7 })).toHaveProperty('password');
+  github.withheld.add('ada/shop');
+  expect(await credential(shop)).toBe('REPOSITORY_UNAVAILABLE');
+  github.withheld.clear();
+});
+
+it('renews a token only once nobody was told that it holds, and says when GitHub refuses', async () => {
+  const setup = { kind: 'setup', github_user_id: 7 };
+  github.secondsToLive = 15 * 60;
+  await connect();
+  const first = await credential(setup);
+  if (typeof first === 'string') throw new Error(first);
+  const minutes = (Date.parse(first.expires_at) - Date.now()) / 60_000;
+  expect(minutes).toBeGreaterThan(4);
+  expect(minutes).toBeLessThanOrEqual(5);
+  expect(await credential(setup)).toMatchObject({ password: first.password });
+
+  await ann.request('DELETE', '/github/connection');
+  github.secondsToLive = 9 * 60;
+  await connect();
+  const [one, other] = await Promise.all([credential(setup), credential(setup)]);
+  expect(one).toHaveProperty('password');
+  expect(other).toMatchObject({ password: (one as typeof first).password });
+  expect(github.tokens.has((one as typeof first).password)).toBe(true);
+
+  github.tokens.clear();
+  const shop = { kind: 'repository', full_name: 'ada/shop' };
+  github.onRequest = (request) =>
+    request.includes('oauth') ? Response.json({ error: 'bad_refresh_token' }) : undefined;
+  expect(await credential(shop)).toBe('GITHUB_CONNECTION_REQUIRED');
+  expect(await status()).toMatchObject({ connected: false, state: 'reconnect_required' });
+});

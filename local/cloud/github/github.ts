@@ -1,0 +1,150 @@
+import { z } from 'zod';
+import { type Caller, type CloudArea, type CloudContext, CloudError } from '../area';
+import type { ConversationActors } from '../conversation-actor';
+import type { ProjectStore } from '../projects/project-store';
+import { readBody } from '../request-body';
+import { optional } from '../request-fields';
+import { createShortLived } from '../sign-in/short-lived';
+import { createGitHubQuestions, type GitHubTokens } from './ask-github';
+import { createGitHubConnections, reconnectFirst } from './connections';
+import type { GitHubApp } from './github-app';
+import { createRepositoryCredential, credentialBody } from './repository-credential';
+
+export interface GitHubServices {
+  context: CloudContext;
+  projects: Pick<ProjectStore, 'project'>;
+  actors: Pick<ConversationActors, 'speaksForRuntime'>;
+}
+
+/** A sign-in that waits for the user's word on GitHub's page. */
+interface DeviceFlow {
+  userId: string;
+  deviceCode: string;
+  /** The connection that the account had when it began. */
+  revision: string | null;
+  /** Given once, for the code; kept until it is known whose they are. */
+  tokens?: GitHubTokens;
+}
+
+/** Desktops wait no longer, though GitHub's codes live on for a while. */
+const LONGEST_FLOW_SECONDS = 600;
+
+const flowBody = z.object({ flow_id: z.string() });
+const migrationBody = z.object({
+  access_token: z.string().min(1),
+  refresh_token: optional(z.string().min(1)),
+  expected_revision: optional(z.string()),
+});
+
+const NOT_CONFIGURED = { configured: false, connected: false, state: 'disconnected' };
+
+/** Publishing here reads the commit from the user's folder: it needs no right on GitHub. */
+const PREFLIGHT = { enabled: true, installed: true };
+
+/** Connects accounts with GitHub, by way of the user's own App. */
+export function createGitHub(services: GitHubServices, app: GitHubApp | null): CloudArea {
+  return {
+    name: 'github',
+    routes(routes) {
+      routes.post('/github/installations/preflight', (c) => c.json(PREFLIGHT));
+      if (app) connectionRoutes(services, app, routes);
+      else routes.get('/github/connection', (c) => c.json(NOT_CONFIGURED));
+    },
+  };
+}
+
+function connectionRoutes(
+  { context, projects, actors }: GitHubServices,
+  app: GitHubApp,
+  routes: Parameters<NonNullable<CloudArea['routes']>>[0],
+): void {
+  const github = createGitHubQuestions(app, context.now);
+  const connections = createGitHubConnections(context, app, github);
+  const credentialFor = createRepositoryCredential(context, projects, connections, github);
+  const flows = createShortLived<DeviceFlow>(LONGEST_FLOW_SECONDS * 1000, context.now);
+
+  const flowOf = (id: string, { userId }: Caller) => {
+    const flow = flows.read(id);
+    return flow?.userId === userId ? flow : null;
+  };
+  const requireRuntime = ({ userId }: Caller, proof = '') => {
+    if (actors.speaksForRuntime(userId, proof)) return;
+    throw new CloudError(403, 'AUTHENTICATION_REQUIRED', 'No agent runtime has this proof.');
+  };
+
+  routes.get('/github/connection', (c) => c.json(connections.status(c.get('caller').userId)));
+
+  routes.delete('/github/connection', (c) => {
+    connections.disconnect(c.get('caller').userId);
+    return c.json({ connected: false });
+  });
+
+  routes.post('/github/connection/device/start', async (c) => {
+    const { userId } = c.get('caller');
+    const revision = connections.revision(userId);
+    const { device_code, user_code, expires_in, interval } = await github.startDevice();
+    return c.json({
+      flow_id: flows.add({ userId, deviceCode: device_code, revision }),
+      user_code,
+      verification_uri: `https://${app.host}/login/device`,
+      expires_in: Math.min(expires_in, LONGEST_FLOW_SECONDS),
+      interval,
+    });
+  });
+
+  routes.post('/github/connection/device/poll', async (c) => {
+    const caller = c.get('caller');
+    const { flow_id } = readBody(c, flowBody);
+    const flow = flowOf(flow_id, caller);
+    if (!flow) return c.json({ pending: false, connected: false });
+    // The user may have cancelled it, or disconnected, while GitHub was asked.
+    const isCurrent = () =>
+      flowOf(flow_id, caller) === flow && connections.revision(caller.userId) === flow.revision;
+    try {
+      if (!flow.tokens) {
+        const answer = await github.askDevice(flow.deviceCode);
+        if (answer.kind === 'pending') {
+          return c.json({ pending: true, retry_after: answer.secondsToWait });
+        }
+        if (answer.kind === 'approved') flow.tokens = answer.tokens;
+      }
+      const connected =
+        flow.tokens !== undefined &&
+        (await connections.connect(caller.userId, flow.tokens, isCurrent));
+      flows.take(flow_id);
+      return c.json({ pending: false, connected });
+    } catch (error) {
+      // The code lives on when GitHub is away for a moment: the next question tells.
+      if (error instanceof CloudError && error.retryable) return c.json({ pending: true });
+      throw error;
+    }
+  });
+
+  routes.post('/github/connection/device/cancel', (c) => {
+    const { flow_id } = readBody(c, flowBody);
+    if (flowOf(flow_id, c.get('caller'))) flows.take(flow_id);
+    return c.json({});
+  });
+
+  routes.post('/agents/sidecar/runtimes/repository-credential', async (c) => {
+    const caller = c.get('caller');
+    requireRuntime(caller, c.req.header('X-Vostrel-Runtime-Token'));
+    return c.json(await credentialFor(caller, readBody(c, credentialBody)));
+  });
+
+  /** Takes over what an earlier version kept on the desktop. */
+  routes.post('/agents/sidecar/runtimes/github-connection-migration', async (c) => {
+    const caller = c.get('caller');
+    const { userId } = caller;
+    requireRuntime(caller, c.req.header('X-Vostrel-Runtime-Token'));
+    const { access_token, refresh_token, expected_revision } = readBody(c, migrationBody);
+    const isCurrent = () => connections.revision(userId) === expected_revision;
+    if (!isCurrent()) throw reconnectFirst();
+    // Renewed at once, since nobody knows any more when the old ones end.
+    const tokens = refresh_token
+      ? await github.renew(refresh_token)
+      : { accessToken: access_token, expiresAt: null };
+    if (!tokens || !(await connections.connect(userId, tokens, isCurrent))) throw reconnectFirst();
+    return c.json(connections.status(userId));
+  });
+}

@@ -1,0 +1,77 @@
+import { z } from 'zod';
+import { type Caller, type CloudContext, CloudError } from '../area';
+import { repositoryName } from '../projects/project-record';
+import type { ProjectStore } from '../projects/project-store';
+import { optional } from '../request-fields';
+import type { GitHubQuestions } from './ask-github';
+import { type GitHubConnections, reconnectFirst } from './connections';
+
+const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
+const fullName = z.string().regex(new RegExp(`^${PART}/${PART}$`));
+
+export const credentialBody = z.object({
+  target: z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('project'), project_id: z.string() }),
+    z.object({
+      kind: z.literal('repository'),
+      full_name: fullName,
+      repository_id: optional(z.string()),
+    }),
+    z.object({ kind: z.literal('setup'), github_user_id: z.number() }),
+  ]),
+  purpose: z.enum(['read', 'write']),
+});
+
+type CredentialRequest = z.output<typeof credentialBody>;
+
+const unavailable = () =>
+  new CloudError(404, 'REPOSITORY_UNAVAILABLE', 'GitHub does not show this repository to the App.');
+const denied = (message: string) => new CloudError(403, 'ACCESS_DENIED', message);
+
+/** Lets git and `gh` on the caller's desktop work on one repository for a while. */
+export function createRepositoryCredential(
+  context: CloudContext,
+  projects: Pick<ProjectStore, 'project'>,
+  connections: Pick<GitHubConnections, 'credential'>,
+  github: Pick<GitHubQuestions, 'repository'>,
+) {
+  function repositoryOf({ userId }: Caller, target: CredentialRequest['target']) {
+    if (target.kind === 'repository') return { name: target.full_name, id: target.repository_id };
+    if (target.kind === 'setup') return null;
+    const project = projects.project(target.project_id);
+    if (!project || !context.projectRole(userId, target.project_id)) {
+      throw denied('This project is not open to you.');
+    }
+    const name = fullName.safeParse(repositoryName(project)).data;
+    if (!name) throw unavailable();
+    return { name, id: null };
+  }
+
+  return async function answer(caller: Caller, { target, purpose }: CredentialRequest) {
+    const wanted = repositoryOf(caller, target);
+    const { token, refuse, ...credential } = await connections.credential(caller.userId);
+    const answered = { password: token, ...credential };
+    if (target.kind === 'setup' && target.github_user_id !== credential.github_user_id) {
+      throw reconnectFirst();
+    }
+    if (!wanted) return answered;
+
+    const repository = await github.repository(token, wanted.name);
+    if (repository === 'signed-out') {
+      refuse();
+      throw reconnectFirst();
+    }
+    if (!repository || (wanted.id !== null && wanted.id !== String(repository.id))) {
+      throw unavailable();
+    }
+    if (purpose === 'write' && repository.permissions?.push === false) {
+      throw denied('GitHub lets this account only read the repository.');
+    }
+    // GitHub also answers, and takes pushes, under a name that the repository had before.
+    return {
+      ...answered,
+      repository_id: String(repository.id),
+      repository_full_name: wanted.name,
+    };
+  };
+}

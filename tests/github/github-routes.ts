@@ -1,0 +1,102 @@
+import { randomBytes } from 'node:crypto';
+import { type Context, Hono } from 'hono';
+import type { GitHub, Token, User } from './github';
+
+const newToken = (prefix: string) => prefix + randomBytes(18).toString('hex');
+const fieldsOf = async (c: Context) => new URLSearchParams(await c.req.text());
+
+/** The pages by which a device is signed in to the user's own GitHub App. */
+export function loginRoutes(github: GitHub): Hono {
+  const waiting = new Map<string, string>();
+  const renewals = new Map<string, User>();
+
+  function grant(user: User) {
+    const tokens = { access_token: newToken('ghu_'), refresh_token: newToken('ghr_') };
+    for (const [text, token] of github.tokens) {
+      if (token.isApps && token.user === user) github.tokens.delete(text);
+    }
+    github.tokens.set(tokens.access_token, { user, isApps: true });
+    renewals.set(tokens.refresh_token, user);
+    return { ...tokens, token_type: 'bearer', expires_in: github.secondsToLive };
+  }
+
+  return new Hono()
+    .post('/login/device/code', async (c) => {
+      const code = newToken('');
+      const userCode = `ABCD-${1000 + waiting.size}`;
+      waiting.set(code, userCode);
+      github.devices.set(userCode, 'pending');
+      return c.json({
+        device_code: code,
+        user_code: userCode,
+        verification_uri: 'https://github.com/login/device',
+        expires_in: 900,
+        interval: 1,
+      });
+    })
+    .post('/login/oauth/access_token', async (c) => {
+      const fields = await fieldsOf(c);
+      if (fields.get('grant_type') === 'refresh_token') {
+        const token = fields.get('refresh_token') ?? '';
+        const user = renewals.get(token);
+        renewals.delete(token);
+        return c.json(user ? grant(user) : { error: 'bad_refresh_token' });
+      }
+      const code = fields.get('device_code') ?? '';
+      const device = github.devices.get(waiting.get(code) ?? '') ?? 'expired';
+      if (device === 'pending') return c.json({ error: 'authorization_pending' });
+      waiting.delete(code);
+      if (device === 'denied') return c.json({ error: 'access_denied' });
+      return c.json(device === 'expired' ? { error: 'expired_token' } : grant(device));
+    });
+}
+
+/** The API, as far as `gh` and the application ask it. */
+export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }> {
+  const api = new Hono<{ Variables: { token: Token } }>();
+  api.use(async (c, next) => {
+    const text = c.req.header('Authorization')?.split(' ')[1] ?? '';
+    const token = github.tokens.get(text);
+    if (!token) return c.json({ message: 'Bad credentials' }, 401);
+    c.set('token', token);
+    c.header('X-Oauth-Scopes', 'repo, workflow');
+    await next();
+  });
+  const describe = (user: User) => ({ ...user, node_id: `U_${user.id}`, type: 'User' });
+
+  api.get('/', (c) => c.json({}));
+  api.get('/user', (c) => c.json(describe(c.get('token').user)));
+  api.get('/users/:login', (c) => {
+    const user = github.users.find(({ login }) => login === c.req.param('login'));
+    return user ? c.json(describe(user)) : c.json({ message: 'Not Found' }, 404);
+  });
+  api.get('/repos/:owner/:name', (c) => {
+    const { owner, name } = c.req.param();
+    const repository = github.find(`${owner}/${name}`, c.get('token'));
+    return repository ? c.json(repository) : c.json({ message: 'Not Found' }, 404);
+  });
+  api.post('/user/repos', async (c) => {
+    const { user } = c.get('token');
+    const { name } = await c.req.json();
+    const repository = await github.createRepository(`${user.login}/${name}`);
+    if (repository) return c.json(repository, 201);
+    const message = 'name already exists on this account';
+    return c.json({ message: 'Repository creation failed.', errors: [{ message }] }, 422);
+  });
+  api.post('/graphql', async (c) => {
+    const { query, variables } = await c.req.json();
+    const { user } = c.get('token');
+    if (!query.includes('createRepository')) {
+      return c.json({ data: { viewer: { login: user.login } } });
+    }
+    const { name } = variables.input;
+    const repository = await github.createRepository(`${user.login}/${name}`);
+    if (!repository) {
+      return c.json({ errors: [{ message: 'Name already exists on this account' }] });
+    }
+    const url = `https://github.com/${repository.full_name}`;
+    const answer = { id: `R_${repository.id}`, name, owner: { login: user.login }, url };
+    return c.json({ data: { createRepository: { repository: answer } } });
+  });
+  return api;
+}

@@ -1,0 +1,162 @@
+import { once } from 'node:events';
+import { appendFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createAdaptorServer } from '@hono/node-server';
+import { Hono, type MiddlewareHandler } from 'hono';
+import { SETTING } from '../../base/common/setting-names';
+import { runGit } from '../../base/node/git/patient-git-fixture';
+import { type GitRequest, type GitServer, startGitServer } from './git-server';
+import { apiRoutes, loginRoutes } from './github-routes';
+
+export interface User {
+  id: number;
+  login: string;
+}
+
+export interface Repository {
+  id: number;
+  /** "ada/shop". */
+  full_name: string;
+  visibility: string;
+  default_branch: string;
+  owner: User;
+  permissions: { push: boolean };
+}
+
+/** Whose it is; the tokens of the GitHub App reach only the repositories that it was given. */
+export interface Token {
+  user: User;
+  isApps?: boolean;
+}
+
+const ADA: User = { id: 7, login: 'ada' };
+const GRACE: User = { id: 8, login: 'grace' };
+
+/**
+ * GitHub on this computer, for the real `gh` and the real git: its API, its sign-in of devices, and
+ * repositories. The product's own addresses stay; `signIn` leads the programs of a user here.
+ */
+export class GitHub {
+  readonly users = [ADA, GRACE];
+  readonly tokens = new Map<string, Token>();
+  /** By their names in lower case. */
+  readonly repositories = new Map<string, Repository>();
+  /** Names in lower case that the App may not use. */
+  readonly withheld = new Set<string>();
+  /** By the codes that people type on GitHub's page. */
+  readonly devices = new Map<string, 'pending' | 'denied' | 'expired' | User>();
+  /** What was asked, such as "POST /graphql". */
+  readonly requests: string[] = [];
+  /** Comes before each usual answer, and may replace it. */
+  onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
+    undefined;
+  /** Comes after the work of each request is done; an answer of its own hides the usual one. */
+  afterRequest: (request: string) => Response | undefined = () => undefined;
+  /** How long the App's tokens live. */
+  secondsToLive = 8 * 60 * 60;
+  private address = '';
+  private servers: Server[] = [];
+  private git: GitServer | undefined;
+
+  private constructor(readonly folder: string) {}
+
+  static async start(): Promise<GitHub> {
+    const github = new GitHub(await mkdtemp(join(tmpdir(), 'github-')));
+    github.git = await startGitServer(github.folder, (request) => github.mayUse(request));
+    const note: MiddlewareHandler = async (c, next) => {
+      const request = `${c.req.method} ${c.req.path.replace(/^\/api/, '')}`;
+      github.requests.push(request);
+      const answer = await github.onRequest(request);
+      if (answer) return answer;
+      await next();
+      const hiding = github.afterRequest(request);
+      if (hiding) c.res = hiding;
+    };
+    const api = apiRoutes(github);
+    const pages = new Hono().use(note).route('/api', api).route('/', loginRoutes(github));
+    const forGh = new Hono().use(note).route('/', api);
+    const serve = ({ fetch }: Hono) => createAdaptorServer({ fetch }) as Server;
+    const loopback = serve(pages).listen(0, '127.0.0.1');
+    github.servers = [loopback, serve(forGh).listen(github.socket)];
+    await Promise.all(github.servers.map((server) => once(server, 'listening')));
+    github.address = `http://127.0.0.1:${(loopback.address() as AddressInfo).port}`;
+    return github;
+  }
+
+  private get socket(): string {
+    return join(this.folder, 'gh');
+  }
+
+  /** For the application and the local cloud service, with the user's own App. */
+  get settings(): Record<string, string> {
+    return {
+      [SETTING.githubApiUrl]: `${this.address}/api`,
+      [SETTING.githubLoginUrl]: this.address,
+      [SETTING.githubAppClientId]: 'Iv1.ofthetests',
+      [SETTING.githubAppSlug]: 'vostrel-tests',
+    };
+  }
+
+  /** Leads git and `gh` of a user here, and signs `gh` in when there is somebody to sign in. */
+  async signIn(homeFolder: string, user: User | null = ADA): Promise<void> {
+    const folder = join(homeFolder, '.config', 'gh');
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, 'config.yml'), `http_unix_socket: ${this.socket}\n`);
+    await rm(join(folder, 'hosts.yml'), { force: true });
+    if (user) {
+      const token = `ghp_ofGh${user.login}`;
+      this.tokens.set(token, { user });
+      const lines = ['github.com:', `user: ${user.login}`, `oauth_token: ${token}`];
+      await writeFile(join(folder, 'hosts.yml'), `${lines.join('\n    ')}\n`);
+    }
+    const helper = '[credential "https://github.com"]\n\thelper = !gh auth git-credential\n';
+    await appendFile(join(homeFolder, '.gitconfig'), this.git?.settings + helper);
+  }
+
+  find(fullName: string, { user, isApps }: Token): Repository | null {
+    const name = fullName.toLowerCase();
+    const repository = this.repositories.get(name);
+    const isOpen = repository?.owner === user && !(isApps && this.withheld.has(name));
+    return isOpen ? repository : null;
+  }
+
+  /** Null when there is one of that name. */
+  async createRepository(fullName: string): Promise<Repository | null> {
+    const key = fullName.toLowerCase();
+    const owner = this.users.find(({ login }) => key.startsWith(`${login}/`));
+    if (!owner || this.repositories.has(key)) return null;
+    const repository = {
+      id: 100 + this.repositories.size,
+      full_name: fullName,
+      visibility: 'private',
+      default_branch: 'main',
+      owner,
+      permissions: { push: true },
+    };
+    this.repositories.set(key, repository);
+    await runGit(['init', '--bare', '-q', '-b', 'main', this.pathOf(fullName)], this.folder);
+    return repository;
+  }
+
+  pathOf = (fullName: string) => join(this.folder, `${fullName.toLowerCase()}.git`);
+
+  /** Asks a repository itself, as in `github.read('ada/shop', 'log', '--format=%s')`. */
+  read = (fullName: string, ...args: string[]) => runGit(args, this.pathOf(fullName));
+
+  async stop(): Promise<void> {
+    this.git?.close();
+    for (const server of this.servers) {
+      server.closeAllConnections();
+      server.close();
+    }
+    await rm(this.folder, { recursive: true, force: true });
+  }
+
+  private mayUse({ fullName, token }: GitRequest): boolean {
+    const holder = this.tokens.get(token);
+    return holder !== undefined && this.find(fullName, holder) !== null;
+  }
+}
