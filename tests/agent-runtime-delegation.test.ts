@@ -102,3 +102,22 @@ it('begins once, also when the answer to its start is lost', async () => {
     task: 'list .',
   });
 });
+
+it('gives work away in the name of whoever steered the turn', async () => {
+  service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
+  await runtime.submit('parent', 'turn', 'run touch begun; sleep 1');
+  await eventually(() => expect(made('begun')).toBe(true));
+  const steering = { conversation_id: 'parent', kind: 'interrupt', author_id: 'user-2' } as const;
+  service.send({
+    ...{ type: 'turn.steer', conversation_id: 'parent', command_id: 'turn' },
+    command: {
+      ...steering,
+      ...{ command_id: 'guests', content: 'delegate Look: list .', metadata: {} },
+      created_at: new Date().toISOString(),
+    },
+  });
+  await service.ending('turn');
+  expect(service.delegations).toMatchObject([
+    { request_turn_id: 'turn', asked_by_command_id: 'guests' },
+  ]);
+});
