@@ -1,13 +1,11 @@
 import { messageOf } from '../../../../base/common/message-of';
 import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
 
-/** `message` is a whole sentence; both are empty when there is no error. */
+/** `message` is a whole sentence. */
 export interface BrowserError {
   code: string;
   message: string;
 }
-
-export const emptyBrowserError = (): BrowserError => ({ code: '', message: '' });
 
 /** An empty address stands for a blank tab. */
 export type BrowserUrlResult =

@@ -1,16 +1,11 @@
 import type { GuestContents, PageContents, ShellImages, ShellSession } from '../../../shell';
+import type { BrowserError } from '../contract/browser-url';
 import type {
   BrowserGuestInteraction,
   BrowserGuestRegistration,
   BrowserGuestViewport,
 } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
-
-/** `message` is a whole sentence; both are empty when there is no error. */
-export interface BrowserError {
-  code: string;
-  message: string;
-}
 
 export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError };
 

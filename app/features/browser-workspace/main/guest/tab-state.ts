@@ -1,9 +1,9 @@
+import type { BrowserError } from '../../contract/browser-url';
 import {
   type BrowserTabRecord,
   type BrowserWorkspaceRecord,
   NEW_TAB_TITLE,
 } from '../browser-workspace-types';
-import type { BrowserError } from '../guest-contract';
 
 /** How the parts of a tab's record change together. */
 
