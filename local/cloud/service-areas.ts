@@ -29,6 +29,7 @@ import { createSearch } from './search/search';
 import { createAccounts } from './sign-in/accounts';
 import { createSessions } from './sign-in/sessions';
 import { createSignIn } from './sign-in/sign-in';
+import { createTasks } from './tasks/tasks';
 
 export interface AreaOptions {
   data: DataFolder;
@@ -103,6 +104,7 @@ export function createServiceAreas(options: AreaOptions) {
     forget: attachments.forgetConversation,
   });
   const preferences = createPreferences(context);
+  const tasks = createTasks(context, projects);
 
   const areas: CloudArea[] = [
     createSignIn({
@@ -127,7 +129,12 @@ export function createServiceAreas(options: AreaOptions) {
     createDelegations(context, conversations, actors),
     createHostActions(context, { actors, directory, folder: options.dataFolder }),
     createProjects({ ...services, chats }),
-    createGitHost({ ...services, dataFolder: options.dataFolder }),
+    tasks.area,
+    createGitHost({
+      ...services,
+      dataFolder: options.dataFolder,
+      onPullRequest: tasks.followPullRequest,
+    }),
     createGitHub(services, options.githubApp),
     preferences.area,
     createAvatars(accounts, conversations, context),

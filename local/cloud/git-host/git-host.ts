@@ -9,7 +9,7 @@ import { createGitListener } from './git-listener';
 import { createGitRequests } from './git-requests';
 import { createGitTokens } from './git-tokens';
 import { createHostedProjects, type HostedProjectServices } from './hosted-projects';
-import { createPullRequests } from './pull-requests/pull-requests';
+import { createPullRequests, type PullRequestServices } from './pull-requests/pull-requests';
 import { createRepositories } from './repositories';
 import { createRepositorySession, sessionBody } from './repository-session';
 
@@ -19,6 +19,7 @@ export interface GitHostServices extends Omit<HostedProjectServices, 'context' |
   conversations: ConversationStore;
   actors: ConversationActors;
   dataFolder: string;
+  onPullRequest: PullRequestServices['onPullRequest'];
 }
 
 const tokenBody = z.object({ project_id: z.string(), scope: z.literal('write') });

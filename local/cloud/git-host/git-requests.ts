@@ -86,10 +86,10 @@ export function createGitRequests({
       throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
     }
     if (!role || !(await repositories.exists(projectId))) throw noRepository();
-    if (service === 'git-receive-pack' && !isAdvertisement) {
-      await pullRequests.beforePush(projectId);
-    }
+    const isPush = service === 'git-receive-pack' && !isAdvertisement;
+    if (isPush) await pullRequests.followOpen(projectId);
     await smartHttp.serve(wanted, request, response);
+    if (isPush) await pullRequests.followOpen(projectId);
   }
 
   return {

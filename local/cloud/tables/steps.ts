@@ -2,6 +2,7 @@ import { DELEGATIONS } from './delegations';
 import { FIRST_TABLES } from './first-tables';
 import { MESSAGE_INDEX } from './message-index';
 import { PULL_REQUESTS } from './pull-requests';
+import { TASKS } from './tasks';
 
 /**
  * How the tables became what they are. To change them, add your SQL at the end: every database takes the
@@ -35,4 +36,5 @@ export const STEPS: string[] = [
      github_login TEXT NOT NULL,
      tokens TEXT
    ) WITHOUT ROWID`,
+  TASKS,
 ];

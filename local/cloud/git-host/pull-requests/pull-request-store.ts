@@ -35,7 +35,12 @@ type NewPullRequest = Pick<
 
 const COMMENT = 'id, author_id, body, created_at, updated_at';
 
-export function createPullRequestStore(database: Database.Database, now: () => number) {
+export function createPullRequestStore(
+  database: Database.Database,
+  now: () => number,
+  /** Hears of each one that is new or has changed, once it is stored. */
+  onStored = (_pullRequest: PullRequest): void => {},
+) {
   const time = () => new Date(now()).toISOString();
   const { one, all, run } = createStatements(database);
   const read = one<PullRequest>('SELECT * FROM pull_requests WHERE project_id = ? AND number = ?');
@@ -67,6 +72,7 @@ export function createPullRequestStore(database: Database.Database, now: () => n
     nextNumber: (projectId: string) => (highest(projectId)?.number ?? 0) + 1,
     add({ project_id, number, author_id, title, body, head, base }: NewPullRequest): void {
       insert(project_id, number, author_id, title, body, head, base, time());
+      onStored(read(project_id, number) as PullRequest);
     },
     change(before: PullRequest, changes: Partial<PullRequest>): PullRequest {
       const next = { ...before, ...changes, updated_at: time() };
@@ -81,6 +87,7 @@ export function createPullRequestStore(database: Database.Database, now: () => n
         next.project_id,
         next.number,
       );
+      onStored(next);
       return next;
     },
 

@@ -10,7 +10,7 @@ import { createFollowedPullRequests, type Followed } from './followed-pull-reque
 import { createMerging } from './merging';
 import { pageOfAll } from './page-of';
 import { createProposing } from './proposing';
-import { createPullRequestStore } from './pull-request-store';
+import { createPullRequestStore, type PullRequest } from './pull-request-store';
 import { pullRequestRecord } from './records';
 import { OWNER_ACTIONS, pullRequestRequest } from './requests';
 
@@ -20,12 +20,13 @@ export interface PullRequestServices {
   repositories: Repositories;
   /** Where the host is found. */
   address(): Promise<string>;
+  onPullRequest(pullRequest: PullRequest): void;
 }
 
 /** Proposals to bring one branch of a project into another. */
 export function createPullRequests(services: PullRequestServices) {
   const { context, accounts, repositories } = services;
-  const store = createPullRequestStore(context.database, context.now);
+  const store = createPullRequestStore(context.database, context.now, services.onPullRequest);
   const keeper = createCommitKeeper(repositories);
   const reader = createCommitReader(repositories);
   const followed = createFollowedPullRequests(store, keeper);
@@ -113,8 +114,11 @@ export function createPullRequests(services: PullRequestServices) {
     perform: (caller: Caller, projectId: string, body: unknown) =>
       inTurn.run(projectId, () => perform(caller, projectId, body)),
 
-    /** Keeps the commits of what is open: the push may take their branches away. */
-    beforePush: (projectId: string) =>
+    /**
+     * Before a push, which may take branches away, this keeps the commits of what is open; after it,
+     * what was merged or closed by it is known.
+     */
+    followOpen: (projectId: string) =>
       inTurn.run(projectId, async () => void (await followed.list(projectId, { state: 'open' }))),
   };
 }

@@ -3,7 +3,9 @@ import type { Accounts } from '../../sign-in/accounts';
 import type { ProposedCommits } from './commit-keeper';
 import type { Comment, PullRequest } from './pull-request-store';
 
-const repositoryOf = (projectId: string) => forgeRepositoryPath(projectId).replace(/\.git$/, '');
+/** As GitHub names a repository: without the ending. */
+export const hostedRepositoryName = (projectId: string) =>
+  forgeRepositoryPath(projectId).replace(/\.git$/, '');
 
 /** Clients know by this form that a person stands behind the name. */
 export const loginOf = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
@@ -33,7 +35,7 @@ export function pullRequestRecord(
   commits: ProposedCommits,
 ) {
   const { project_id, number, state, merged_at } = pullRequest;
-  const repo = { full_name: repositoryOf(project_id) };
+  const repo = { full_name: hostedRepositoryName(project_id) };
   const url = `${address}/${repo.full_name}/pulls/${number}`;
   const isMerged = state === 'merged';
   return {

@@ -1,0 +1,32 @@
+import { githubAddresses } from '../../../base/common/github-addresses';
+import { CloudError } from '../area';
+import type { PullRequestStore } from '../git-host/pull-requests/pull-request-store';
+import { hostedRepositoryName } from '../git-host/pull-requests/records';
+import { repositoryName } from '../projects/project-record';
+import type { ProjectRow } from '../projects/project-store';
+import type { NewLink } from './task-store';
+
+const refuse = (message: string) => new CloudError(422, 'invalid_pull_request', message);
+
+/** The pull request that somebody means; without a repository it is one of the project's own. */
+export function namedPullRequest(
+  project: ProjectRow,
+  named: string | null,
+  number: number,
+  hosted: Pick<PullRequestStore, 'read'>,
+): NewLink {
+  const own = hostedRepositoryName(project.id);
+  const repository = named || repositoryName(project) || own;
+  if (repository === own) {
+    if (!hosted.read(project.id, number)) {
+      throw refuse(`Vostrel Git has no pull request #${number} of this project.`);
+    }
+    return { provider: 'vostrel', repository, number, url: null };
+  }
+  if (!/^[\w.-]+\/[\w.-]+$/.test(repository)) {
+    throw refuse('Name the repository as its owner and its name, such as "ann/notes".');
+  }
+  const { host } = githubAddresses(process.env);
+  const url = `https://${host}/${repository}/pull/${number}`;
+  return { provider: 'github', repository, number, url };
+}

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { moveForPullRequest } from './pull-request-moves';
+
+it.each([
+  ['open', null, 'review'],
+  ['open', 'open', null],
+  ['closed', null, null],
+  ['closed', 'open', null],
+  ['merged', null, 'done'],
+  ['merged', 'open', 'done'],
+  ['merged', 'merged', null],
+  ['open', 'merged', null],
+] as const)('moves the task of a pull request that is %s, after %s, to %s', (state, before, to) => {
+  expect(moveForPullRequest(state, before)).toBe(to);
+});

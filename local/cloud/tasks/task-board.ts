@@ -1,0 +1,89 @@
+import { type CloudContext, CloudError } from '../area';
+import type { ProjectStore } from '../projects/project-store';
+import { moveForPullRequest, type PullRequestState } from './pull-request-moves';
+import { taskRecord } from './task-record';
+import type { LinkedPullRequest, Task, TaskStore } from './task-store';
+
+const MOST_SHOWN = 200;
+
+export interface SeenPullRequest {
+  state: PullRequestState;
+  url: string | null;
+  title: string | null;
+}
+
+/** What somebody did to a task, as the others are told. */
+type Activity = 'created' | 'updated' | 'moved' | 'archived' | 'linked';
+
+/** Changes tasks, and tells every member of the project once a change is stored. */
+export function createTaskBoard(
+  { database, publish }: Pick<CloudContext, 'database' | 'publish'>,
+  projects: Pick<ProjectStore, 'members'>,
+  store: TaskStore,
+) {
+  const describe = (task: Task) => taskRecord(task, store.pullRequestsOf(task.id));
+
+  function tell(task: Task, activity: Activity): void {
+    for (const { account_id } of projects.members(task.project_id)) {
+      publish(`chat:user:${account_id}`, {
+        type: 'tasks_changed',
+        project_id: task.project_id,
+        task_id: task.id,
+        task_version: task.version,
+        activity_type: activity,
+        status: task.status,
+      });
+    }
+  }
+
+  /** The task as the caller knows it; refused when somebody has changed it since. */
+  function current(projectId: string, taskId: string, expectedVersion: number): Task {
+    const task = store.inProject(taskId, projectId);
+    if (!task) throw new CloudError(404, 'task_not_found', 'Task not found.');
+    if (task.version === expectedVersion) return task;
+    throw new CloudError(409, 'task_changed', 'This task has changed. Look at it again.');
+  }
+
+  /** Notes how a linked pull request stands, and moves its task for it; answers the task if it changed. */
+  function take(link: LinkedPullRequest, { state, url, title }: SeenPullRequest): Task | null {
+    const task = store.read(link.task_id);
+    if (!task) return null;
+    const status = moveForPullRequest(state, link.moved_for);
+    const isSame = link.state === state && link.url === url && link.title === title;
+    if (isSame && !status) return null;
+    store.notePullRequest({
+      ...link,
+      state,
+      url,
+      title,
+      moved_for: status ? state : link.moved_for,
+    });
+    return store.change(task, status ? { status } : {});
+  }
+
+  return {
+    describe,
+    tell,
+    current,
+    take,
+
+    list(projectId: string) {
+      const links = store.pullRequestsIn(projectId);
+      return store.shown(projectId, MOST_SHOWN).map((task) =>
+        taskRecord(
+          task,
+          links.filter(({ task_id }) => task_id === task.id),
+        ),
+      );
+    },
+
+    /** Stores all of a change or nothing, and only then tells of it. */
+    commit(activity: Activity, change: () => Task) {
+      const task: Task = database.transaction(change)();
+      tell(task, activity);
+      return describe(task);
+    },
+  };
+}
+
+export type TaskBoard = ReturnType<typeof createTaskBoard>;

@@ -1,0 +1,36 @@
+import type { LinkedPullRequest, Task } from './task-store';
+
+/** Digits of equal length, so that every way to sort texts agrees. */
+const positionText = (position: number) => String(position).padStart(12, '0');
+
+const pullRequestRecord = ({
+  provider,
+  repository,
+  number,
+  url,
+  title,
+  state,
+}: LinkedPullRequest) => ({
+  provider,
+  repository_full_name: repository,
+  number,
+  url,
+  title,
+  state: state === 'merged' ? 'closed' : state,
+  merged: state === 'merged',
+});
+
+export const taskRecord = (task: Task, pullRequests: LinkedPullRequest[]) => ({
+  id: task.id,
+  project_id: task.project_id,
+  sequence: task.sequence,
+  display_id: `T-${task.sequence}`,
+  title: task.title,
+  description: task.description,
+  acceptance_criteria: JSON.parse(task.acceptance_criteria),
+  status: task.status,
+  position: positionText(task.position),
+  version: task.version,
+  implementation_refs: pullRequests.map(pullRequestRecord),
+  updated_at: task.updated_at,
+});

@@ -1,0 +1,49 @@
+import { z } from 'zod';
+import { CloudError } from '../area';
+import { optional } from '../request-fields';
+import type { TaskTexts } from './task-store';
+
+const LONGEST_TITLE = 200;
+const LONGEST_DESCRIPTION = 20_000;
+const MOST_CRITERIA = 50;
+
+export const textFields = z.object({
+  title: z.string().optional(),
+  description: optional(z.string()).optional(),
+  acceptance_criteria: z.array(z.string()).optional(),
+});
+
+const refuse = (message: string) => new CloudError(422, 'invalid_task', message);
+
+function readTitle(text: string): string {
+  // A title is one line.
+  const title = text.trim().replace(/\s+/g, ' ');
+  if (!title) throw refuse('A task needs a title.');
+  if (title.length <= LONGEST_TITLE) return title;
+  throw refuse(`This title is too long: ${LONGEST_TITLE} characters are the most.`);
+}
+
+function readDescription(text: string | null): string | null {
+  const description = text?.trim() || null;
+  if ((description?.length ?? 0) <= LONGEST_DESCRIPTION) return description;
+  throw refuse(`This description is too long: ${LONGEST_DESCRIPTION} characters are the most.`);
+}
+
+function readCriteria(texts: string[]): string {
+  const criteria = texts.map((text) => text.trim()).filter(Boolean);
+  const isShort = criteria.every((text) => text.length <= LONGEST_TITLE);
+  if (criteria.length <= MOST_CRITERIA && isShort) return JSON.stringify(criteria);
+  throw refuse(
+    `A task has at most ${MOST_CRITERIA} acceptance criteria of ${LONGEST_TITLE} characters each.`,
+  );
+}
+
+/** The texts that a request gives, in the form in which they are kept; refused with a reason for people. */
+export function readTexts(given: z.output<typeof textFields>): Partial<TaskTexts> {
+  const { title, description, acceptance_criteria } = given;
+  return {
+    ...(title !== undefined && { title: readTitle(title) }),
+    ...(description !== undefined && { description: readDescription(description) }),
+    ...(acceptance_criteria && { acceptance_criteria: readCriteria(acceptance_criteria) }),
+  };
+}

@@ -1,0 +1,115 @@
+import type { Context } from 'hono';
+import { z } from 'zod';
+import type { CloudArea, CloudContext, CloudEnvironment } from '../area';
+import {
+  createPullRequestStore,
+  type PullRequest,
+} from '../git-host/pull-requests/pull-request-store';
+import { hostedRepositoryName } from '../git-host/pull-requests/records';
+import type { ProjectStore } from '../projects/project-store';
+import { createRequestedProject } from '../projects/requested-project';
+import { readBody } from '../request-body';
+import { optional } from '../request-fields';
+import { namedPullRequest } from './named-pull-request';
+import { createObservedPullRequests, observations } from './observed-pull-requests';
+import { createTaskBoard } from './task-board';
+import { createTaskStore, TASK_STATUSES } from './task-store';
+import { readTexts, textFields } from './task-texts';
+
+const version = z.object({ expected_version: z.number() });
+const status = z.enum(TASK_STATUSES);
+const createBody = textFields.extend({ title: z.string(), status: status.default('backlog') });
+const editBody = version.extend({ patch: textFields });
+const moveBody = version.extend({ target_status: status });
+const linkBody = version.extend({
+  repository_full_name: optional(z.string().trim()),
+  number: z.number().int().positive(),
+});
+const reconcileBody = z.object({ observations });
+
+/** The tasks of a project, which its members share. */
+export function createTasks(context: CloudContext, projects: ProjectStore) {
+  const { database, now } = context;
+  const store = createTaskStore(database, now);
+  const board = createTaskBoard(context, projects, store);
+  const reconcile = createObservedPullRequests(context, store, board);
+  const hosted = createPullRequestStore(database, now);
+  const { projectOf } = createRequestedProject(context, projects);
+
+  /** The task that a request names, if it still is as the caller knows it. */
+  const taskOf = (c: Context<CloudEnvironment>, { expected_version }: z.output<typeof version>) =>
+    board.current(projectOf(c).id, c.req.param('task') ?? '', expected_version);
+
+  const area: CloudArea = {
+    name: 'tasks',
+    routes(app) {
+      app.get('/projects/:id/tasks', (c) => c.json({ tasks: board.list(projectOf(c).id) }));
+
+      app.post('/projects/:id/tasks', (c) => {
+        const { id } = projectOf(c);
+        const { status, ...given } = readBody(c, createBody);
+        const texts = { title: '', description: null, acceptance_criteria: '[]' };
+        return c.json(
+          board.commit('created', () => store.add(id, status, { ...texts, ...readTexts(given) })),
+        );
+      });
+
+      app.patch('/projects/:id/tasks/:task', (c) => {
+        const body = readBody(c, editBody);
+        const texts = readTexts(body.patch);
+        return c.json(board.commit('updated', () => store.change(taskOf(c, body), texts)));
+      });
+
+      app.post('/projects/:id/tasks/:task/move', (c) => {
+        const body = readBody(c, moveBody);
+        const changes = { status: body.target_status };
+        return c.json(board.commit('moved', () => store.change(taskOf(c, body), changes)));
+      });
+
+      app.post('/projects/:id/tasks/:task/archive', (c) => {
+        const body = readBody(c, version);
+        const archive = () => store.change(taskOf(c, body), { is_archived: 1 });
+        return c.json({ task: board.commit('archived', archive) });
+      });
+
+      app.post('/projects/:id/tasks/:task/pull-requests', (c) => {
+        const project = projectOf(c);
+        const body = readBody(c, linkBody);
+        const { repository_full_name, number } = body;
+        const link = () => {
+          const task = taskOf(c, body);
+          const named = namedPullRequest(project, repository_full_name, number, hosted);
+          store.link(task.id, named);
+          const pullRequest = named.provider === 'vostrel' && hosted.read(project.id, number);
+          const moved = pullRequest && takeHosted(pullRequest).find(({ id }) => id === task.id);
+          return moved || store.change(task, {});
+        };
+        return c.json(board.commit('linked', link));
+      });
+
+      app.post('/projects/:id/tasks/reconcile-pr-state', (c) => {
+        const { id } = projectOf(c);
+        return c.json(reconcile(id, readBody(c, reconcileBody).observations));
+      });
+    },
+  };
+
+  /** Answers the tasks that have changed with a pull request of Vostrel Git. */
+  const takeHosted = ({ project_id, number, state, title }: PullRequest) =>
+    store
+      .linksTo('vostrel', hostedRepositoryName(project_id), number)
+      .flatMap((link) => board.take(link, { state, title, url: null }) ?? []);
+
+  return {
+    area,
+    /** After a pull request of Vostrel Git was stored. */
+    followPullRequest(pullRequest: PullRequest): void {
+      try {
+        for (const task of takeHosted(pullRequest)) board.tell(task, 'moved');
+      } catch (error) {
+        // The pull request itself is as it shall be.
+        console.error('[cloud] The tasks of a pull request could not be moved:', error);
+      }
+    },
+  };
+}
