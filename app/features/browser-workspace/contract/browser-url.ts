@@ -1,11 +1,13 @@
 import { messageOf } from '../../../../base/common/message-of';
 import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
 
-/** `message` is a whole sentence. */
+/** `message` is a whole sentence; both are empty when there is no error. */
 export interface BrowserError {
   code: string;
   message: string;
 }
+
+export const emptyBrowserError = (): BrowserError => ({ code: '', message: '' });
 
 /** An empty address stands for a blank tab. */
 export type BrowserUrlResult =
