@@ -15,7 +15,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { packStarters } from './pack-starters.mjs';
 
@@ -152,22 +152,52 @@ async function keepOldAssets(from, to) {
   );
 }
 
+/** Finds elements in pages for the tools of agents; the package has it only as a text of its own. */
+async function automationEngine() {
+  const file = join(installed('playwright-core'), 'lib/generated/injectedScriptSource.js');
+  const { default: generated } = await import(pathToFileURL(file).href);
+  const options = {
+    isUnderTest: false,
+    sdkLanguage: 'javascript',
+    testIdAttributeName: 'data-testid',
+    stableRafCount: 1,
+    browserName: 'chromium',
+    isUtilityWorld: true,
+    customEngines: [],
+  };
+  return `if (typeof globalThis.__vostrelEngine?.parseSelector !== 'function') {
+  globalThis.__vostrelEngine = (() => {
+    const module = {};
+    ${generated.source}
+    return new (module.exports.InjectedScript())(globalThis, ${JSON.stringify(options)});
+  })();
+}`;
+}
+
 /** Scripts that the shell puts into pages: one self-contained file each. */
-async function bundlePage(entries) {
+async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
     write: false,
     entryPoints: entries,
-    outdir: outputFolder,
+    outdir: folder,
     bundle: true,
     platform: 'browser',
     format: 'iife',
     target: 'chrome120',
+    banner: { js: head },
     logLevel: 'warning',
   });
   await writeBundle(result);
 }
+
+/** What agents' tools do in pages, with the engine that it builds upon. */
+export const bundlePageTools = async (folder) =>
+  bundlePage(
+    { 'page-tools': 'app/features/browser-workspace/guest/tools/page-tools.ts' },
+    { head: await automationEngine(), folder },
+  );
 
 function present(entries) {
   return Object.fromEntries(
@@ -263,6 +293,7 @@ const targets = {
         'main/page/guest': 'app/shell/page/guest.ts',
       }),
     );
+    await bundlePageTools(join(outputFolder, 'main'));
   },
   /** The git that comes with the application: the system's, and what older ones lack. */
   async git() {

@@ -22,6 +22,7 @@ export async function buildTestProgram({ main, pageScripts }: TestProgram): Prom
       platform: 'node',
       format: 'esm',
       packages: 'external',
+      alias: { 'vostrel-sidecar-runtime': './vostrel-sidecar-runtime' },
     }),
     build({ ...common, entryPoints: pageScripts, platform: 'browser', format: 'iife' }),
   ]);

@@ -135,6 +135,7 @@ export async function startApplication(
     mainWindow,
     openingLinks,
     apiBaseUrl,
+    scriptFolder,
     userDataPath,
     isPackagedApp,
     quitWithoutQuestion,

@@ -177,5 +177,7 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
   sendInput(input: MouseInput | KeyboardInput): Promise<void>;
   insertText(text: string): Promise<void>;
   emulate(emulation: DeviceEmulation | null): Promise<void>;
+  /** What the page asks its user in a dialog, for whose answer all of it waits; null without one. */
+  openQuestion(): string | null;
   readonly debugger: GuestDebugger;
 }

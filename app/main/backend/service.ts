@@ -1,10 +1,12 @@
 import { join } from 'node:path';
 import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/executables';
 import { seedStackCatalog } from 'vostrel-sidecar-runtime/services/stack-catalog-init';
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
+import { browserTools } from '../browser/service';
 import type { AccountCredentials } from '../credentials/service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
@@ -61,10 +63,13 @@ export const permissions: Service<Permissions> = {
 /** What agents can do with this computer besides their own tools; later parts add their groups. */
 export const desktopTools: Service<
   DesktopTools,
-  { googleDrive: GoogleDrive; permissions: Permissions }
+  { browserWorkspaces: BrowserWorkspaceService; googleDrive: GoogleDrive; permissions: Permissions }
 > = {
-  create: (_context, { googleDrive, permissions }) =>
-    createDesktopTools([googleDrive.tools], permissions.toolCallConversationOwners),
+  create: (_context, { browserWorkspaces, googleDrive, permissions }) =>
+    createDesktopTools(
+      [browserTools(browserWorkspaces), googleDrive.tools],
+      permissions.toolCallConversationOwners,
+    ),
 };
 
 /** Programs that come later are found after a restart. */

@@ -1,16 +1,21 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setupBrowserWorkspaceIpc } from '../../features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import { createBrowserToolDefinitions } from '../../features/browser-workspace/main/tools/tool-definitions';
 import { isMadeForConversation } from '../../features/project-source/main/workspace/worktrees/worktree-names';
 import type { Unsubscribe } from '../../shell';
+import type { DesktopToolGroup } from '../backend/desktop-tools';
 import type { Service } from '../start/service';
 import { sendToRenderer } from '../window/send-to-renderer';
 import { createLinkFavicons } from './link-favicons';
 
 export const browserWorkspaces: Service<BrowserWorkspaceService> = {
-  create({ shell, mainWindow, userDataPath }) {
+  create({ shell, mainWindow, scriptFolder, userDataPath }) {
     const service = new BrowserWorkspaceService({
       userDataPath,
       isMadeForConversation,
+      readPageTools: () => readFile(join(scriptFolder, 'page-tools.js'), 'utf8'),
       images: shell.images,
       sessions: shell.sessions,
       send: (channel, ...args) => sendToRenderer(mainWindow.current(), channel, ...args),
@@ -20,6 +25,12 @@ export const browserWorkspaces: Service<BrowserWorkspaceService> = {
   },
   close: (service) => service.dispose(),
 };
+
+/** What agents can do in the in-app browser. */
+export const browserTools = ({ tools }: BrowserWorkspaceService): DesktopToolGroup => ({
+  definitions: createBrowserToolDefinitions,
+  execute: (request, { projectPath, signal }) => tools.execute(request, projectPath, signal),
+});
 
 export const browserWorkspaceRequests: Service<
   Unsubscribe,

@@ -14,6 +14,8 @@ export interface StartupContext {
   openingLinks: OpeningLinks;
   env: Environment;
   apiBaseUrl: string;
+  /** Holds what the build has made for pages. */
+  scriptFolder: string;
   userDataPath: string;
   isPackagedApp: boolean;
   restart: () => void;

@@ -6,6 +6,7 @@ import {
   SETTING,
 } from '../../../base/common/setting-names';
 import { tellStarter } from '../../../base/node/tell-starter';
+import { GUEST_WORLD } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
   bootstrapsBlankPage,
@@ -20,9 +21,6 @@ import { setupRendererRecovery } from './renderer-recovery';
 import { setupWindowControlIpc } from './window-controls';
 import { keepWindowPlace } from './window-place';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
-
-/** The world of our own scripts in the pages of the in-app browser. */
-const GUEST_WORLD = 998;
 
 export interface MainWindow {
   current(): ShellWindow | null;

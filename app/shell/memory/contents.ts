@@ -176,6 +176,7 @@ export class MemoryGuest extends MemoryContents<GuestEvents> implements GuestCon
   readonly debugger = new MemoryDebugger();
   readonly inputs: (MouseInput | KeyboardInput | { text: string })[] = [];
   emulation: DeviceEmulation | null = null;
+  openQuestion = () => null;
   private readonly visited: string[] = [];
   private position = -1;
 

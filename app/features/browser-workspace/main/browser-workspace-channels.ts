@@ -3,6 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
 import type { ChannelRegistry, PageContents, Sender, Unsubscribe } from '../../../shell';
 import {
+  BROWSER_MUTATION_AUTH_CHANNEL,
   BROWSER_WORKSPACE_IPC,
   type BrowserAnswer,
   type BrowserGuestRegistration,
@@ -150,6 +151,12 @@ export function setupBrowserWorkspaceIpc(
     }),
     channels.handle(ipc.refreshTab, (_sender, { workspaceId, tabId }) =>
       answer(tabs.refreshTab(workspaceId, tabId)),
+    ),
+
+    channels.handleSynchronous(
+      BROWSER_MUTATION_AUTH_CHANNEL,
+      ({ contents }, token) =>
+        contents.kind === 'guest' && service.pageRuntime.authorize(contents, token),
     ),
 
     channels.handle(ipc.resolveLinkFavicon, async (_sender, href) => {

@@ -24,6 +24,7 @@ function start(): BrowserWorkspaceService {
     send: (channel, ...args) => {
       if (channel.name === 'browserWorkspace:stateChanged') told.push(args[0] as never);
     },
+    readPageTools: async () => '',
     isMadeForConversation: (place) => place.includes('worktree'),
   });
   return service;

@@ -22,6 +22,8 @@ import { createWorkspaceGuests } from './guest/workspace-guests';
 import type { WorkspaceGuests } from './guest-contract';
 import type { GuestLifecycleListener } from './guest-lifecycle';
 import { configureBrowserWorkspacePartitionSession } from './partition-session';
+import { BrowserTools } from './tools/browser-tools';
+import { BrowserPageRuntime } from './tools/page-runtime';
 import { type SendToWindow, WorkspaceState } from './workspace-state';
 import { WorkspaceTabs } from './workspace-tabs';
 
@@ -30,6 +32,8 @@ export interface BrowserWorkspaceServiceOptions {
   images: ShellImages;
   sessions: Pick<ShellSessions, 'fromPartition' | 'erase'>;
   send: SendToWindow;
+  /** What the build has made of our scripts in pages. */
+  readPageTools: () => Promise<string>;
   /** Whether a folder was made for a chat, so that nobody comes back to it once the chat is gone. */
   isMadeForConversation: (folder: string) => boolean;
 }
@@ -40,6 +44,8 @@ export class BrowserWorkspaceService {
   private readonly guests: WorkspaceGuests;
   readonly tabs: WorkspaceTabs;
   readonly conversations: ConversationWorkspaces;
+  readonly tools: BrowserTools;
+  readonly pageRuntime: BrowserPageRuntime;
   private erasing: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly options: BrowserWorkspaceServiceOptions) {
@@ -56,8 +62,10 @@ export class BrowserWorkspaceService {
       closeFocusedTab: () => void send(closeTabShortcut, 'side-panel'),
       onGuestRegistered: (workspaceId, tabId, guest) =>
         state.lifecycle.notify(workspaceId, tabId, guest, 'registered'),
-      onGuestRemoved: (workspaceId, tabId, guest) =>
-        state.lifecycle.notify(workspaceId, tabId, guest, 'removed'),
+      onGuestRemoved: (workspaceId, tabId, guest) => {
+        this.pageRuntime.cancelGuest(guest);
+        state.lifecycle.notify(workspaceId, tabId, guest, 'removed');
+      },
       onGuestInteraction: (workspaceId, tabId, type) =>
         void send(BROWSER_WORKSPACE_IPC.guestInteraction, { workspaceId, tabId, type }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
@@ -67,6 +75,14 @@ export class BrowserWorkspaceService {
     });
     this.tabs = new WorkspaceTabs(state, this.guests);
     this.conversations = new ConversationWorkspaces(state, this.tabs);
+    this.pageRuntime = new BrowserPageRuntime(options.readPageTools);
+    this.tools = new BrowserTools({
+      owner: state,
+      guests: this.guests,
+      tabs: this.tabs,
+      runtime: this.pageRuntime,
+      workspaceOf: this.conversations.resolveForTool,
+    });
     state.ready.then(this.forgetLostWorktrees, () => {});
   }
 

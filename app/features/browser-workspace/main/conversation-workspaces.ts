@@ -35,6 +35,9 @@ const UNKNOWN_PROJECT = 'unknown-project';
 
 /** Which workspace is a chat's: that of the folder in which it works. */
 export class ConversationWorkspaces {
+  /** Their agents used a browser before anybody looked at it. */
+  private readonly unseen = new Set<string>();
+
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
@@ -45,12 +48,31 @@ export class ConversationWorkspaces {
   ): Promise<ConversationWorkspace> => {
     await this.state.ready;
     const { conversationId } = request;
-    const isNew = !this.workspaceOf(conversationId);
+    const isNew = this.unseen.delete(conversationId) || !this.workspaceOf(conversationId);
     const workspace = this.resolve(request);
     if (isNew) takeDraftsPages(workspace, conversationId);
     this.state.enterChat(workspace.workspaceId, conversationId);
     this.closeLeftPages(workspace);
     return this.answer(workspace);
+  };
+
+  /**
+   * For the chat's agent, who may work unseen: what is on screen stays. Null where the chat has no
+   * browser and none is needed.
+   */
+  resolveForTool = async (
+    conversationId: string,
+    projectPath: string | undefined,
+    isNeeded: boolean,
+  ): Promise<BrowserWorkspaceRecord | null> => {
+    await this.state.ready;
+    const mapped = this.workspaceOf(conversationId);
+    if (!isNeeded && !projectPath?.trim()) {
+      if (mapped) this.state.conversations.set(conversationId, mapped.workspaceId);
+      return mapped ?? null;
+    }
+    if (!mapped) this.unseen.add(conversationId);
+    return this.resolve({ conversationId, projectPath });
   };
 
   /** Shows the chat the browser of another folder. The workspace that it leaves stays as it is. */

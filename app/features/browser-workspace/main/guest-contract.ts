@@ -36,6 +36,13 @@ export interface GuestOwner {
   ): void;
 }
 
+/** An agent sees the page as in a window of this size; it is drawn smaller where its pane is. */
+export interface EmulatedViewport {
+  width: number;
+  height: number;
+  scale: number;
+}
+
 /** What the workspace service asks of the guests, the live pages behind its tabs. */
 export interface WorkspaceGuests {
   /** The window asked for a guest of this workspace, and the shell begins it, which may take long. */
@@ -52,6 +59,10 @@ export interface WorkspaceGuests {
   ensure(workspaceId: string, tabId: string): Promise<GuestContents>;
   get(workspaceId: string, tabId: string): GuestContents | undefined;
   getViewport(workspaceId: string, tabId: string): { width: number; height: number } | undefined;
+
+  /** For the tab's present guest, and until it is sent elsewhere by the user. Null shows it as it is. */
+  emulate(workspaceId: string, tabId: string, viewport: EmulatedViewport | null): Promise<void>;
+  getEmulation(workspaceId: string, tabId: string): EmulatedViewport | undefined;
 
   /** Never fails: the result and the tab say what went wrong. Writes, and tells the window. */
   load(

@@ -9,6 +9,7 @@ const guests = {
   ensure: vi.fn(async () => guest as unknown as GuestContents),
   load: vi.fn<WorkspaceGuests['load']>(async () => ({ ok: true })),
   blank: vi.fn(),
+  emulate: vi.fn(async () => {}),
   unregisterTab: vi.fn(),
 };
 const told = vi.fn();
@@ -63,8 +64,10 @@ it('open, close and change places', async () => {
 
 it('are there for whoever sees the browser, who alone hears of it', async () => {
   workspace.activeTabId = 'gone';
+  const [, b] = workspace.tabs;
+  if (b) b.conversationId = 'chat';
   await tabs.setVisible('w', true);
-  expect(order()).toBe('a* b c');
+  expect(order()).toBe('a b* c');
   for (const tabId of ['a', 'b', 'c']) await tabs.closeTab('w', tabId);
   expect(workspace.activeTabId).toBeNull();
   told.mockClear();

@@ -69,12 +69,18 @@ export class WorkspaceTabs {
   async createTab(workspaceId: string, url = '', activate = true): StateAnswer {
     const workspace = await this.find(workspaceId);
     if (!workspace) return null;
-    const tab = createRegularTabRecord(url, this.owner.chatOf(workspaceId));
+    const tab = this.addTab(workspace, url, this.owner.chatOf(workspaceId));
+    if (activate) this.setActive(workspace, tab.tabId);
+    return this.changed(workspace);
+  }
+
+  /** The caller writes and tells. */
+  addTab(workspace: BrowserWorkspaceRecord, url: string, chat: string | null): BrowserTabRecord {
+    const tab = createRegularTabRecord(url, chat);
     // Its guest may have to start a browser first.
     tab.isLoading = tab.url !== '';
     workspace.tabs.push(tab);
-    if (activate) this.setActive(workspace, tab.tabId);
-    return this.changed(workspace);
+    return tab;
   }
 
   async closeTab(workspaceId: string, tabId: string): StateAnswer {
@@ -82,8 +88,12 @@ export class WorkspaceTabs {
     if (!workspace) return null;
     const place = workspace.tabs.findIndex((tab) => tab.tabId === tabId);
     if (place < 0) return this.owner.buildStateSnapshot(workspaceId);
-    workspace.tabs.splice(place, 1);
-    if (workspace.activeTabId === tabId) workspace.activeTabId = workspace.tabs[0]?.tabId ?? null;
+    const [closed] = workspace.tabs.splice(place, 1);
+    if (workspace.activeTabId === tabId) {
+      // Chats in one folder share its browser: what follows is no page of another one.
+      const next = workspace.tabs.find((tab) => tab.conversationId === closed?.conversationId);
+      workspace.activeTabId = next?.tabId ?? null;
+    }
     this.guests.unregisterTab(workspaceId, tabId);
     return this.changed(workspace);
   }
@@ -122,6 +132,7 @@ export class WorkspaceTabs {
       // A blank tab is anybody's.
       if (isBlankBrowserUrl(tab.url)) tab.conversationId = this.owner.chatOf(workspaceId);
       const guest = await this.guests.ensure(workspaceId, tabId);
+      await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
       await this.guests.load(workspace, tab, guest, url);
       // It may have been removed while its page was loading.
       if (!this.owner.getWorkspace(workspaceId)) return null;
@@ -164,13 +175,16 @@ export class WorkspaceTabs {
     if (left && left !== tabId) this.owner.lifecycle.notify(workspaceId, left);
   }
 
+  /** Chats in one folder share its browser, but don't show each other's pages. */
   private ensureActiveTab(workspace: BrowserWorkspaceRecord): void {
     const { workspaceId, activeTabId, tabs } = workspace;
-    if (activeTabId && tabOf(workspace, activeTabId)) return;
-    if (tabs.length === 0) {
-      tabs.push(createRegularTabRecord('', this.owner.chatOf(workspaceId)));
-    }
-    workspace.activeTabId = tabs[0]?.tabId ?? null;
+    const chat = this.owner.chatOf(workspaceId);
+    const isFree = ({ conversationId, url }: BrowserTabRecord) =>
+      conversationId === chat || conversationId === null || isBlankBrowserUrl(url);
+    const active = activeTabId && tabOf(workspace, activeTabId);
+    if (active && isFree(active)) return;
+    const tab = tabs.find(isFree) ?? this.addTab(workspace, '', chat);
+    workspace.activeTabId = tab.tabId;
   }
 
   private changed(workspace: BrowserWorkspaceRecord, { isTold = true } = {}) {

@@ -119,6 +119,7 @@ export class ChromiumGuest
   /** Popups that the page has asked for, until their first request tells the rest. */
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
+  private question: string | null = null;
 
   constructor(private readonly options: GuestOptions) {
     super(options.images);
@@ -131,6 +132,7 @@ export class ChromiumGuest
 
   attached = () => this.opened;
   isAlive = () => !this.isDestroyed() && this.world?.isReady === true;
+  openQuestion = () => this.question;
   canGoBack = () => this.history.index > this.history.first;
   canGoForward = () => this.history.index < this.history.last;
   goBack = () => this.travel(-1);
@@ -420,6 +422,9 @@ export class ChromiumGuest
       });
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.hearDialog(dialog));
+    page.on('Page.javascriptDialogClosed', () => {
+      this.question = null;
+    });
   }
 
   private hear(notice: GuestNotice): void {
@@ -444,6 +449,7 @@ export class ChromiumGuest
       return;
     }
     this.dialogs.count++;
+    this.question = message;
     this.surroundings.emit('dialog', {
       type,
       message,

@@ -8,7 +8,12 @@ import type {
   BrowserGuestViewport,
 } from '../../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
-import type { CreateWorkspaceGuests, GuestOwner, WorkspaceGuests } from '../guest-contract';
+import type {
+  CreateWorkspaceGuests,
+  EmulatedViewport,
+  GuestOwner,
+  WorkspaceGuests,
+} from '../guest-contract';
 import { followGuest } from './follow-guest';
 import { GuestWaits, STARTING_MS } from './guest-waits';
 import { TabLoader } from './tab-loader';
@@ -25,6 +30,7 @@ interface Registration {
   guest: GuestContents;
   /** The pane that shows the guest; unknown until the window reports it. */
   viewport?: Size;
+  emulation?: EmulatedViewport;
   stopFollowing(): void;
 }
 
@@ -32,6 +38,9 @@ const INTERACTIONS: Record<string, BrowserGuestInteraction['type']> = {
   mouseDown: 'pointer',
   mouseWheel: 'scroll',
 };
+
+/** Up to this width a page is shown as on a telephone. */
+const WIDEST_MOBILE = 768;
 
 const keyOf = (workspaceId: string, tabId: string) => `${workspaceId}:${tabId}`;
 
@@ -153,6 +162,28 @@ class Guests implements WorkspaceGuests {
   getViewport = (workspaceId: string, tabId: string) =>
     this.registrations.get(keyOf(workspaceId, tabId))?.viewport;
 
+  async emulate(
+    workspaceId: string,
+    tabId: string,
+    viewport: EmulatedViewport | null,
+  ): Promise<void> {
+    const known = this.registrations.get(keyOf(workspaceId, tabId));
+    if (!known || known.guest.isDestroyed() || (!viewport && !known.emulation)) return;
+    known.emulation = undefined;
+    await known.guest.emulate(
+      viewport && {
+        width: viewport.width,
+        height: viewport.height,
+        mobile: viewport.width <= WIDEST_MOBILE,
+        drawingScale: viewport.scale,
+      },
+    );
+    if (viewport) known.emulation = viewport;
+  }
+
+  getEmulation = (workspaceId: string, tabId: string) =>
+    this.registrations.get(keyOf(workspaceId, tabId))?.emulation;
+
   load: WorkspaceGuests['load'] = (...navigation) => this.loader.load(...navigation);
 
   blank(workspaceId: string, tab: BrowserTabRecord): void {
@@ -160,6 +191,7 @@ class Guests implements WorkspaceGuests {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
+    this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});
   }
 

@@ -1,0 +1,87 @@
+import { engine, findAll } from './engine';
+import { shortText } from './short-text';
+import type { Visibility } from './visibility';
+
+const LONGEST_ATTRIBUTE = 120;
+const LONGEST_SELECTOR = 1024;
+const MOST_LABELS = 5;
+
+const ATTRIBUTES = [
+  'role',
+  'type',
+  'alt',
+  'autocomplete',
+  'required',
+  'aria-required',
+  'aria-label',
+  'aria-labelledby',
+  'aria-describedby',
+  'aria-level',
+  'aria-live',
+  'aria-atomic',
+  'aria-relevant',
+  'aria-invalid',
+  'aria-expanded',
+  'aria-checked',
+];
+
+function attributesOf(element: Element): Record<string, string> {
+  return Object.fromEntries(
+    ATTRIBUTES.flatMap((name) => {
+      const value = element.getAttribute(name);
+      return value === null ? [] : [[name, value.slice(0, LONGEST_ATTRIBUTE)]];
+    }),
+  );
+}
+
+const labelsOf = (element: Element): Element[] =>
+  'labels' in element ? [...((element.labels as NodeListOf<Element> | null) ?? [])] : [];
+
+function namingElements(element: Element): Element[] {
+  const root = element.getRootNode() as Document | ShadowRoot;
+  const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];
+  return ids.slice(0, MOST_LABELS).flatMap((id) => root.getElementById(id) ?? []);
+}
+
+interface Located {
+  selector: string;
+  index: number;
+  count: number;
+}
+
+/** Null where no selector leads back to the element. */
+function locate(element: Element): Located | null {
+  const { selector, elements } = engine().generateSelector(element, {
+    testIdAttributeName: 'data-testid',
+    noText: true,
+    omitInternalEngines: true,
+  });
+  const index = elements.indexOf(element);
+  if (index >= 0) return { selector, index, count: elements.length };
+  // The engine means the button around a picture, for one.
+  const byTag = `css=${CSS.escape(element.localName)}`;
+  const all = findAll(byTag);
+  const place = all.indexOf(element);
+  return place < 0 ? null : { selector: byTag, index: place, count: all.length };
+}
+
+/** An element with the locator that other tools take; "too-long" when that would be one too long. */
+export function elementEntry(element: Element, visibility: Visibility) {
+  const located = locate(element);
+  if (!located) return null;
+  if (located.selector.length > LONGEST_SELECTOR) return 'too-long';
+  const textOf = (each: Element) => shortText(each, visibility);
+  const isVisible = (each: Element) => visibility.visibleElement(each);
+  return {
+    attributes: attributesOf(element),
+    labels: labelsOf(element).slice(0, MOST_LABELS).filter(isVisible).map(textOf),
+    labelled_by: namingElements(element).filter(isVisible).map(textOf),
+    tag: element.localName,
+    description: textOf(element),
+    enabled: engine().elementState(element, 'enabled').matches,
+    locator_kind: 'playwright',
+    locator_value: located.selector,
+    exact: true,
+    ...(located.count > 1 && { index: located.index }),
+  };
+}

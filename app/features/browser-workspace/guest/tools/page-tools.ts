@@ -1,0 +1,24 @@
+/**
+ * What agents' tools do in a page. The main process brings it there with the first call, into the
+ * world of our own scripts.
+ */
+import type { PageTools } from '../../contract/page-tools';
+import { probeLocator } from './probe-locator';
+import { selectOptions } from './select-options';
+import { setValue } from './set-value';
+import { snapshot } from './snapshot';
+
+declare global {
+  var __vostrelPageTools: PageTools;
+}
+
+globalThis.__vostrelPageTools = {
+  snapshot,
+  probe: probeLocator,
+  select: selectOptions,
+  setValue,
+  readiness: () => ({
+    readyState: document.readyState,
+    resources: performance.getEntriesByType('resource').length,
+  }),
+};

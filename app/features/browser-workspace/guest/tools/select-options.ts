@@ -1,0 +1,106 @@
+import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
+import { failed, mayChange, pending, tellOfChange } from './authorised';
+import { engine, findAll, pick } from './engine';
+import { Visibility } from './visibility';
+
+const SINGLE = ['invalid_selection', 'A single select requires exactly one option.'] as const;
+
+const isOffered = (option: HTMLOptionElement) => {
+  const { parentElement } = option;
+  const isGroupOff = parentElement instanceof HTMLOptGroupElement && parentElement.disabled;
+  return !option.disabled && !isGroupOff;
+};
+
+const isUsable = (select: HTMLSelectElement) =>
+  new Visibility().visibleElement(select) && engine().elementState(select, 'enabled').matches;
+
+/** For each wanted one all options that bear it. */
+function matchOptions(select: HTMLSelectElement, { values, labels }: SelectionRequest) {
+  const [wanted, property] =
+    values.length > 0 ? [values, 'value' as const] : [labels, 'label' as const];
+  const options = [...select.options];
+  return wanted.map((text) => options.filter((option) => option[property] === text));
+}
+
+const isSame = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((each, index) => each === other[index]);
+
+function verify(
+  select: HTMLSelectElement,
+  { labels, expected = [] }: SelectionRequest,
+  matchCount: number,
+): PageOutcome {
+  const selected = [...select.selectedOptions];
+  const values = selected.map(({ value }) => value);
+  const hasLabel = (text: string) => selected.filter(({ label }) => label === text).length === 1;
+  const areLabelsKept =
+    labels.length === 0 || (selected.length === labels.length && labels.every(hasLabel));
+  return areLabelsKept && isSame(values, expected)
+    ? { status: 'done', matchCount, values }
+    : failed(
+        matchCount,
+        'selection_not_applied',
+        'The application did not retain the requested selection.',
+      );
+}
+
+/** Chooses in a native list, as far as the main process still wants it. */
+export function selectOptions(request: SelectionRequest): PageOutcome {
+  const found = findAll(request.selector);
+  const matchCount = found.length;
+  const fail = (code: string, message: string) => failed(matchCount, code, message);
+  if (request.index === undefined && matchCount > 1) {
+    return fail(
+      'ambiguous_locator',
+      'Locator matched multiple elements; use a unique locator or index.',
+    );
+  }
+  const select = pick(found, request);
+  if (!select) return pending(matchCount);
+  if (!(select instanceof HTMLSelectElement)) {
+    return fail(
+      'unsupported_element',
+      'browser_select_option requires a native select; use browser_click for custom dropdowns.',
+    );
+  }
+  if (request.token === undefined) return verify(select, request, matchCount);
+
+  if (!isUsable(select)) return pending(matchCount);
+  const matches = matchOptions(select, request);
+  const isTooMuch = () => !select.multiple && matches.length > 1;
+  if (isTooMuch()) return fail(...SINGLE);
+  if (matches.some(({ length }) => length > 1)) {
+    return fail('ambiguous_option', 'An option value or label matched more than one option.');
+  }
+  const options = matches.flat();
+  if (options.length < matches.length || !options.every(isOffered)) return pending(matchCount);
+
+  if (!mayChange(request.token)) {
+    return fail('browser_operation_cancelled', 'Selection was cancelled before execution.');
+  }
+  select.focus();
+  if (!select.isConnected) {
+    return fail('selection_not_applied', 'The select was replaced while focusing.');
+  }
+  // The page's own handlers have run meanwhile.
+  const isAsBefore =
+    !isTooMuch() &&
+    isSame(matchOptions(select, request).flat(), options) &&
+    isUsable(select) &&
+    options.every(isOffered);
+  if (!isAsBefore) {
+    return fail(
+      'selection_not_applied',
+      'The select or its options became unavailable while focusing.',
+    );
+  }
+  if (!mayChange(request.token)) {
+    return fail('browser_operation_cancelled', 'Selection was cancelled while focusing.');
+  }
+  const chosen = [...select.options].filter((option) => options.includes(option));
+  const values = chosen.map(({ value }) => value);
+  select.selectedIndex = -1;
+  for (const option of chosen) option.selected = true;
+  tellOfChange(select);
+  return { status: 'done', matchCount, values };
+}

@@ -1,0 +1,62 @@
+import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
+import { failed, mayChange, pending, tellOfChange } from './authorised';
+import { engine, findAll, pick } from './engine';
+import { isEditable, takesWholeValue } from './fields';
+import { Visibility } from './visibility';
+
+const EXAMPLES: Record<string, string> = {
+  date: '2030-05-31',
+  time: '14:30',
+  'datetime-local': '2030-05-31T14:30',
+  month: '2030-05',
+  week: '2030-W22',
+  color: '#1a7f37',
+};
+
+/** The value as a field of this type has it when nothing limits it: "9:00:00" and "09:00" are one. */
+function meaning(type: string, value: string): string | number {
+  const field = document.createElement('input');
+  field.type = type === 'range' ? 'number' : type;
+  field.value = value;
+  return type === 'color' || field.value === '' ? field.value : field.valueAsNumber;
+}
+
+function explain({ type, min, max }: HTMLInputElement): string {
+  if (type === 'range') {
+    return `The input did not keep the value. It takes numbers from ${min || 0} to ${max || 100}.`;
+  }
+  const limits = [min && `from ${min}`, max && `to ${max}`].filter(Boolean).join(' ');
+  return `The input did not keep the value. It takes values such as ${EXAMPLES[type]}${limits && `, ${limits}`}.`;
+}
+
+/** Fills a field that takes no typed text, as far as the main process still wants it. */
+export function setValue(request: ValueRequest): PageOutcome {
+  const { value, token } = request;
+  const found = findAll(request.selector);
+  const matchCount = found.length;
+  const field = pick(found, request);
+  const fail = (code: string, message: string) => failed(matchCount, code, message);
+  if (!field || !takesWholeValue(field)) return pending(matchCount);
+  if (token === undefined) {
+    const isKept = meaning(field.type, field.value) === meaning(field.type, value);
+    return isKept
+      ? { status: 'done', matchCount, values: [] }
+      : fail('value_not_applied', explain(field));
+  }
+
+  if (value && meaning(field.type, value) === '') return fail('value_not_applied', explain(field));
+  const isUsable = () =>
+    field.isConnected &&
+    isEditable(field) &&
+    new Visibility().visibleElement(field) &&
+    engine().elementState(field, 'enabled').matches;
+  if (!isUsable()) return pending(matchCount);
+  const cancelled = () => fail('browser_operation_cancelled', 'Browser operation cancelled.');
+  if (!mayChange(token)) return cancelled();
+  field.focus();
+  if (!isUsable()) return pending(matchCount);
+  if (!mayChange(token)) return cancelled();
+  field.value = value;
+  tellOfChange(field);
+  return { status: 'done', matchCount, values: [] };
+}

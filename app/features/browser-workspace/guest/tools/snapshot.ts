@@ -1,0 +1,134 @@
+import { elementEntry } from './element-entry';
+import { engine } from './engine';
+import { UNREAD, Visibility } from './visibility';
+
+const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
+const MOST_ROOTS = 100;
+const MOST_TEXT = 10_000;
+const MOST_ENTRY_BYTES = 10_000;
+/** The main process adds the rest. */
+const MOST_DOCUMENT_BYTES = 18_000;
+const LEAST_TEXT = 1000;
+
+const LISTED = [
+  'a[href],button,input,textarea,select,summary,[role],[tabindex],[contenteditable=true]',
+  'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
+].join();
+
+const encoder = new TextEncoder();
+const bytesOf = (value: unknown) => encoder.encode(JSON.stringify(value)).length;
+
+/** In the order in which they are read. */
+function childrenOf(element: Element): ArrayLike<Node> {
+  if (element instanceof HTMLTextAreaElement) return [];
+  if (element instanceof HTMLSlotElement) {
+    const assigned = element.assignedNodes({ flatten: true });
+    if (assigned.length > 0) return assigned;
+  }
+  return (element.shadowRoot ?? element).childNodes;
+}
+
+/** Reads a page within bounds; whatever lies beyond them is left out, and never waited for. */
+class PageReader {
+  private readonly startedAt = performance.now();
+  private readonly visibility = new Visibility();
+  private readonly visited = new Set<Node>();
+  private readonly entries: object[] = [];
+  private entryBytes = 0;
+  private text = '';
+  private isTruncated = false;
+  private hasFrames = false;
+
+  read(scope: string): string {
+    const roots = engine().querySelectorAll(engine().parseSelector(`css=${scope}`), document);
+    if (roots.length > MOST_ROOTS) this.isTruncated = true;
+    this.walk(roots.slice(0, MOST_ROOTS));
+    return this.write();
+  }
+
+  private walk(roots: Element[]): void {
+    const stack: Node[] = roots.reverse();
+    let steps = 0;
+    for (let node = stack.pop(); node; node = stack.pop()) {
+      const isLate = performance.now() - this.startedAt > LIMITS.extraction_ms;
+      if (++steps > LIMITS.max_nodes || isLate) {
+        this.isTruncated = true;
+        return;
+      }
+      if (this.visited.has(node)) continue;
+      this.visited.add(node);
+      if (node instanceof Text) this.readText(node);
+      if (!(node instanceof Element) || !this.readElement(node)) continue;
+      const children = childrenOf(node);
+      const room = LIMITS.max_nodes - stack.length;
+      if (children.length > room) this.isTruncated = true;
+      for (let place = Math.min(children.length, room) - 1; place >= 0; place--) {
+        stack.push(children[place] as Node);
+      }
+    }
+  }
+
+  private readText(node: Text): void {
+    const room = MOST_TEXT - this.text.length;
+    if (room <= 0) {
+      this.isTruncated = true;
+      return;
+    }
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    if (range.getClientRects().length === 0 || !this.visibility.visibleText(node)) return;
+    const words = node.data.slice(0, room).replace(/\s+/g, ' ').trim();
+    if (words) this.text += (this.text && '\n') + words;
+    if (node.data.length > room) this.isTruncated = true;
+  }
+
+  /** False when nothing of what it holds is read either. */
+  private readElement(element: Element): boolean {
+    if (element.matches(UNREAD) || !this.visibility.renderedBranch(element)) return false;
+    if (element instanceof HTMLIFrameElement) {
+      this.hasFrames = true;
+      return false;
+    }
+    if (element.matches(LISTED) && this.visibility.visibleElement(element)) this.list(element);
+    return true;
+  }
+
+  private list(element: Element): void {
+    const entry =
+      this.entries.length < LIMITS.max_elements
+        ? elementEntry(element, this.visibility)
+        : 'too-many';
+    if (!entry) return;
+    const size = typeof entry === 'string' ? Number.POSITIVE_INFINITY : bytesOf(entry);
+    if (typeof entry === 'string' || this.entryBytes + size > MOST_ENTRY_BYTES) {
+      this.isTruncated = true;
+      return;
+    }
+    this.entryBytes += size;
+    this.entries.push(entry);
+  }
+
+  private write(): string {
+    const page = {
+      url: document.URL.slice(0, 2000),
+      title: document.title.slice(0, 300),
+      loading: document.readyState !== 'complete',
+      visible_text: this.text,
+      elements: this.entries,
+      truncated: this.isTruncated,
+      diagnostics: this.hasFrames
+        ? ['Child frames omitted; observation and locators target the main frame.']
+        : [],
+      limits: LIMITS,
+    };
+    while (bytesOf(page) > MOST_DOCUMENT_BYTES) {
+      page.truncated = true;
+      const { length } = page.visible_text;
+      if (length > LEAST_TEXT) page.visible_text = page.visible_text.slice(0, length * 0.8);
+      else if (page.elements.pop() === undefined) break;
+    }
+    return JSON.stringify(page);
+  }
+}
+
+export const snapshot = (scope: string): string => new PageReader().read(scope || 'body');

@@ -1,0 +1,159 @@
+import type { BrowserLocator } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { messageOf } from '../../../../../base/common/message-of';
+import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell';
+import type { BrowserError } from '../../contract/browser-url';
+import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
+import { type ActionTime, pageInspectionWithTimeout } from './action-time';
+import { elementQuery, strictLocatorError, validateLocator } from './locators';
+import type { BrowserPageRuntime } from './page-runtime';
+import {
+  BrowserInspectionTimeoutError,
+  BrowserOperationCancelledError,
+  CANCELLED,
+  isTransientPageExecutionError,
+  ToolFailure,
+} from './tool-errors';
+import { validateInteractionUrl } from './tool-targets';
+
+type Test = (element: ProbedElement) => boolean;
+
+const throwError = (error: BrowserError | null): void => {
+  if (error) throw new ToolFailure(error.code, error.message);
+};
+
+/** One call on one page, from finding the element to the last input. */
+export class PageAction {
+  /** What the last look at the page found. */
+  matchCount = 0;
+  /** The document in which the element was found: no other one gets any input. */
+  private revision: number | null = null;
+
+  constructor(
+    readonly runtime: BrowserPageRuntime,
+    readonly guest: GuestContents,
+    readonly time: ActionTime,
+    readonly signal: AbortSignal,
+  ) {}
+
+  /** From here on the call is about this document alone. */
+  stayHere(): void {
+    this.revision = this.runtime.revision(this.guest);
+  }
+
+  get hasLeft(): boolean {
+    return this.revision !== null && this.revision !== this.runtime.revision(this.guest);
+  }
+
+  /** Throws when the call may not go on. */
+  check(): void {
+    if (this.signal.aborted) throwError(CANCELLED);
+    if (!this.runtime.isAvailable(this.guest)) {
+      throw new ToolFailure(CANCELLED.code, 'Browser guest is no longer available.');
+    }
+    throwError(validateInteractionUrl(this.guest.url()));
+    if (this.hasLeft) {
+      throw new ToolFailure(
+        'document_changed',
+        'The page changed after the element was found. Take a fresh snapshot.',
+      );
+    }
+  }
+
+  /** Looks until the element is as wanted. */
+  async find(locator: BrowserLocator | undefined, isReady: Test): Promise<ProbedElement> {
+    if (!locator) throw new ToolFailure('invalid_locator', 'Locator is required.');
+    throwError(validateLocator(locator));
+    const timeout = () => this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.`);
+    while (this.time.leftMs > 0) {
+      this.check();
+      try {
+        const { selected } = await this.probe(locator);
+        if (selected && isReady(selected)) {
+          this.stayHere();
+          return selected;
+        }
+      } catch (error) {
+        if (!isTransientPageExecutionError(error)) {
+          throw this.failure(error, timeout, 'Could not inspect the page.');
+        }
+      }
+      await this.time.pause(this.signal);
+    }
+    this.check();
+    throw timeout();
+  }
+
+  /** Right before input: the element must still be there, and nothing above it. */
+  async recheck(
+    locator: BrowserLocator,
+    isActionable: Test,
+    flags: Partial<ProbeRequest> = {},
+  ): Promise<ProbedElement> {
+    this.check();
+    this.matchCount = 0;
+    const { selected } = await this.probe(locator, flags).catch((error) => {
+      const timeout = () =>
+        this.timeout('The browser action timed out while revalidating its target.');
+      throw this.failure(error, timeout, 'Could not revalidate the target element.');
+    });
+    if (selected?.hitTarget && isActionable(selected)) return selected;
+    throw new ToolFailure(
+      'interaction_failed',
+      'The target is no longer visible, enabled, editable, or unobscured.',
+    );
+  }
+
+  /** As the user's own doing. */
+  sendInput = (input: MouseInput | KeyboardInput): Promise<void> =>
+    this.send(() => this.guest.sendInput(input), 'Browser input failed.');
+
+  insertText = (text: string): Promise<void> =>
+    this.send(() => this.guest.insertText(text), 'The value could not be inserted.');
+
+  /** Says so when the page waits for its user, and therefore for nobody else. */
+  timeout(message: string): ToolFailure {
+    const question = this.guest.openQuestion();
+    return new ToolFailure(
+      'timeout',
+      question === null ? message : `${message} ${dialogSentence(question)}`,
+    );
+  }
+
+  private async probe(
+    locator: BrowserLocator,
+    flags: Partial<ProbeRequest> = {},
+  ): Promise<LocatorProbe> {
+    const request = { ...elementQuery(locator), ...flags };
+    const { guest, time, signal } = this;
+    const probe = await this.runtime.inspect(guest, 'probe', [request], time.leftMs, signal);
+    this.matchCount = probe.matchCount;
+    if (probe.error) throw new ToolFailure('invalid_locator', probe.error);
+    throwError(strictLocatorError(locator, probe.matchCount));
+    return probe;
+  }
+
+  /** The page answers input only when its own handlers are through, which a dialog holds up. */
+  private async send(input: () => Promise<void>, otherwise: string): Promise<void> {
+    this.check();
+    try {
+      await pageInspectionWithTimeout(input(), this.time.leftMs, this.signal);
+    } catch (error) {
+      const timeout = () =>
+        this.timeout('The input went out, but the page did not answer it in time.');
+      throw this.failure(error, timeout, otherwise);
+    }
+  }
+
+  private failure(error: unknown, timeout: () => ToolFailure, otherwise: string): ToolFailure {
+    if (error instanceof ToolFailure) return error;
+    if (error instanceof BrowserInspectionTimeoutError) return timeout();
+    const isCancelled = error instanceof BrowserOperationCancelledError;
+    const code = isCancelled ? CANCELLED.code : 'interaction_failed';
+    return new ToolFailure(code, messageOf(error) || otherwise);
+  }
+}
+
+const MOST_OF_A_QUESTION = 200;
+
+export const dialogSentence = (question: string): string =>
+  `The page shows a dialog that waits for the user: ${JSON.stringify(question.slice(0, MOST_OF_A_QUESTION))}.`;

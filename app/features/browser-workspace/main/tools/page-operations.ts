@@ -1,0 +1,200 @@
+import type {
+  BrowserCloseResult,
+  BrowserNavigateParams,
+  BrowserNavigateResult,
+  BrowserOpenParams,
+  BrowserOpenResult,
+  BrowserRefreshParams,
+  BrowserRefreshResult,
+  BrowserSetViewportParams,
+  BrowserSetViewportResult,
+  BrowserStatusParams,
+  BrowserStatusResult,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { messageOf } from '../../../../../base/common/message-of';
+import {
+  type BrowserError,
+  emptyBrowserError,
+  isBlankBrowserUrl,
+  normalizeAndValidateBrowserUrl,
+} from '../../contract/browser-url';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { resolveCloudPreviewReference } from '../cloud-preview-references';
+import type { BrowserLoadResult } from '../guest-contract';
+import type { WorkspaceTabs } from '../workspace-tabs';
+import { browserContextError, browserToolError, NOT_OPEN } from './tool-errors';
+import type { TabCall, ToolTargets } from './tool-targets';
+
+const isWithin = (value: number, least: number, most: number) =>
+  Number.isInteger(value) && value >= least && value <= most;
+
+const errorOf = (loaded: BrowserLoadResult): BrowserError =>
+  loaded.ok ? emptyBrowserError() : loaded.error;
+
+/** Where agents take the pages of their chat. */
+export class PageOperations {
+  constructor(
+    private readonly targets: ToolTargets,
+    private readonly tabs: Pick<WorkspaceTabs, 'setVisible'>,
+  ) {}
+
+  async openToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    params: BrowserOpenParams,
+  ): Promise<BrowserOpenResult> {
+    const { targets } = this;
+    const tab = targets.show(workspace, params);
+    if (params.focus) targets.reveal(workspace, tab, params.conversationId);
+    const isGiven = !isBlankBrowserUrl(params.url);
+    const wanted = isGiven ? params.url : await resolveCloudPreviewReference(tab.url);
+    const { url, error } = normalizeAndValidateBrowserUrl(wanted);
+    if (error) {
+      targets.tell(workspace);
+      return { success: false, opened: false, state: targets.stateOf(workspace, tab), error };
+    }
+    const loaded = await this.load(workspace, tab, params, url);
+    return {
+      success: loaded.ok,
+      opened: loaded.ok,
+      state: targets.stateOf(workspace, tab),
+      error: errorOf(loaded),
+    };
+  }
+
+  async navigateToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    params: BrowserNavigateParams,
+  ): Promise<BrowserNavigateResult> {
+    const { targets } = this;
+    const tab = targets.show(workspace, params);
+    if (tab.tabId === workspace.activeTabId) {
+      targets.reveal(workspace, tab, params.conversationId);
+    }
+    const { url = '', error } = normalizeAndValidateBrowserUrl(params.url);
+    const answer = (failure: BrowserError | null): BrowserNavigateResult => ({
+      success: failure === null,
+      navigated: failure === null,
+      state: targets.stateOf(workspace, tab),
+      error: failure ?? emptyBrowserError(),
+      finalUrl: failure ? '' : url,
+    });
+    if (error || isBlankBrowserUrl(url)) {
+      targets.tell(workspace);
+      return answer(error ?? browserContextError());
+    }
+    const loaded = await this.load(workspace, tab, params, url);
+    return answer(loaded.ok ? null : loaded.error);
+  }
+
+  async refreshToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    params: BrowserRefreshParams,
+  ): Promise<BrowserRefreshResult> {
+    const tab = this.targets.show(workspace, params);
+    const loaded = await this.load(workspace, tab, params, tab.url);
+    return {
+      success: loaded.ok,
+      refreshed: loaded.ok,
+      state: this.targets.stateOf(workspace, tab),
+      error: errorOf(loaded),
+    };
+  }
+
+  statusToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    { conversationId, tabId }: BrowserStatusParams,
+  ): BrowserStatusResult {
+    const tab = tabId
+      ? workspace.tabs.find((each) => each.tabId === tabId)
+      : this.targets.tabOfChat(workspace, conversationId);
+    const success = tab !== undefined && workspace.visible;
+    const state = this.targets.stateOf(workspace, tab);
+    return { success, state, error: success ? emptyBrowserError() : NOT_OPEN };
+  }
+
+  async closeToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    { conversationId }: TabCall,
+  ): Promise<BrowserCloseResult> {
+    const { targets } = this;
+    // Where the user has another chat beside it, it stays.
+    if (targets.isBeside(workspace, conversationId)) {
+      for (const { tabId } of workspace.tabs) {
+        await targets.guests.emulate(workspace.workspaceId, tabId, null).catch(() => {});
+      }
+      await this.tabs.setVisible(workspace.workspaceId, false);
+      targets.tell(workspace);
+    }
+    const state = targets.stateOf(workspace, targets.tabOfChat(workspace, conversationId));
+    return { success: true, closed: true, state, error: emptyBrowserError() };
+  }
+
+  async setViewportToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    params: BrowserSetViewportParams,
+  ): Promise<BrowserSetViewportResult> {
+    const { width, height, reset } = params;
+    const { targets } = this;
+    const { workspaceId } = workspace;
+    const prepared = reset
+      ? { error: null, ...(await targets.prepare(workspace, params)) }
+      : await targets.prepareInteraction(workspace, params);
+    const { tab, guest } = prepared;
+    const answer = (error: BrowserError | null): BrowserSetViewportResult => ({
+      success: error === null,
+      applied: error === null && !reset,
+      width: reset ? 0 : width,
+      height: reset ? 0 : height,
+      state: targets.stateOf(workspace, tab),
+      error: error ?? emptyBrowserError(),
+    });
+    if (prepared.error || !guest) return answer(prepared.error ?? NOT_OPEN);
+    if (!reset && !(isWithin(width, 320, 3840) && isWithin(height, 240, 2160))) {
+      return answer(
+        browserToolError(
+          'invalid_viewport',
+          'Viewport must be 320-3840 pixels wide and 240-2160 pixels high.',
+        ),
+      );
+    }
+    const pane = targets.guests.getViewport(workspaceId, tab.tabId);
+    if (!reset && !pane) {
+      return answer(
+        browserToolError(
+          'viewport_bounds_unavailable',
+          'The browser pane dimensions are unavailable.',
+        ),
+      );
+    }
+    try {
+      const viewport = pane && {
+        width,
+        height,
+        scale: Math.min(1, pane.width / width, pane.height / height),
+      };
+      await targets.guests.emulate(workspaceId, tab.tabId, reset ? null : (viewport ?? null));
+      return answer(null);
+    } catch (error) {
+      const otherwise = reset ? 'Failed to reset viewport.' : 'Failed to set viewport.';
+      return answer(browserToolError('viewport_failed', messageOf(error) || otherwise));
+    }
+  }
+
+  private async load(
+    workspace: BrowserWorkspaceRecord,
+    tab: BrowserTabRecord,
+    { conversationId }: TabCall,
+    url: string,
+  ): Promise<BrowserLoadResult> {
+    const { guests } = this.targets;
+    if (isBlankBrowserUrl(url)) {
+      guests.blank(workspace.workspaceId, tab);
+      this.targets.tell(workspace);
+      return { ok: true };
+    }
+    // A blank tab is anybody's.
+    if (isBlankBrowserUrl(tab.url)) tab.conversationId = conversationId;
+    const guest = await guests.ensure(workspace.workspaceId, tab.tabId);
+    return guests.load(workspace, tab, guest, url);
+  }
+}

@@ -1,0 +1,133 @@
+import type {
+  BrowserSnapshotParams,
+  BrowserSnapshotResult,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { messageOf } from '../../../../../base/common/message-of';
+import type { GuestContents } from '../../../../shell';
+import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
+import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { ActionTime, pageInspectionWithTimeout } from './action-time';
+import { dialogSentence } from './page-action';
+import type { BrowserPageRuntime } from './page-runtime';
+import { captureSnapshotImage, type SnapshotImage } from './snapshot-image';
+import {
+  BrowserInspectionTimeoutError,
+  BrowserOperationCancelledError,
+  browserToolError,
+  CANCELLED,
+  NOT_OPEN,
+} from './tool-errors';
+import type { ToolTargets } from './tool-targets';
+
+const DEFAULT_MS = 3000;
+const LEAST_MS = 100;
+const MOST_MS = 10_000;
+const LONGEST_DIAGNOSTIC = 300;
+
+interface SnapshotDocument {
+  diagnostics: string[];
+  timings?: Record<string, number>;
+  image?: { requested: boolean; included: boolean; width: number; height: number };
+}
+
+const budgetOf = (asked: number) => Math.min(MOST_MS, Math.max(LEAST_MS, asked || DEFAULT_MS));
+
+/** How agents see a page before they act on it. */
+export class PageSnapshots {
+  constructor(
+    private readonly targets: ToolTargets,
+    private readonly runtime: BrowserPageRuntime,
+  ) {}
+
+  async snapshotToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    params: BrowserSnapshotParams,
+    signal: AbortSignal,
+  ): Promise<BrowserSnapshotResult> {
+    const time = new ActionTime(budgetOf(params.timeoutMs));
+    let tab = workspace.tabs.find(({ tabId }) => tabId === params.tabId);
+    let guest: GuestContents | undefined;
+    const answer = (
+      error: BrowserError | null,
+      page?: SnapshotDocument,
+      image?: SnapshotImage | null,
+    ): BrowserSnapshotResult => ({
+      success: error === null,
+      error: error ?? emptyBrowserError(),
+      state: this.targets.stateOf(workspace, tab),
+      snapshotJson: page ? JSON.stringify(page) : '',
+      imagePng: image?.png ?? new Uint8Array(),
+      imageWidth: image?.width ?? 0,
+      imageHeight: image?.height ?? 0,
+    });
+    try {
+      const preparing = this.targets.prepare(workspace, params, signal);
+      ({ tab, guest } = await pageInspectionWithTimeout(preparing, time.leftMs, signal));
+      if (!guest) return answer(NOT_OPEN);
+      const { page, image } = await this.read(workspace, tab, guest, params, time, signal);
+      return answer(null, page, image);
+    } catch (error) {
+      return answer(this.explain(error, guest, signal));
+    }
+  }
+
+  private async read(
+    { workspaceId }: BrowserWorkspaceRecord,
+    { tabId }: BrowserTabRecord,
+    guest: GuestContents,
+    { selector, includeImage = true }: BrowserSnapshotParams,
+    time: ActionTime,
+    signal: AbortSignal,
+  ) {
+    const { runtime, targets } = this;
+    const startedAt = Date.now();
+    const revision = runtime.revision(guest);
+    const url = guest.url();
+    const isSamePage = () =>
+      targets.guests.get(workspaceId, tabId) === guest &&
+      runtime.revision(guest) === revision &&
+      guest.url() === url;
+
+    const text = await runtime.inspect(guest, 'snapshot', [selector], time.leftMs, signal);
+    if (!isSamePage()) throw new Error('Browser page changed during inspection.');
+    const page = JSON.parse(text) as SnapshotDocument;
+    const capturedFrom = Date.now();
+    let image: SnapshotImage | null = null;
+    if (includeImage) {
+      image = await captureSnapshotImage(guest, time, signal, isSamePage).catch((error) => {
+        const reason = messageOf(error) || 'Image capture failed.';
+        page.diagnostics.push(reason.slice(0, LONGEST_DIAGNOSTIC));
+        return null;
+      });
+    }
+    if (signal.aborted) throw new BrowserOperationCancelledError('Browser inspection cancelled.');
+    if (!isSamePage()) {
+      throw new Error('Browser page changed during snapshot. Take a fresh snapshot.');
+    }
+    page.timings = {
+      browser_execution_ms: capturedFrom - startedAt,
+      image_capture_ms: includeImage ? Date.now() - capturedFrom : 0,
+    };
+    page.image = {
+      requested: includeImage,
+      included: image !== null,
+      width: image?.width ?? 0,
+      height: image?.height ?? 0,
+    };
+    return { page, image };
+  }
+
+  private explain(error: unknown, guest: GuestContents | undefined, signal: AbortSignal) {
+    const message = messageOf(error) || 'Browser inspection failed.';
+    const isGone = guest !== undefined && !this.runtime.isAvailable(guest);
+    if (error instanceof BrowserOperationCancelledError || signal.aborted || isGone) {
+      return browserToolError(CANCELLED.code, message);
+    }
+    if (!(error instanceof BrowserInspectionTimeoutError)) {
+      return browserToolError('inspection_failed', message);
+    }
+    const question = guest?.openQuestion() ?? null;
+    const reason = question === null ? message : `${message} ${dialogSentence(question)}`;
+    return browserToolError('inspection_timeout', reason);
+  }
+}

@@ -1,0 +1,207 @@
+import {
+  type BrowserWaitForParams,
+  type BrowserWaitForResult,
+  BrowserWaitCondition as Condition,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { messageOf } from '../../../../../base/common/message-of';
+import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
+import type { LocatorProbe } from '../../contract/page-tools';
+import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { ActionTime, clampActionTimeout } from './action-time';
+import { enumContractValue, LOAD_STATES, WAIT_CONDITIONS } from './contract-values';
+import {
+  elementQuery,
+  isElementWaitCondition,
+  strictLocatorError,
+  validateLocator,
+} from './locators';
+import { startNetworkTracker } from './network-tracker';
+import { PageAction } from './page-action';
+import type { BrowserPageRuntime } from './page-runtime';
+import {
+  BrowserInspectionTimeoutError,
+  BrowserOperationCancelledError,
+  CANCELLED,
+  isTransientPageExecutionError,
+  ToolFailure,
+} from './tool-errors';
+import { type ToolTargets, validateInteractionUrl } from './tool-targets';
+import { urlMatchesPattern } from './url-pattern';
+
+const NETWORK_IDLE_MS = 500;
+
+type Name = (typeof WAIT_CONDITIONS)[number];
+
+/** What the wait has seen last, for the agent. */
+interface Watch {
+  action: PageAction;
+  params: BrowserWaitForParams;
+  /** Where the page was when the wait began. */
+  startUrl: string;
+  observed: string;
+}
+
+const isSatisfied: Partial<Record<Name, (probe: LocatorProbe, hasIndex: boolean) => boolean>> = {
+  attached: ({ selected }) => selected !== null,
+  detached: ({ selected, matchCount }, hasIndex) =>
+    hasIndex ? selected === null : matchCount === 0,
+  visible: ({ selected }) => selected?.visible === true,
+  hidden: ({ selected, visibleCount }, hasIndex) => (hasIndex ? !selected?.visible : !visibleCount),
+  enabled: ({ selected }) => selected?.enabled === true,
+  disabled: ({ selected }) => selected !== null && !selected.enabled,
+};
+
+/** Looks at a page until it is as an agent wants it. */
+export class PageWaits {
+  constructor(
+    private readonly targets: ToolTargets,
+    private readonly runtime: BrowserPageRuntime,
+  ) {}
+
+  async waitForToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    params: BrowserWaitForParams,
+    signal: AbortSignal,
+  ): Promise<BrowserWaitForResult> {
+    const prepared = await this.targets.prepareInteraction(workspace, params, signal);
+    const answer = (error: BrowserError | null, observed = ''): BrowserWaitForResult => ({
+      success: error === null,
+      satisfied: error === null,
+      error: error ?? emptyBrowserError(),
+      state: this.targets.stateOf(workspace, prepared.tab),
+      condition: params.condition,
+      observed,
+    });
+    if (prepared.error) return answer(prepared.error);
+    if (signal.aborted) return answer(CANCELLED);
+    const time = new ActionTime(clampActionTimeout(params.timeoutMs));
+    const action = new PageAction(this.runtime, prepared.guest, time, signal);
+    const watch: Watch = { action, params, startUrl: prepared.url, observed: '' };
+    try {
+      if (params.condition === Condition.BROWSER_WAIT_CONDITION_URL) await waitForUrl(watch);
+      else if (params.condition === Condition.BROWSER_WAIT_CONDITION_LOAD) await waitForLoad(watch);
+      else await waitForElement(watch);
+      return answer(null, watch.observed);
+    } catch (error) {
+      if (!(error instanceof ToolFailure)) throw error;
+      return answer({ code: error.code, message: error.message }, watch.observed);
+    }
+  }
+}
+
+/** Asks again and again; `look` says whether the wait is over. */
+async function poll(watch: Watch, label: string, look: () => Promise<boolean> | boolean) {
+  const { action } = watch;
+  const { guest, time, signal } = action;
+  const timeout = () =>
+    action.timeout(`${label} condition was not satisfied within ${time.totalMs}ms.`);
+  while (time.leftMs > 0) {
+    if (signal.aborted) throw new ToolFailure(CANCELLED.code, CANCELLED.message);
+    const url = guest.url() || watch.startUrl;
+    const error = validateInteractionUrl(url);
+    if (error) {
+      watch.observed = url;
+      throw new ToolFailure(error.code, error.message);
+    }
+    try {
+      if (await look()) return;
+    } catch (error) {
+      if (error instanceof ToolFailure) throw error;
+      if (!isTransientPageExecutionError(error)) {
+        watch.observed = guest.url();
+        if (error instanceof BrowserInspectionTimeoutError) throw timeout();
+        const isCancelled = error instanceof BrowserOperationCancelledError;
+        const code = isCancelled ? CANCELLED.code : 'interaction_failed';
+        throw new ToolFailure(code, messageOf(error) || 'Could not inspect the page.');
+      }
+    }
+    await time.pause(signal);
+  }
+  if (signal.aborted) throw new ToolFailure(CANCELLED.code, CANCELLED.message);
+  throw timeout();
+}
+
+async function waitForUrl(watch: Watch): Promise<void> {
+  const pattern = watch.params.urlPattern.trim();
+  if (!pattern) {
+    throw new ToolFailure('invalid_condition', 'url_pattern is required for a URL wait.');
+  }
+  const { origin } = new URL(watch.startUrl);
+  watch.observed = watch.startUrl;
+  await poll(watch, 'URL', () => {
+    const url = watch.action.guest.url();
+    watch.observed = url;
+    if (pattern.startsWith('/') && new URL(url).origin !== origin) {
+      throw new ToolFailure(
+        'url_origin_changed',
+        `Path-only URL wait left its starting origin (${origin}); use an absolute URL pattern for intentional cross-origin navigation.`,
+      );
+    }
+    return urlMatchesPattern(url, pattern);
+  });
+}
+
+async function waitForLoad(watch: Watch): Promise<void> {
+  const { runtime, guest, time, signal } = watch.action;
+  const wanted = enumContractValue(LOAD_STATES, watch.params.loadState);
+  if (!wanted) {
+    throw new ToolFailure(
+      'invalid_condition',
+      'load_state must be domcontentloaded, load, or networkidle.',
+    );
+  }
+  const tracker = wanted === 'networkidle' ? await startNetworkTracker(guest) : null;
+  if (wanted === 'networkidle' && !tracker) {
+    throw new ToolFailure(
+      'network_tracking_unavailable',
+      'Network-idle verification requires an available browser debugging session.',
+    );
+  }
+  let stable = { resources: -1, since: Date.now() };
+  const isQuiet = (resources: number) => {
+    if (!tracker) return true;
+    if (resources !== stable.resources || tracker.inFlight.size > 0) {
+      stable = { resources, since: Date.now() };
+    }
+    stable.since = Math.max(stable.since, tracker.lastActivityAt());
+    return Date.now() - stable.since >= NETWORK_IDLE_MS;
+  };
+  try {
+    await poll(watch, 'Load', async () => {
+      const page = await runtime.inspect(guest, 'readiness', [], time.leftMs, signal);
+      watch.observed = page.readyState;
+      if (wanted === 'domcontentloaded') return page.readyState !== 'loading';
+      if (page.readyState !== 'complete' || guest.isLoading() || !isQuiet(page.resources)) {
+        return false;
+      }
+      if (tracker) watch.observed = wanted;
+      return true;
+    });
+  } finally {
+    tracker?.dispose();
+  }
+}
+
+async function waitForElement(watch: Watch): Promise<void> {
+  const { runtime, guest, time, signal } = watch.action;
+  const { condition, locator } = watch.params;
+  const name = enumContractValue(WAIT_CONDITIONS, condition);
+  const test = name && isSatisfied[name];
+  if (!isElementWaitCondition(condition) || !test) {
+    throw new ToolFailure('invalid_condition', 'Unsupported wait condition.');
+  }
+  if (!locator) throw new ToolFailure('invalid_locator', 'Locator is required.');
+  const invalid = validateLocator(locator);
+  if (invalid) throw new ToolFailure(invalid.code, invalid.message);
+  const mayBeSeveral = name === 'hidden' || name === 'detached';
+  const request = elementQuery(locator);
+  watch.observed = '0 matches';
+  await poll(watch, name, async () => {
+    const probe = await runtime.inspect(guest, 'probe', [request], time.leftMs, signal);
+    if (probe.error) throw new ToolFailure('invalid_locator', probe.error);
+    watch.observed = `${probe.matchCount} matches`;
+    const strict = mayBeSeveral ? null : strictLocatorError(locator, probe.matchCount);
+    if (strict) throw new ToolFailure(strict.code, strict.message);
+    return test(probe, locator.index !== undefined);
+  });
+}

@@ -1,0 +1,91 @@
+import type {
+  BrowserTabParams,
+  BrowserTabsResult,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import {
+  type BrowserError,
+  emptyBrowserError,
+  normalizeAndValidateBrowserUrl,
+} from '../../contract/browser-url';
+import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { WorkspaceTabs } from '../workspace-tabs';
+import { browserToolError } from './tool-errors';
+import type { ToolTargets } from './tool-targets';
+
+export type TabAction = 'create' | 'list' | 'activate' | 'close';
+
+/** What agents do with the tabs themselves. */
+export class TabTools {
+  constructor(
+    private readonly targets: ToolTargets,
+    private readonly tabs: WorkspaceTabs,
+  ) {}
+
+  async manageToolTabs(
+    workspace: BrowserWorkspaceRecord,
+    action: TabAction,
+    params: BrowserTabParams,
+  ): Promise<BrowserTabsResult> {
+    const { workspaceId } = workspace;
+    const { conversationId, tabId } = params;
+    const refuse = (error: BrowserError): BrowserTabsResult => ({
+      success: false,
+      error,
+      tabs: [],
+      activeTabId: workspace.activeTabId ?? '',
+      tabId: action === 'create' ? '' : tabId,
+    });
+    if (action === 'create') {
+      const { url, error } = normalizeAndValidateBrowserUrl(params.url);
+      if (error) return refuse(error);
+      return this.create(workspace, conversationId, url, params.activate ?? true);
+    }
+    const tab = workspace.tabs.find((each) => each.tabId === tabId);
+    if (action !== 'list' && !tab) {
+      return refuse(
+        browserToolError(
+          'browser_tab_not_found',
+          'The requested tab does not exist in this workspace. Use browser_tab_list.',
+        ),
+      );
+    }
+    if (action === 'activate' && tab) {
+      this.targets.show(workspace, params);
+      this.targets.reveal(workspace, tab, conversationId);
+      this.targets.tell(workspace);
+    }
+    if (action === 'close') await this.tabs.closeTab(workspaceId, tabId);
+    return this.list(workspace, conversationId, tabId);
+  }
+
+  private async create(
+    workspace: BrowserWorkspaceRecord,
+    chat: string,
+    url: string,
+    activate: boolean,
+  ): Promise<BrowserTabsResult> {
+    workspace.visible = true;
+    const tab = this.tabs.addTab(workspace, url, chat);
+    if (activate) this.targets.reveal(workspace, tab, chat);
+    this.targets.tell(workspace);
+    return this.list(workspace, chat, tab.tabId);
+  }
+
+  private list(workspace: BrowserWorkspaceRecord, chat: string, tabId: string): BrowserTabsResult {
+    const activeTabId = this.targets.tabOfChat(workspace, chat)?.tabId ?? '';
+    return {
+      success: true,
+      error: emptyBrowserError(),
+      tabs: workspace.tabs.map((tab) => ({
+        tabId: tab.tabId,
+        url: tab.url,
+        title: tab.title,
+        active: tab.tabId === activeTabId,
+        isLoading: tab.isLoading,
+        loadError: tab.loadErrorMessage,
+      })),
+      activeTabId,
+      tabId,
+    };
+  }
+}

@@ -1,0 +1,2 @@
+/** Writes "page-tools.js" into the folder. */
+export function bundlePageTools(folder: string): Promise<void>;

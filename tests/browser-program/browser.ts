@@ -1,0 +1,98 @@
+/** The in-app browser in a small window of its own, which gives each tab its guest and does no more. */
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { toolRequestOf } from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
+import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { BrowserWorkspaceStateSnapshot } from '../../app/features/browser-workspace/contract/browser-workspace';
+import { GUEST_WORLD } from '../../app/features/browser-workspace/contract/page-tools';
+import { setupBrowserWorkspaceIpc } from '../../app/features/browser-workspace/main/browser-workspace-channels';
+import { BrowserWorkspaceService } from '../../app/features/browser-workspace/main/browser-workspace-service';
+import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
+import { desktopToolArguments } from '../../local/agent-runtime/tools/desktop-tool-arguments';
+
+const PANE = { viewportWidth: 900, viewportHeight: 700 };
+
+export async function openBrowser(
+  scriptFolder: string,
+  interfaceFolder: string,
+  userDataFolder: string,
+) {
+  const { application, channels, windows, sessions, images } = createChromiumShell({
+    isPackaged: false,
+    version: '1.0.0',
+    applicationFolder: interfaceFolder,
+    resourcesFolder: interfaceFolder,
+  });
+  application.name = 'Browser test';
+  application.userDataFolder = userDataFolder;
+  await application.whenReady();
+  windows.serveInterface({
+    folder: interfaceFolder,
+    contentSecurityPolicy: "default-src 'self'; script-src 'self'; style-src 'self'",
+  });
+  const window = windows.create({
+    title: 'Browser',
+    width: 1300,
+    height: 900,
+    allowsGuests: true,
+    guestScript: { path: join(scriptFolder, 'browser-guest.js'), world: GUEST_WORLD },
+  });
+  const { contents } = window;
+
+  const wanted: { workspaceId: string; tabId: string }[] = [];
+  const shown = new Set<string>();
+  const showTabs = ({ workspaceId, partition, tabs }: BrowserWorkspaceStateSnapshot) => {
+    for (const { tabId } of tabs.filter(({ isLoading }) => isLoading)) {
+      if (shown.has(tabId)) continue;
+      shown.add(tabId);
+      wanted.push({ workspaceId, tabId });
+      void contents.evaluate(`void addGuest(${JSON.stringify(partition)})`);
+    }
+  };
+  const service = new BrowserWorkspaceService({
+    userDataPath: userDataFolder,
+    images,
+    sessions,
+    send: (channel, ...args) => {
+      if (channel.name === 'browserWorkspace:stateChanged') showTabs(args[0] as never);
+    },
+    readPageTools: () => readFile(join(scriptFolder, 'page-tools.js'), 'utf8'),
+    isMadeForConversation: () => false,
+  });
+  setupBrowserWorkspaceIpc(channels, service, async () => null);
+  contents.on('guest-requested', (_attachment, { partition }) =>
+    service.acceptsPartition(partition),
+  );
+  contents.on('guest-attached', (guest) => {
+    service.onGuestAttached(guest);
+    const tab = wanted.shift();
+    if (!tab) return;
+    void service.registerGuest({ ...tab, webContentsId: guest.id, ...PANE }, contents);
+  });
+  window.on('ready-to-show', () => window.show());
+  await contents.load(windows.interfaceUrl);
+
+  const project = join(userDataFolder, 'project');
+  await mkdir(project, { recursive: true });
+  let calls = 0;
+  /** A tool as the agent of a chat calls it. */
+  const call = async (
+    toolName: string,
+    input: Record<string, unknown> = {},
+    signal = new AbortController().signal,
+    chat = 'chat',
+  ) => {
+    const toolCallId = `call-${++calls}`;
+    const args = desktopToolArguments(toolName, input, chat, project);
+    const request = toolRequestOf({ requestId: toolCallId, toolCallId, toolName, args } as never);
+    const result = (await service.tools.execute(request, project, signal)) as ToolResult;
+    const { outcome } = result;
+    return Object.values(outcome ?? {})[1] as Record<string, unknown>;
+  };
+  const guestOf = async (tabId: string, chat = 'chat') => {
+    const workspace = await service.conversations.resolveForTool(chat, project, true);
+    const guest = await service.resolveActiveGuest(workspace?.workspaceId ?? '', tabId, contents);
+    return guest;
+  };
+  return { application, window, contents, service, project, call, guestOf };
+}
