@@ -37,8 +37,8 @@ it('a server and another agent work beside the chat, until the agent has its ans
 
   await open(`${server}, Running`).click();
   // What it printed before, and what it prints now.
-  await panel.getByText('GET /1', { exact: true }).waitFor(WAIT);
-  await panel.getByText('GET /20', { exact: true }).waitFor(WAIT);
+  await panel.getByText('GET /1 GET /2 GET /3').waitFor(WAIT);
+  await panel.getByText('GET /19 GET /20').waitFor(WAIT);
   await panel.getByRole('button', { name: `Stop ${server}` }).click();
   await panel.getByText('Stopped', { exact: true }).waitFor(WAIT);
   expect(await processesWith('GET /$((++n))')).toEqual([]);

@@ -42,7 +42,7 @@ export function useDelegatedAgentRuns(parentId: string | null): DelegatedAgentRu
     enabled: parentId !== null,
     refetchInterval: ({ state }) =>
       state.data?.some(({ status }) => isActiveStatus(status)) ? WORKING_MS : RESTING_MS,
-    refetchOnWindowFocus: 'always',
+    refetchOnWindowFocus: false,
     retry: true,
     retryDelay: (failures) => FAILED_MS[Math.min(failures, FAILED_MS.length - 1)] ?? 0,
   });
@@ -50,12 +50,20 @@ export function useDelegatedAgentRuns(parentId: string | null): DelegatedAgentRu
   useEffect(() => {
     if (!parentId) return;
     // An agent that begins or ends has a conversation of its own, which says so.
-    const read = ({ conversationId }: { conversationId: string }) => {
-      if (conversationId === parentId) return;
-      void client.invalidateQueries({ queryKey: delegationsKey(parentId) });
+    const read = () => void client.invalidateQueries({ queryKey: delegationsKey(parentId) });
+    const hear = ({ conversationId }: { conversationId: string }) => {
+      if (conversationId !== parentId) read();
     };
-    userRealtimeChannel.on('conversationActivityChanged', read);
-    return () => void userRealtimeChannel.off('conversationActivityChanged', read);
+    // Also in the pause after a failure, which would go on otherwise.
+    const look = () => {
+      if (document.visibilityState === 'visible') read();
+    };
+    userRealtimeChannel.on('conversationActivityChanged', hear);
+    document.addEventListener('visibilitychange', look);
+    return () => {
+      userRealtimeChannel.off('conversationActivityChanged', hear);
+      document.removeEventListener('visibilitychange', look);
+    };
   }, [client, parentId]);
 
   const runs = data ?? NONE;
