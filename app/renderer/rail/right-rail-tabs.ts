@@ -6,6 +6,7 @@ import {
   FileTextIcon,
   GitCompareIcon,
   GlobeIcon,
+  ListChecksIcon,
   ShieldUserIcon,
 } from '../kit';
 import type { RightRailBodyProps } from '../regions';
@@ -21,6 +22,8 @@ export interface RightRailRelevanceContext
 export interface RightRailTabDefinition {
   id: RightRailTabId;
   label: string;
+  /** What its tab is called, where that is another word. */
+  tabLabel?: string;
   icon: ComponentType<AnimatedIconProps & RefAttributes<AnimatedIconHandle>>;
   Body: ComponentType<RightRailBodyProps>;
   /** Says on the tab what goes on in the tool. */
@@ -89,6 +92,17 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
     icon: FileDiffIcon,
     Body: CodeDiffPanel,
     relevant: ({ status }) => status !== 'projectless',
+  },
+  {
+    id: 'board',
+    label: 'Board',
+    tabLabel: 'Tasks',
+    icon: ListChecksIcon,
+    Body: lazy(async () => ({
+      default: (await import('./board/board-tab-body')).BoardTabBody,
+    })),
+    relevant: ({ projectId }) => Boolean(projectId),
+    description: 'Track tasks on the project board.',
   },
 ];
 

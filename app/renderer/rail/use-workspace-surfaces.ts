@@ -13,6 +13,7 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import { BackgroundTasksOwner } from './background/background-tasks-owner';
 import type { BackgroundWork } from './background/background-work';
 import { useDelegatedAgentRuns } from './background/use-delegated-agent-runs';
+import { useProjectTasks } from './board/use-project-tasks';
 import { browserPlace } from './browser/browser-place';
 import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
 import { FileTabsOwner } from './files/file-tabs-owner';
@@ -97,6 +98,8 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId],
   );
 
+  const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
+
   // The panel is drawn anew only when something of it is another.
   const inputs = useMemo(
     () => ({
@@ -125,6 +128,7 @@ export function useWorkspaceSurfaces({
     tabs,
     files,
     background,
+    taskStore,
     status,
     isLoading: status === 'loading' && !hasProjectSurface,
     inputs,

@@ -2,6 +2,8 @@ import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from
 import { classNames } from '../../kit';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
+import type { TaskStore } from '../board/task-store';
+import { TaskStoreProvider } from '../board/task-store-context';
 import { shownFileTabs } from '../files/file-tabs';
 import { FileTabsProvider } from '../files/file-tabs-context';
 import type { FileTabsOwner } from '../files/file-tabs-owner';
@@ -20,6 +22,7 @@ export interface ChatPageLayoutProps {
   tabs: PanelTabs;
   files: FileTabsOwner;
   background: BackgroundWork;
+  taskStore: TaskStore;
   status: ProjectSurface['status'];
   /** The chat's project is still looked for: nothing can be said of its files. */
   isLoading: boolean;
@@ -33,6 +36,7 @@ export function ChatPageLayout({
   tabs: panelTabs,
   files,
   background,
+  taskStore,
   status,
   isLoading,
   inputs,
@@ -85,12 +89,14 @@ export function ChatPageLayout({
       <PanelTabsProvider value={panelTabs}>
         <FileTabsProvider value={files}>
           <BackgroundWorkProvider value={background}>
-            <RightRailPanel
-              panelTabs={panelTabs}
-              tabs={tabs}
-              isLoading={isLoading}
-              inputs={inputs}
-            />
+            <TaskStoreProvider value={taskStore}>
+              <RightRailPanel
+                panelTabs={panelTabs}
+                tabs={tabs}
+                isLoading={isLoading}
+                inputs={inputs}
+              />
+            </TaskStoreProvider>
           </BackgroundWorkProvider>
         </FileTabsProvider>
       </PanelTabsProvider>

@@ -71,7 +71,7 @@ export function PanelHeader({
         {shown.map(({ instanceId, browserTabId, tool }) => {
           const tab = {
             instanceId,
-            label: tool.label,
+            label: tool.tabLabel ?? tool.label,
             icon: tool.icon,
             badge: tool.Badge && <tool.Badge />,
             isActive: instanceId === activeInstanceId,

@@ -2,7 +2,7 @@ import { useAnimatedIconHover } from '../../kit';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 
 function ToolOption({
-  tool: { label, description, icon: ToolIcon },
+  tool: { label, tabLabel = label, description, icon: ToolIcon },
   onChoose,
 }: {
   tool: RightRailTabDefinition;
@@ -19,7 +19,7 @@ function ToolOption({
       {...hoverProps}
     >
       <ToolIcon ref={ref} size={16} aria-hidden />
-      <span>{label}</span>
+      <span>{tabLabel}</span>
       <small>{description}</small>
     </button>
   );

@@ -1,0 +1,85 @@
+import { DESKTOP_PLATFORM, platformService } from '../../services/platform/platform-service';
+import type { Task } from './task';
+import { keyOfReferences, taskPullRequestReferences } from './task-pull-requests';
+import { tasksApi } from './tasks-api';
+
+const PAUSE_MS = 500;
+const INTERVAL_MS = 120_000;
+
+interface WatchedTasks {
+  projectId: string;
+  read(): readonly Task[];
+  take(changed: readonly Task[]): void;
+}
+
+/**
+ * Tells the service how the pull requests of a project's tasks stand, as far as this computer sees
+ * them; the service then moves tasks. One look at a time: whoever asks meanwhile gets one more together.
+ */
+export class PullRequestWatch {
+  private readonly controller = new AbortController();
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private isLooking = false;
+  private wantsAnother = false;
+  private seenKey: string | null = null;
+
+  constructor(private readonly tasks: WatchedTasks) {
+    const { signal } = this.controller;
+    const look = () => this.request(true);
+    window.addEventListener('focus', look, { signal });
+    window.addEventListener('online', look, { signal });
+    window.addEventListener('vostrel:task-pr-reconcile-needed', look, { signal });
+    const lookWhenSeen = () => {
+      if (document.visibilityState === 'visible') look();
+    };
+    document.addEventListener('visibilitychange', lookWhenSeen, { signal });
+    const interval = setInterval(look, INTERVAL_MS);
+    signal.addEventListener('abort', () => {
+      clearInterval(interval);
+      clearTimeout(this.timer);
+    });
+  }
+
+  end(): void {
+    this.controller.abort();
+  }
+
+  /** Without force only tasks and pull requests that are new, or have changed, are a reason to look. */
+  request(isForced: boolean): void {
+    if (this.controller.signal.aborted || platformService.getPlatform() !== DESKTOP_PLATFORM)
+      return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.look(isForced), PAUSE_MS);
+  }
+
+  private async look(isForced: boolean): Promise<void> {
+    if (this.isLooking) {
+      this.wantsAnother = true;
+      return;
+    }
+    const references = taskPullRequestReferences(this.tasks.read());
+    const key = references.length > 0 ? keyOfReferences(references) : null;
+    if (!key) this.seenKey = null;
+    if (!key || (!isForced && key === this.seenKey)) return;
+
+    this.isLooking = true;
+    const { signal } = this.controller;
+    try {
+      const answer = await platformService.observeTaskPullRequests(references);
+      if (signal.aborted || !answer.success) return;
+      const { projectId } = this.tasks;
+      const { results } = await tasksApi.reconcilePrState(projectId, answer.observations, signal);
+      if (signal.aborted) return;
+      this.tasks.take(results.flatMap(({ task }) => task ?? []));
+      this.seenKey = key;
+    } catch (error) {
+      if (!signal.aborted) console.error('[tasks] Pull Request reconciliation failed', error);
+    } finally {
+      this.isLooking = false;
+      if (this.wantsAnother && !signal.aborted) {
+        this.wantsAnother = false;
+        void this.look(true);
+      }
+    }
+  }
+}

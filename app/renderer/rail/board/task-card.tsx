@@ -1,0 +1,48 @@
+import { memo } from 'react';
+import { BusyRing } from '../../identity/busy-ring';
+import type { Task } from './task';
+
+export const TASK_DRAG_TYPE = 'application/x-vostrel-task-id';
+
+interface TaskCardProps {
+  task: Task;
+  isBusy: boolean;
+  isSelected: boolean;
+  drawerId: string;
+  onSelect(taskId: string): void;
+  /** Hears null when the focus goes on by itself. */
+  onFocus(taskId: string | null): void;
+}
+
+/** Only it is drawn anew when its task has changed. */
+export const TaskCard = memo(function TaskCard({
+  task,
+  isBusy,
+  isSelected,
+  drawerId,
+  onSelect,
+  onFocus,
+}: TaskCardProps) {
+  return (
+    <button
+      type="button"
+      className="task-card"
+      data-task-id={task.id}
+      draggable={!isBusy}
+      aria-busy={isBusy || undefined}
+      aria-expanded={isSelected}
+      aria-controls={isSelected ? drawerId : undefined}
+      onClick={() => onSelect(task.id)}
+      onFocus={() => onFocus(task.id)}
+      onBlur={({ relatedTarget }) => relatedTarget && onFocus(null)}
+      onDragStart={({ dataTransfer }) => {
+        dataTransfer.effectAllowed = 'move';
+        dataTransfer.setData(TASK_DRAG_TYPE, task.id);
+      }}
+    >
+      <span className="task-id">{task.displayId}</span>
+      <span className="task-card__title">{task.title}</span>
+      {isBusy && <BusyRing />}
+    </button>
+  );
+});

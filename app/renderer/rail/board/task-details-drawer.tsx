@@ -1,0 +1,209 @@
+import { Check, ChevronUp, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { BusyRing } from '../../identity/busy-ring';
+import {
+  Badge,
+  Button,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+  Icon,
+  ShortcutTooltip,
+} from '../../kit';
+import {
+  TASK_STATUSES,
+  type Task,
+  type TaskImplementationRef,
+  type TaskPatch,
+  type TaskStatus,
+} from './task';
+import { TaskEditor, type TaskField } from './task-editor';
+import { TaskStatusIcon, taskStatusLabels } from './task-status';
+
+interface TaskDetailsDrawerProps {
+  elementId: string;
+  task: Task;
+  isBusy: boolean;
+  /** Texts that could not be saved: they are edited on. */
+  refusedEdit: TaskPatch | null;
+  onForgetEdit(): void;
+  onClose(): void;
+  onArchive(): void;
+  onMove(status: TaskStatus): void;
+  onUpdate(patch: TaskPatch): void;
+}
+
+const isWebAddress = (url: string | null): url is string => /^https?:\/\//i.test(url ?? '');
+
+function PullRequestBadge({ reference }: { reference: TaskImplementationRef }) {
+  const { number, url, title } = reference;
+  const badge = <Badge title={title ?? undefined}>#{number}</Badge>;
+  if (!isWebAddress(url)) return badge;
+  return (
+    <a href={url} target="_blank" rel="noreferrer">
+      {badge}
+    </a>
+  );
+}
+
+/** All of one task: here it is read, edited, moved and archived. */
+export function TaskDetailsDrawer({
+  elementId,
+  task,
+  isBusy,
+  refusedEdit,
+  onForgetEdit,
+  onClose,
+  onArchive,
+  onMove,
+  onUpdate,
+}: TaskDetailsDrawerProps) {
+  const { displayId, title, description, status, acceptanceCriteria, implementationRefs } = task;
+  const closeButton = useRef<HTMLButtonElement>(null);
+  const texts = useRef<Partial<Record<TaskField, HTMLButtonElement | null>>>({});
+  const [field, setField] = useState<TaskField | null>(null);
+  const isEditing = field !== null || refusedEdit !== null;
+
+  useEffect(() => closeButton.current?.focus({ preventScroll: true }), []);
+
+  // Back to where editing began, as soon as that takes the focus again.
+  const editedField = useRef<TaskField | null>(null);
+  useEffect(() => {
+    if (isEditing) editedField.current = field ?? 'title';
+    if (isEditing || isBusy || !editedField.current) return;
+    if (document.activeElement === document.body) {
+      texts.current[editedField.current]?.focus({ preventScroll: true });
+    }
+    editedField.current = null;
+  }, [isEditing, isBusy, field]);
+
+  const endEditing = () => {
+    setField(null);
+    onForgetEdit();
+  };
+
+  return (
+    <section
+      id={elementId}
+      className="task-drawer"
+      aria-label={`Details for ${displayId}`}
+      data-testid="task-details-drawer"
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.defaultPrevented) return;
+        event.preventDefault();
+        event.stopPropagation();
+        onClose();
+      }}
+    >
+      <header>
+        <span className="task-id">{displayId}</span>
+        <span className="task-drawer__status">
+          <TaskStatusIcon status={status} />
+          {taskStatusLabels[status]}
+          {isBusy && <BusyRing />}
+        </span>
+        <ShortcutTooltip label="Close task details">
+          <Button
+            ref={closeButton}
+            variant="ghost"
+            size="icon-sm"
+            className="icon-button"
+            aria-label="Close task details"
+            onClick={onClose}
+          >
+            <Icon icon={X} />
+          </Button>
+        </ShortcutTooltip>
+      </header>
+      <div className="task-drawer__body">
+        {isEditing ? (
+          <TaskEditor
+            displayId={displayId}
+            initial={refusedEdit ?? { title, description }}
+            field={field}
+            isBusy={isBusy}
+            onSave={(patch) => {
+              endEditing();
+              onUpdate(patch);
+            }}
+            onCancel={endEditing}
+          />
+        ) : (
+          <>
+            <button
+              ref={(button) => {
+                texts.current.title = button;
+              }}
+              type="button"
+              className="task-drawer__title"
+              disabled={isBusy}
+              onClick={() => setField('title')}
+            >
+              {title}
+            </button>
+            <button
+              ref={(button) => {
+                texts.current.description = button;
+              }}
+              type="button"
+              className="task-drawer__description"
+              disabled={isBusy}
+              onClick={() => setField('description')}
+            >
+              {description ?? 'No description'}
+            </button>
+          </>
+        )}
+        {acceptanceCriteria.length > 0 && (
+          <>
+            <h4>Acceptance Criteria</h4>
+            <ul className="task-criteria">
+              {acceptanceCriteria.map((criterion, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: two may say the same
+                <li key={index}>
+                  <Icon icon={Check} />
+                  {criterion}
+                </li>
+              ))}
+            </ul>
+          </>
+        )}
+        {implementationRefs.length > 0 && (
+          <>
+            <h4>Pull Requests</h4>
+            <div className="task-pull-requests">
+              {implementationRefs.map((reference) => (
+                <PullRequestBadge
+                  key={`${reference.provider}/${reference.repositoryFullName}/${reference.number}`}
+                  reference={reference}
+                />
+              ))}
+            </div>
+          </>
+        )}
+      </div>
+      <footer>
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild disabled={isBusy}>
+            <Button variant="outline" size="sm" disabled={isBusy}>
+              Move to
+              <Icon icon={ChevronUp} size={12} />
+            </Button>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent side="top" align="start" aria-label={`Move ${displayId} to`}>
+            {TASK_STATUSES.filter((target) => target !== status).map((target) => (
+              <DropdownMenuItem key={target} onSelect={() => onMove(target)}>
+                <TaskStatusIcon status={target} />
+                {taskStatusLabels[target]}
+              </DropdownMenuItem>
+            ))}
+          </DropdownMenuContent>
+        </DropdownMenu>
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onArchive}>
+          Archive
+        </Button>
+      </footer>
+    </section>
+  );
+}

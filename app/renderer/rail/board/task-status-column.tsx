@@ -1,0 +1,79 @@
+import { type DragEvent, memo, type ReactNode, useState } from 'react';
+import { classNames } from '../../kit';
+import type { Task, TaskStatus } from './task';
+import { TASK_DRAG_TYPE, TaskCard } from './task-card';
+import { TaskStatusIcon, taskStatusLabels } from './task-status';
+
+interface TaskStatusColumnProps {
+  status: TaskStatus;
+  tasks: readonly Task[];
+  /** False before the first list is there: then nobody knows how many there are. */
+  isCounted: boolean;
+  busyTaskIds: ReadonlySet<string>;
+  selectedTaskId: string | null;
+  drawerId: string;
+  onSelect(taskId: string): void;
+  /** Hears null when the focus goes on by itself. */
+  onFocus(taskId: string | null): void;
+  onDropTask(taskId: string, status: TaskStatus): void;
+  /** Stands below the cards. */
+  children?: ReactNode;
+}
+
+const carriesTask = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TASK_DRAG_TYPE);
+
+export const TaskStatusColumn = memo(function TaskStatusColumn({
+  status,
+  tasks,
+  isCounted,
+  busyTaskIds,
+  selectedTaskId,
+  drawerId,
+  onSelect,
+  onFocus,
+  onDropTask,
+  children,
+}: TaskStatusColumnProps) {
+  const [isOver, setIsOver] = useState(false);
+  const label = taskStatusLabels[status];
+  return (
+    <section
+      className={classNames('task-column', isOver && 'is-over')}
+      aria-label={label}
+      onDragOver={(event) => {
+        if (!carriesTask(event)) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'move';
+        setIsOver(true);
+      }}
+      onDragLeave={({ currentTarget, relatedTarget }) => {
+        // Onto one of its own cards it has not left.
+        if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
+      }}
+      onDrop={(event) => {
+        setIsOver(false);
+        if (!carriesTask(event)) return;
+        event.preventDefault();
+        onDropTask(event.dataTransfer.getData(TASK_DRAG_TYPE), status);
+      }}
+    >
+      <h3>
+        <TaskStatusIcon status={status} />
+        {label}
+        {isCounted && <small>{tasks.length}</small>}
+      </h3>
+      {tasks.map((task) => (
+        <TaskCard
+          key={task.id}
+          task={task}
+          isBusy={busyTaskIds.has(task.id)}
+          isSelected={task.id === selectedTaskId}
+          drawerId={drawerId}
+          onSelect={onSelect}
+          onFocus={onFocus}
+        />
+      ))}
+      {children}
+    </section>
+  );
+});

@@ -1,0 +1,256 @@
+import { ForcedSingleFlight } from '../../../../base/common/single-flight';
+import { scheduleUndoableAction } from '../../services/action-snackbar';
+import { failureText } from '../../services/cloud/errors/failure-text';
+import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
+import { showAlert } from '../../services/show-alert';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import { PullRequestWatch } from './pull-request-watch';
+import {
+  byStatus,
+  inOrder,
+  replaceTasks,
+  type Task,
+  type TaskPatch,
+  type TaskStatus,
+  type TasksByStatus,
+  takeListed,
+} from './task';
+import { tasksApi } from './tasks-api';
+
+export interface TaskBoardState {
+  projectId: string | null;
+  /** In the order of the board. */
+  tasks: readonly Task[];
+  byStatus: TasksByStatus;
+  /** A load has ended, well or not. */
+  loaded: boolean;
+  /** The tasks are those of the project; before, nothing can be said of them. */
+  isRead: boolean;
+  loadError: string | null;
+  /** Why a change was refused: stays until the user's next change or refresh. */
+  changeError: string | null;
+  busyTaskIds: ReadonlySet<string>;
+  /** Texts that could not be saved, by task. */
+  refusedEdits: ReadonlyMap<string, TaskPatch>;
+}
+
+/** One project for as long as it is on screen. */
+interface Visit {
+  projectId: string;
+  controller: AbortController;
+  loads: ForcedSingleFlight<void>;
+  /** A list that was read before the last of them may lack it. */
+  ownChanges: number;
+}
+
+const EMPTY: TaskBoardState = {
+  projectId: null,
+  tasks: [],
+  byStatus: byStatus([]),
+  loaded: false,
+  isRead: false,
+  loadError: null,
+  changeError: null,
+  busyTaskIds: new Set(),
+  refusedEdits: new Map(),
+};
+
+/** The tasks of the project on screen, in line with what others change. */
+export class TaskStore {
+  private readonly state = createSnapshotStore(EMPTY);
+  private visit: Visit | null = null;
+  private folder: string | null = null;
+  private pullRequests: PullRequestWatch | null = null;
+
+  getState = () => this.state.getSnapshot();
+  subscribe = (listener: () => void) => this.state.subscribe(listener);
+
+  /** Hears of changes until the returned function is called. */
+  follow = (): (() => void) => {
+    userRealtimeChannel.on('tasksChanged', this.hear);
+    userRealtimeChannel.on('reconcileRequired', this.catchUp);
+    return () => {
+      userRealtimeChannel.off('tasksChanged', this.hear);
+      userRealtimeChannel.off('reconcileRequired', this.catchUp);
+      this.enter(null, null);
+      this.state.publish(EMPTY);
+    };
+  };
+
+  /** Pull requests are looked at only where the project has a folder on this computer. */
+  enter(projectId: string | null, folder: string | null): void {
+    const isOther = projectId !== (this.visit?.projectId ?? null);
+    if (!isOther && folder === this.folder) return;
+    this.folder = folder;
+    this.pullRequests?.end();
+    this.pullRequests =
+      projectId && folder
+        ? new PullRequestWatch({
+            projectId,
+            read: () => this.getState().tasks,
+            take: (changed) => this.show(replaceTasks(this.getState().tasks, changed)),
+          })
+        : null;
+    if (!isOther) {
+      // With its first change a chat moves into a worktree; its tasks stay, and what is typed.
+      this.pullRequests?.request(false);
+      return;
+    }
+    this.visit?.controller.abort();
+    const { refusedEdits } = this.getState();
+    this.state.publish({ ...EMPTY, projectId, refusedEdits });
+    this.visit = projectId
+      ? {
+          projectId,
+          controller: new AbortController(),
+          loads: new ForcedSingleFlight(),
+          ownChanges: 0,
+        }
+      : null;
+    void this.load(false);
+  }
+
+  refresh = (): Promise<void> => {
+    this.set({ changeError: null });
+    return this.load(false);
+  };
+
+  /** After the connection was lost. */
+  retry = (): void => {
+    if (this.getState().loadError) void this.load(false);
+  };
+
+  /** Fails with the reason, for whoever has the title. */
+  async createTask(title: string): Promise<void> {
+    const { visit } = this;
+    if (!visit) return;
+    this.set({ changeError: null });
+    const task = await tasksApi.create(visit.projectId, title);
+    const others = this.getState().tasks.filter(({ id }) => id !== task.id);
+    this.changed(visit, inOrder([...others, task]));
+  }
+
+  async updateTask(task: Task, patch: TaskPatch): Promise<boolean> {
+    this.keepEdit(task.id, null);
+    const update = async () => this.replace(await tasksApi.update(task, patch));
+    const isSaved = await this.change(task, update, 'Task update failed.');
+    if (!isSaved) this.keepEdit(task.id, patch);
+    return isSaved;
+  }
+
+  async moveTask(task: Task, target: TaskStatus): Promise<void> {
+    if (target === task.status) return;
+    const move = async () => this.replace(await tasksApi.move(task, target));
+    await this.change(task, move, 'Task move failed.');
+  }
+
+  /** For a moment it can be taken back: nothing else brings the task back. */
+  archiveTask(task: Task): void {
+    const archive = async () => {
+      await tasksApi.archive(task);
+      return this.getState().tasks.filter(({ id }) => id !== task.id);
+    };
+    this.mark(task.id, true);
+    scheduleUndoableAction(
+      `Archiving ${task.displayId} “${task.title}”…`,
+      () => this.change(task, archive, 'Task archive failed.').then(() => {}),
+      () => this.mark(task.id, false),
+    );
+  }
+
+  /** The user gave up a text that could not be saved. */
+  forgetEdit = (taskId: string): void => this.keepEdit(taskId, null);
+
+  private hear = ({ projectId }: UserChannelEvents['tasksChanged'][0]): void => {
+    if (projectId === this.visit?.projectId) void this.load(true);
+  };
+
+  private catchUp = (): void => {
+    void this.load(true).then(() => this.pullRequests?.request(true));
+  };
+
+  /** Forced, it reads what there is now, and not what a load under way has read before. */
+  private async load(isForced: boolean): Promise<void> {
+    const { visit } = this;
+    await visit?.loads.run(isForced, () => this.read(visit));
+  }
+
+  private async read(visit: Visit): Promise<void> {
+    const { projectId, controller, ownChanges } = visit;
+    const { signal } = controller;
+    if (signal.aborted) return;
+    try {
+      const listed = await tasksApi.list(projectId, signal);
+      if (signal.aborted || ownChanges !== visit.ownChanges) return;
+      this.show(takeListed(this.getState().tasks, listed), {
+        loaded: true,
+        isRead: true,
+        loadError: null,
+      });
+      this.pullRequests?.request(false);
+    } catch (error) {
+      if (signal.aborted) return;
+      this.set({ loaded: true, loadError: failureText(error, 'Could not load Tasks.') });
+    }
+  }
+
+  /** Answers whether the service took the change; `request` answers the tasks after it. */
+  private async change(
+    { id, projectId, displayId }: Task,
+    request: () => Promise<readonly Task[]>,
+    fallback: string,
+  ): Promise<boolean> {
+    const { visit } = this;
+    this.set({ changeError: null });
+    this.mark(id, true);
+    try {
+      const tasks = await request();
+      if (visit?.projectId === projectId) this.changed(visit, tasks);
+      return true;
+    } catch (error) {
+      const reason = failureText(error, fallback);
+      if (visit && visit === this.visit && visit.projectId === projectId) {
+        this.set({ changeError: reason });
+        void this.load(true);
+      } else {
+        showAlert(`${displayId}: ${reason}`);
+      }
+      return false;
+    } finally {
+      this.mark(id, false);
+    }
+  }
+
+  private changed(visit: Visit, tasks: readonly Task[]): void {
+    if (visit !== this.visit) return;
+    visit.ownChanges += 1;
+    this.show(tasks);
+    // What it reads may be older than this change.
+    if (visit.loads.current()) void this.load(true);
+  }
+
+  private replace = (task: Task) => replaceTasks(this.getState().tasks, [task]);
+
+  private show(tasks: readonly Task[], more: Partial<TaskBoardState> = {}): void {
+    this.set({ tasks, byStatus: byStatus(tasks), ...more });
+  }
+
+  private set(changes: Partial<TaskBoardState>): void {
+    this.state.publish((before) => ({ ...before, ...changes }));
+  }
+
+  private mark(taskId: string, isBusy: boolean): void {
+    const busyTaskIds = new Set(this.getState().busyTaskIds);
+    if (isBusy) busyTaskIds.add(taskId);
+    else busyTaskIds.delete(taskId);
+    this.set({ busyTaskIds });
+  }
+
+  private keepEdit(taskId: string, patch: TaskPatch | null): void {
+    const refusedEdits = new Map(this.getState().refusedEdits);
+    if (patch) refusedEdits.set(taskId, patch);
+    else refusedEdits.delete(taskId);
+    this.set({ refusedEdits });
+  }
+}

@@ -1,0 +1,190 @@
+import { ListPlus, RefreshCw } from 'lucide-react';
+import {
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
+import { useFocusAfter } from '../../kit/use-focus-after';
+import { NewTaskField } from './new-task-field';
+import { TASK_STATUSES, type TaskStatus } from './task';
+import { TaskDetailsDrawer } from './task-details-drawer';
+import { TaskStatusColumn } from './task-status-column';
+import type { TaskStore } from './task-store';
+import { useTaskBoard } from './task-store-context';
+import './tasks-board.css';
+
+interface HeaderActionsProps {
+  isLoading: boolean;
+  onRefresh(): void;
+  onNewTask(): void;
+}
+
+const HeaderActions = ({ isLoading, onRefresh, onNewTask }: HeaderActionsProps) => (
+  <div className="tasks-board__actions">
+    <ShortcutTooltip label="New task">
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        className="icon-button"
+        aria-label="New task"
+        onClick={onNewTask}
+      >
+        <Icon icon={ListPlus} />
+      </Button>
+    </ShortcutTooltip>
+    <ShortcutTooltip label="Refresh Board">
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        className="icon-button"
+        aria-label="Refresh Board"
+        onClick={onRefresh}
+      >
+        <Icon icon={RefreshCw} className={isLoading ? 'is-spinning' : undefined} />
+      </Button>
+    </ShortcutTooltip>
+  </div>
+);
+
+interface TasksBoardProps {
+  store: TaskStore;
+  onHeaderActionsChange(actions: ReactNode): void;
+}
+
+/** The tasks of a project in one column for each status. */
+export function TasksBoard({ store, onHeaderActionsChange }: TasksBoardProps) {
+  const board = useTaskBoard(store);
+  const { tasks, loaded, isRead, busyTaskIds } = board;
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [isAdding, setIsAdding] = useState(false);
+  useFocusAfter(isAdding);
+  const drawerId = useId();
+  const element = useRef<HTMLDivElement>(null);
+  const selected = tasks.find(({ id }) => id === selectedId);
+
+  useEffect(() => {
+    onHeaderActionsChange(
+      <HeaderActions
+        isLoading={!loaded}
+        onRefresh={() => void store.refresh()}
+        onNewTask={() => setIsAdding(true)}
+      />,
+    );
+  }, [loaded, store, onHeaderActionsChange]);
+  useEffect(() => () => onHeaderActionsChange(null), [onHeaderActionsChange]);
+
+  const focusCard = useCallback((taskId: string) => {
+    const card = element.current?.querySelector(`[data-task-id="${CSS.escape(taskId)}"]`);
+    if (card instanceof HTMLElement) card.focus({ preventScroll: true });
+  }, []);
+
+  const closing = useRef<string | null>(null);
+  const close = () => {
+    closing.current = selectedId;
+    setSelectedId(null);
+  };
+  useLayoutEffect(() => {
+    if (selectedId || !closing.current) return;
+    focusCard(closing.current);
+    closing.current = null;
+  }, [selectedId, focusCard]);
+
+  // A card that goes to another column is a new element there.
+  const focusedId = useRef<string | null>(null);
+  const noteFocus = useCallback((taskId: string | null) => {
+    focusedId.current = taskId;
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only then can a card have moved
+  useLayoutEffect(() => {
+    if (focusedId.current && document.activeElement === document.body) focusCard(focusedId.current);
+  }, [tasks, focusCard]);
+
+  const drop = useCallback(
+    (taskId: string, status: TaskStatus) => {
+      const { tasks: current, busyTaskIds: busy } = store.getState();
+      const task = current.find(({ id }) => id === taskId);
+      if (task && !busy.has(taskId)) void store.moveTask(task, status);
+    },
+    [store],
+  );
+
+  const error = board.changeError ?? board.loadError;
+  if (!loaded && !error && tasks.length === 0) {
+    return <PanelSkeleton label="Loading tasks" variant="board" count={3} />;
+  }
+  return (
+    <div ref={element} className="tasks-board">
+      {error && (
+        <ErrorBanner
+          title={error}
+          action={
+            board.loadError
+              ? { label: 'Try again', onClick: () => void store.refresh() }
+              : undefined
+          }
+        />
+      )}
+      <div className="tasks-board__inner">
+        <div className="tasks-board__columns">
+          {TASK_STATUSES.map((status) => (
+            <TaskStatusColumn
+              key={status}
+              status={status}
+              tasks={board.byStatus[status]}
+              isCounted={isRead}
+              busyTaskIds={busyTaskIds}
+              selectedTaskId={selected?.id ?? null}
+              drawerId={drawerId}
+              onSelect={setSelectedId}
+              onFocus={noteFocus}
+              onDropTask={drop}
+            >
+              {status === 'backlog' && isAdding && (
+                <NewTaskField
+                  onAdd={(title) => store.createTask(title)}
+                  onClose={() => setIsAdding(false)}
+                />
+              )}
+              {status === 'backlog' && !isAdding && isRead && tasks.length === 0 && (
+                <div className="tasks-board__empty">
+                  <p>
+                    What is to be done in this project stands here, for you, your agents and
+                    everyone you share it with.
+                  </p>
+                  <Button size="sm" onClick={() => setIsAdding(true)}>
+                    Add a task
+                  </Button>
+                </div>
+              )}
+            </TaskStatusColumn>
+          ))}
+        </div>
+        {selected && (
+          <TaskDetailsDrawer
+            key={selected.id}
+            elementId={drawerId}
+            task={selected}
+            isBusy={busyTaskIds.has(selected.id)}
+            refusedEdit={board.refusedEdits.get(selected.id) ?? null}
+            onForgetEdit={() => store.forgetEdit(selected.id)}
+            onClose={close}
+            onArchive={() => {
+              close();
+              store.archiveTask(selected);
+            }}
+            onMove={(status) => {
+              close();
+              void store.moveTask(selected, status);
+            }}
+            onUpdate={(patch) => void store.updateTask(selected, patch)}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
