@@ -23,7 +23,7 @@ export class CloudUnreachable extends Error {
 }
 
 export interface CloudRequest {
-  method?: 'GET' | 'POST';
+  method?: 'GET' | 'POST' | 'PATCH';
   path: string;
   body?: unknown;
   headers?: Record<string, string>;

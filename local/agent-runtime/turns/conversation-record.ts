@@ -11,6 +11,8 @@ export interface ConversationRecord {
   isBound: boolean;
   /** The repository's own checkout, where the folder is a worktree. */
   project: string | null;
+  /** Of the project as everyone in it knows it. */
+  projectId: string | null;
   permissionMode: PermissionMode;
   modelSelection: ModelSelection | null;
 }
@@ -57,6 +59,7 @@ export async function readConversation(
   return {
     isBound: bound !== null,
     project: firstText(fields(fields(conversation.metadata).git).repo_root),
+    projectId: firstText(conversation.project_id),
     folder:
       bound ??
       firstText(fields(conversation.host_runtime).workspace_path) ??

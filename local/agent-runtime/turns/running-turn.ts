@@ -19,6 +19,7 @@ import { ChangedFiles } from '../tools/changed-files';
 import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { ProjectTasks } from '../tools/project-tasks';
+import { taskBoardTools } from '../tools/task-board-tools';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
@@ -256,6 +257,9 @@ export class RunningTurn {
       ...outlookTools,
       attachedTexts.tool,
       ...(this.#place ? folderTools : []),
+      ...(conversation.projectId
+        ? taskBoardTools(conversation.projectId, requests, () => this.#guest !== null)
+        : []),
       ...desktopTools(),
       ...(isDelegated ? [] : [this.#delegateTool()]),
     ];

@@ -123,7 +123,7 @@ async function runWithPermission(
     around.onChange();
   };
   const news: string[] = [];
-  if (guest && place && (tool.worksInFolder || seen.reach !== 'look')) {
+  if (guest && place && (tool.worksInFolder ?? seen.reach !== 'look')) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
   const thisUse = (): ToolUse => {

@@ -1,0 +1,53 @@
+import { z } from 'zod';
+
+export const boardTask = z.object({
+  id: z.string(),
+  display_id: z.string(),
+  title: z.string(),
+  description: z.string().nullable(),
+  acceptance_criteria: z.array(z.string()),
+  status: z.string(),
+  version: z.number(),
+  implementation_refs: z.array(
+    z.object({
+      repository_full_name: z.string(),
+      number: z.number(),
+      state: z.string().nullable(),
+      merged: z.boolean(),
+    }),
+  ),
+});
+
+export type BoardTask = z.output<typeof boardTask>;
+
+const headline = ({ display_id, version, title }: BoardTask) =>
+  `${display_id} (version ${version}): ${title}`;
+
+function pullRequestsOf({ implementation_refs }: BoardTask): string[] {
+  return implementation_refs.map(({ repository_full_name, number, state, merged }) => {
+    const course = merged ? 'merged' : (state ?? 'not seen yet');
+    return `Pull request ${repository_full_name}#${number}: ${course}`;
+  });
+}
+
+/** All of one task. */
+export const taskText = (task: BoardTask): string =>
+  [
+    headline(task),
+    `Status: ${task.status}`,
+    ...(task.description ? [task.description] : []),
+    ...task.acceptance_criteria.map((criterion) => `- ${criterion}`),
+    ...pullRequestsOf(task),
+  ].join('\n');
+
+/** One line for each task, below its status. */
+export function boardText(tasks: readonly BoardTask[]): string {
+  if (tasks.length === 0) return 'The board has no tasks yet.';
+  const statuses = [...new Set(tasks.map(({ status }) => status))];
+  return statuses
+    .map((status) => {
+      const own = tasks.filter((task) => task.status === status);
+      return [`${status}:`, ...own.map(headline)].join('\n');
+    })
+    .join('\n\n');
+}

@@ -1,0 +1,174 @@
+import { z } from 'zod';
+import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
+import { type AgentTool, defineTool } from './agent-tool';
+import { ToolRefusal } from './contained-path';
+import { type BoardTask, boardTask, boardText, taskText } from './task-board-text';
+
+const STATUSES = ['backlog', 'in_progress', 'review', 'done'] as const;
+const MOST_CHANGES = 50;
+
+const taskName = z.string().trim().min(1).describe('Its short name, such as "T-4".');
+
+const change = z.object({
+  action: z.enum(['add', 'edit', 'move', 'archive', 'link_pull_request']),
+  task: taskName.optional().describe('Which task, such as "T-4"; not for "add".'),
+  version: z.int().optional().describe('The version that you have read; not for "add".'),
+  title: z.string().optional(),
+  description: z.string().optional(),
+  acceptance_criteria: z.array(z.string()).optional(),
+  status: z.enum(STATUSES).optional().describe('For "move", and for "add" if not the backlog.'),
+  pull_request: z.int().positive().optional().describe('The number, for "link_pull_request".'),
+  repository: z
+    .string()
+    .optional()
+    .describe('Of the pull request, such as "ann/notes"; else it is the project’s own.'),
+});
+
+type Change = z.output<typeof change>;
+
+function describeChange({ action, task, title, status, pull_request }: Change): string {
+  switch (action) {
+    case 'add':
+      return `add “${title ?? ''}”`;
+    case 'move':
+      return `move ${task} to ${status?.replace('_', ' ')}`;
+    case 'link_pull_request':
+      return `link #${pull_request} to ${task}`;
+    default:
+      return `${action} ${task}`;
+  }
+}
+
+/** What the service is asked for, below the path of the project's tasks. */
+function requestFor(made: Change, task: BoardTask | null, expected_version: number | undefined) {
+  const { action, title, description, acceptance_criteria, status } = made;
+  const texts = { title, description, acceptance_criteria };
+  if (!task) return { method: 'POST' as const, path: '', body: { ...texts, status } };
+  const path = `/${encodeURIComponent(task.id)}`;
+  switch (action) {
+    case 'move':
+      return {
+        method: 'POST' as const,
+        path: `${path}/move`,
+        body: { expected_version, target_status: status },
+      };
+    case 'archive':
+      return { method: 'POST' as const, path: `${path}/archive`, body: { expected_version } };
+    case 'link_pull_request':
+      return {
+        method: 'POST' as const,
+        path: `${path}/pull-requests`,
+        body: {
+          expected_version,
+          number: made.pull_request,
+          repository_full_name: made.repository,
+        },
+      };
+    default:
+      return { method: 'PATCH' as const, path, body: { expected_version, patch: texts } };
+  }
+}
+
+/** The board on which everyone in the project sees its tasks. */
+export function taskBoardTools(
+  projectId: string,
+  requests: Pick<CloudRequests, 'json'>,
+  /** Whoever shares the chat need not have the project: then its host is asked also for a look. */
+  isForGuest: () => boolean,
+): AgentTool[] {
+  const tasksPath = `/projects/${encodeURIComponent(projectId)}/tasks`;
+
+  async function readBoard(signal: AbortSignal): Promise<BoardTask[]> {
+    try {
+      const { tasks } = await requests.json({ path: `${tasksPath}?limit=200`, signal });
+      return z.array(boardTask).parse(tasks);
+    } catch (error) {
+      if (error instanceof CloudRefusal || error instanceof CloudUnreachable) {
+        throw new ToolRefusal(`The task board could not be read: ${error.message}`);
+      }
+      throw error;
+    }
+  }
+
+  function find(tasks: BoardTask[], name: string | undefined): BoardTask {
+    const found = tasks.find(({ display_id }) => display_id === name?.toUpperCase());
+    if (found) return found;
+    throw new ToolRefusal(name ? `The board has no task ${name}.` : 'Say which task you mean.');
+  }
+
+  /** Makes one change after the other, and says of each what became of it. */
+  async function makeChanges(changes: Change[], signal: AbortSignal) {
+    const tasks = await readBoard(signal);
+    /** What an earlier change of this call made of a version that was read. */
+    const own = new Map<string, { read: number | undefined; now: number }>();
+    const said: string[] = [];
+    let done = 0;
+    for (const made of changes) {
+      try {
+        const task = made.action === 'add' ? null : find(tasks, made.task);
+        const earlier = task && own.get(task.id);
+        const expected = earlier?.read === made.version ? earlier?.now : made.version;
+        const { path, ...request } = requestFor(made, task, expected);
+        const answer = await requests.json({ ...request, path: tasksPath + path, signal });
+        const changed = boardTask.parse(made.action === 'archive' ? answer.task : answer);
+        own.set(changed.id, { read: made.version, now: changed.version });
+        said.push(
+          `Done: ${describeChange(made)}. It is ${changed.display_id}, version ${changed.version}.`,
+        );
+        done += 1;
+      } catch (error) {
+        if (error instanceof CloudUnreachable) {
+          const doubt = error.mayHaveArrived ? 'Perhaps it was made: read the board first.' : '';
+          said.push(
+            `Not done: ${describeChange(made)}, nor what follows. ${error.message} ${doubt}`,
+          );
+          break;
+        }
+        if (!(error instanceof CloudRefusal || error instanceof ToolRefusal)) throw error;
+        said.push(`Not done: ${describeChange(made)}. ${error.message}`);
+      }
+    }
+    return { said, done };
+  }
+
+  return [
+    defineTool({
+      name: 'read_task_board',
+      worksInFolder: false,
+      onlyReads: true,
+      description:
+        'Read the project’s task board, which the user and everyone in the project see. Name a task to read all of it.',
+      input: z.object({ task: taskName.optional() }),
+      view: ({ task }) => ({
+        verb: 'Read',
+        target: task ?? 'the task board',
+        reach: isForGuest() ? 'project' : 'look',
+      }),
+      async run({ task }, { signal }) {
+        const tasks = await readBoard(signal);
+        if (task) return { text: taskText(find(tasks, task)) };
+        return { text: boardText(tasks), summary: `${tasks.length} tasks` };
+      },
+    }),
+    defineTool({
+      name: 'change_task_board',
+      worksInFolder: false,
+      description:
+        'Add, edit, move and archive tasks of the project’s board, and link pull requests to them; an open one moves its task to review, a merged one to done. Put all changes into one call. Read the board first: each change of a task names the version that you have read.',
+      input: z.object({ changes: z.array(change).min(1).max(MOST_CHANGES) }),
+      view: ({ changes }) => ({
+        verb: 'Change',
+        target: `the task board: ${changes.map(describeChange).join(', ')}`,
+        reach: 'project',
+      }),
+      async run({ changes }, { signal }) {
+        const { said, done } = await makeChanges(changes, signal);
+        return {
+          text: said.join('\n'),
+          summary: `${done} of ${changes.length} done`,
+          failed: done < changes.length,
+        };
+      },
+    }),
+  ];
+}
