@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { appendFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import type { Server } from 'node:http';
@@ -10,6 +11,9 @@ import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
 import { type GitRequest, type GitServer, startGitServer } from './git-server';
 import { apiRoutes, loginRoutes } from './github-routes';
+
+/** Tests that need it are skipped without. */
+export const hasGh = spawnSync('gh', ['--version']).status === 0;
 
 export interface User {
   id: number;

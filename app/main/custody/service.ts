@@ -97,7 +97,6 @@ export const custodyRequests: Service<Unsubscribe, CustodyNeeds> = {
       getProjectRootGeneration: projectRoots.generation,
       getProjectSourceProvider: async (projectId) =>
         (await projectCalls.readProjectSource(projectId))?.provider ?? null,
-      isManagedSourceAvailable: async () => (await custodyClient.currentCapability()).enabled,
     });
   },
   close: (cleanUp) => cleanUp(),

@@ -9,6 +9,7 @@ function setup(answer: () => Response, accessToken: string | null = token) {
     apiBaseUrl: 'http://cloud',
     accessTokenForRequest: async () => accessToken,
     getAccessToken: () => accessToken,
+    getDeviceId: () => 'laptop',
     fetchImpl,
   });
   return { calls, fetchImpl };

@@ -16,6 +16,8 @@ export interface ProjectCallOptions {
   /** Waits for a renewal that is under way, and fails while there can be none. */
   accessTokenForRequest: () => Promise<string | null>;
   getAccessToken: () => string | null;
+  /** The paths of projects are this computer's folders. */
+  getDeviceId: () => string;
   fetchImpl?: typeof fetch;
 }
 
@@ -40,10 +42,20 @@ export function createProjectCalls({
   apiBaseUrl,
   accessTokenForRequest,
   getAccessToken,
+  getDeviceId,
   fetchImpl,
 }: ProjectCallOptions): ProjectCalls {
   const read = (path: string, accessToken: string) =>
-    sendToCloud(apiBaseUrl, path, { accessToken, timeoutMs: REQUEST_TIMEOUT_MS }, fetchImpl);
+    sendToCloud(
+      apiBaseUrl,
+      path,
+      {
+        accessToken,
+        headers: { 'X-Vostrel-Device-Id': getDeviceId() },
+        timeoutMs: REQUEST_TIMEOUT_MS,
+      },
+      fetchImpl,
+    );
 
   const calls: ProjectCalls = {
     async listProjects() {

@@ -72,15 +72,18 @@ export const projectWatch: Service<Unsubscribe, Folders> = {
   close: (cleanUp) => cleanUp(),
 };
 
-export const projectCalls: Service<ProjectCalls, { sessionSupervisor: DesktopSessionSupervisor }> =
-  {
-    create: ({ apiBaseUrl }, { sessionSupervisor }) =>
-      createProjectCalls({
-        apiBaseUrl,
-        getAccessToken: sessionSupervisor.getAccessToken,
-        accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
-      }),
-  };
+export const projectCalls: Service<
+  ProjectCalls,
+  { sessionStorage: SessionStorage; sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create: ({ apiBaseUrl }, { sessionStorage, sessionSupervisor }) =>
+    createProjectCalls({
+      apiBaseUrl,
+      getAccessToken: sessionSupervisor.getAccessToken,
+      accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
+      getDeviceId: sessionStorage.getMachineId,
+    }),
+};
 
 export interface ProjectAccess {
   authorizeProjectRoot: AuthorizeProjectRoot;

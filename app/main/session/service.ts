@@ -5,6 +5,7 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DiagnosticsConsent } from '../diagnostics/service';
+import type { GitHub } from '../github/service';
 import {
   isDevAuthExecutionMode,
   performDevLogin,
@@ -30,6 +31,7 @@ export const sessionSupervisor: Service<
     backendLifecycle: BackendLifecycle<Backend>;
     custodyClient: ForgeCustodyClient;
     diagnosticsConsent: DiagnosticsConsent;
+    github: GitHub;
     updates: Updates;
   }
 > = {
@@ -53,6 +55,8 @@ export const sessionSupervisor: Service<
       onAccessTokenAssigned(before, token) {
         backendLifecycle.handleDesktopAccessTokenAssigned(before, token);
         void services.custodyClient.refreshIfStale();
+        // The user may have chosen on another computer; the next sign-in asks again.
+        services.github.integration.syncSourceProvider().catch(() => {});
       },
       onAccessTokenChanged: (reason) => {
         services.diagnosticsConsent.tokenChanged();

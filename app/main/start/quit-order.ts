@@ -25,6 +25,8 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'projectCheckouts',
   'mainBackendRequests',
   'custodyRequests',
+  // The last of those that answer the window: a sign-in that waits is cancelled.
+  'githubRequests',
   'credentialBroker',
   'filePreview',
   'wireframePreviews',

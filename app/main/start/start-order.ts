@@ -35,6 +35,7 @@ import {
   gitWorktrees,
   hostOperations,
 } from '../git/service';
+import { github, githubRequests } from '../github/service';
 import { googleDrive, googleDriveRequests } from '../google-drive/service';
 import { keptTexts } from '../kept-texts/service';
 import {
@@ -88,6 +89,8 @@ export const SERVICES = {
   credentialBroker,
   managedGitConnection,
   custodyRequests,
+  github,
+  githubRequests,
   sessionRequests,
   credentialRequests,
   providerSignInRequests,

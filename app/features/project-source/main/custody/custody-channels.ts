@@ -5,7 +5,6 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { custodyChannels, type SourceStorageProvider } from '../../contract/custody';
-import { githubChannels } from '../../contract/github';
 import type { GitIdentity } from '../publishing/commit';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ForgeCustodyService } from './custody-service';
@@ -16,7 +15,6 @@ export interface CustodyChannelOptions {
   getProjectRootGeneration: () => number;
   /** What the cloud service says; null when it does not know. */
   getProjectSourceProvider: (projectId: string) => Promise<SourceStorageProvider | null>;
-  isManagedSourceAvailable: () => Promise<boolean>;
 }
 
 const CHECKPOINT_IDENTITY: GitIdentity = {
@@ -55,18 +53,6 @@ export function setupForgeCustodyIpc(
     channels.handle(custodyChannels.custodyGetState, (_sender, projectId) =>
       isProjectId(projectId) ? options.service.stateFor(projectId) : { kind: 'idle' },
     ),
-    channels.handle(githubChannels.githubStatus, async () => ({
-      success: true as const,
-      status: {
-        managedSourceAvailable: await options.isManagedSourceAvailable(),
-        sourceProvider: 'vostrel' as const,
-        cli: { installed: false, connected: false },
-        app: { configured: false, connected: false },
-        pat: { connected: false },
-        selected: null,
-        projectCreation: { state: 'cli_required' as const },
-      },
-    })),
   );
   return cleanUps.run;
 }

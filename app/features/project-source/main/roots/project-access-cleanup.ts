@@ -8,6 +8,7 @@ import { ProjectFolderMissingError } from './worktree-list';
 export interface ListedProject {
   id: string;
   path: string | null;
+  repository_full_name?: string | null;
 }
 
 export interface ProjectAccessCleanupOptions {

@@ -1,0 +1,58 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { isRecord } from '../../../../../../base/common/is-record';
+import type { GitHubAccountConnection, GitHubCliConnection } from '../../../contract/github';
+import { isGitHubAccountId, isGitHubLogin } from './github-account';
+
+export type ConnectedAccount = GitHubAccountConnection & {
+  connected: true;
+  login: string;
+  accountId: number;
+};
+
+/** The account that a user record of GitHub describes. */
+export function profile(value: unknown): ConnectedAccount {
+  const { login, id, avatar_url } = isRecord(value) ? value : {};
+  if (!isGitHubLogin(login) || !isGitHubAccountId(id)) {
+    throw new Error('GitHub returned an invalid account.');
+  }
+  const pictures = `${githubAddresses(process.env).avatarOrigin}/`;
+  const hasPicture = typeof avatar_url === 'string' && avatar_url.startsWith(pictures);
+  return { connected: true, login, accountId: id, ...(hasPicture && { avatarUrl: avatar_url }) };
+}
+
+const TOKEN_FORMS = [/^ghp_[A-Za-z0-9]+$/, /^github_pat_[A-Za-z0-9_]+$/, /^[0-9a-fA-F]{40}$/];
+const LONGEST_TOKEN = 255;
+
+export const isPersonalAccessToken = (value: unknown): value is string =>
+  typeof value === 'string' &&
+  value.length <= LONGEST_TOKEN &&
+  TOKEN_FORMS.some((form) => form.test(value));
+
+/** Why another way to GitHub cannot be used beside the App. */
+export function githubAccountRestriction(
+  app: GitHubAccountConnection,
+  other: GitHubAccountConnection & Pick<GitHubCliConnection, 'verificationFailed'>,
+  label: string,
+): string | null {
+  if (other.verificationFailed) {
+    return `Could not verify the ${label} account. Refresh GitHub settings before continuing.`;
+  }
+  if (!other.connected || other.accountId === app.accountId) return null;
+  return `${label} is signed in as @${other.login}, but the Vostrel GitHub App is authorized as @${app.login}. GitHub operations are blocked until both use @${app.login}.`;
+}
+
+/** Why a saved token and the sign-in of `gh` cannot make a repository together. */
+export function projectCreationCredentialRestriction(
+  cli: GitHubAccountConnection,
+  token: GitHubAccountConnection,
+  label: string,
+): string | null {
+  if (!token.connected) {
+    return (
+      token.error ??
+      `Could not verify the ${label} account. Reconnect it before creating a GitHub-backed project.`
+    );
+  }
+  if (token.accountId === cli.accountId) return null;
+  return `${label} is signed in as @${token.login}, but GitHub CLI is signed in as @${cli.login}. New GitHub projects are blocked until both use @${cli.login}.`;
+}

@@ -1,0 +1,122 @@
+import { createFence } from '../../../../../../base/common/fence';
+import { SharedFlights } from '../../../../../../base/common/single-flight';
+import { profile } from './account-checks';
+import type { AppConnectionStatus, GitHubAppConnection } from './app-connection';
+import type { LegacyCredential } from './connection-store';
+import type { GitHubAccount } from './github-integration';
+import { type CurrentAccount, isAppRecord, type SavedConnection } from './saved-connection';
+
+interface Snapshot {
+  key: string;
+  generation: number;
+  status: AppConnectionStatus;
+  validUntil: number;
+}
+
+export interface AppStatusOptions {
+  saved: SavedConnection;
+  connection: Pick<GitHubAppConnection, 'status'>;
+  /** Moves a connection that an earlier version kept here to the cloud service. */
+  migrate: (credential: LegacyCredential, revision: unknown) => Promise<AppConnectionStatus>;
+  /** The user connects or disconnects just now. */
+  isChanging: () => boolean;
+}
+
+/** Bursts of commands do not ask the cloud service each time. */
+const VALID_MS = 300_000;
+
+export const accountOf = ({ github_login, github_user_id }: AppConnectionStatus): GitHubAccount => {
+  const { login, accountId } = profile({ login: github_login, id: github_user_id });
+  return { login, accountId };
+};
+
+/** Whether the App is connected, which another computer may have changed. */
+export class AppStatus {
+  private last: Snapshot | null = null;
+  private readonly reads = new SharedFlights<AppConnectionStatus>();
+
+  constructor(private readonly options: AppStatusOptions) {}
+
+  /** What was heard last of this account, however long ago. */
+  lastOf = (key: string): AppConnectionStatus | null =>
+    this.last?.key === key ? this.last.status : null;
+
+  async read({ forCommand = false } = {}): Promise<AppConnectionStatus> {
+    const { saved } = this.options;
+    const account = saved.begin();
+    const last = this.last?.key === account.key ? this.last : null;
+    const isFresh = last?.generation === saved.generation() && Date.now() < last.validUntil;
+    if (forCommand && last && isFresh) return last.status;
+    const name = JSON.stringify([account.key, saved.generation()]);
+    return this.reads.run(name, () => this.ask(account, last));
+  }
+
+  private async ask(account: CurrentAccount, last: Snapshot | null): Promise<AppConnectionStatus> {
+    const { saved, connection } = this.options;
+    if (last) last.validUntil = 0;
+    const isUnchanged = createFence(saved.generation);
+    const told = await connection.status();
+    account.check();
+    if (!isUnchanged()) throw new Error('GitHub connection changed. Refresh Code Backup.');
+    this.note(account, told, 0);
+    const status = await this.resolve(account, told);
+    account.check();
+    const isOther =
+      last?.status.github_user_id !== status.github_user_id ||
+      last?.status.connected !== status.connected;
+    if (last && isOther) saved.hasMoved();
+    if (status.state === 'disconnected') {
+      const record = await saved.read(account);
+      if (record.managedConnection && !record.credential) await saved.clearApp(account);
+    }
+    this.note(account, status, status.connected ? Date.now() + VALID_MS : 0);
+    return status;
+  }
+
+  /** The App's account; null when it is not connected, and for now also when nobody can tell. */
+  async identity(): Promise<GitHubAccount | null> {
+    const { saved } = this.options;
+    const account = saved.begin();
+    const isApps = isAppRecord(await saved.read(account));
+    try {
+      const status = await this.read();
+      if (status.connected) return accountOf(status);
+      if (isApps && status.state !== 'disconnected') {
+        throw new Error('Reconnect the Vostrel GitHub App in Settings > Code Backup, then retry.');
+      }
+      return null;
+    } catch (error) {
+      account.check();
+      if (isApps) throw error;
+      return null;
+    }
+  }
+
+  private note({ key }: CurrentAccount, status: AppConnectionStatus, validUntil: number): void {
+    this.last = { key, generation: this.options.saved.generation(), status, validUntil };
+  }
+
+  /** Takes over what an earlier version kept, and notes a connection that was made elsewhere. */
+  private async resolve(
+    account: CurrentAccount,
+    status: AppConnectionStatus,
+  ): Promise<AppConnectionStatus> {
+    const { saved, migrate, isChanging } = this.options;
+    const { credential, managedConnection } = await saved.read(account);
+    if (!status.connected && (!credential || !status.configured || isChanging())) return status;
+    const isUnchanged = createFence(saved.generation);
+    const result =
+      status.connected || !credential ? status : await migrate(credential, status.revision);
+    account.check();
+    if (!isUnchanged()) throw new Error('Your GitHub connection changed. Refresh Code Backup.');
+    if (result.connected && (credential || !managedConnection)) {
+      await saved.change(account, ({ credential: now, ...record }) => {
+        if (JSON.stringify(now) !== JSON.stringify(credential)) {
+          throw new Error('Your saved GitHub connection changed. Refresh Code Backup.');
+        }
+        return { ...record, managedConnection: true };
+      });
+    }
+    return result;
+  }
+}

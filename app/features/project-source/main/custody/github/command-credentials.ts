@@ -1,0 +1,122 @@
+import { createFence } from '../../../../../../base/common/fence';
+import { SharedFlights } from '../../../../../../base/common/single-flight';
+import { type AppStatus, accountOf } from './app-status';
+import type {
+  GitHubAccount,
+  GitHubCommandCredential,
+  GitHubCredentialScope,
+} from './github-integration';
+import { checkPersonalToken } from './personal-token';
+import { type CurrentAccount, isAppRecord, type SavedConnection } from './saved-connection';
+
+export interface CommandCredentialOptions {
+  saved: SavedConnection;
+  app: AppStatus;
+  /** Asks the cloud service for the App's credential. */
+  appCredential: (
+    scope: GitHubCredentialScope,
+    account: GitHubAccount,
+    generation: number,
+  ) => Promise<GitHubCommandCredential>;
+}
+
+const DISCOVERY_VALID_MS = 300_000;
+const NO_TOKEN: GitHubCommandCredential = { token: null };
+
+/** Chooses the credential with which git and `gh` work on GitHub. */
+export class CommandCredentials {
+  private discovery: { key: string; validUntil: number; run: Promise<unknown> } | null = null;
+  private readonly verifications = new SharedFlights<GitHubCommandCredential>();
+
+  constructor(private readonly options: CommandCredentialOptions) {}
+
+  /** Notices once in a while that the App was connected on another computer. */
+  async discover(account: CurrentAccount): Promise<void> {
+    const { saved, app } = this.options;
+    if (isAppRecord(await saved.read(account))) return;
+    const isKnown = this.discovery?.key === account.key && Date.now() < this.discovery.validUntil;
+    if (!isKnown || !this.discovery) {
+      const discovery = {
+        key: account.key,
+        validUntil: Date.now() + DISCOVERY_VALID_MS,
+        run: app.identity(),
+      };
+      this.discovery = discovery;
+      discovery.run.catch(() => {
+        if (this.discovery === discovery) this.discovery = null;
+      });
+    }
+    await this.discovery.run;
+    account.check();
+  }
+
+  async forCommand(scope: GitHubCredentialScope): Promise<GitHubCommandCredential> {
+    const { saved } = this.options;
+    if (!saved.accountKey()) return NO_TOKEN;
+    const account = saved.begin();
+    await this.discover(account);
+    const name = JSON.stringify([account.key, saved.generation(), scope]);
+    return this.verifications.run(name, () => this.choose(account, scope));
+  }
+
+  /** The saved token and the user's own `gh` never read for it. */
+  async forLookup(repository: string): Promise<string | null> {
+    const { saved, app, appCredential } = this.options;
+    if (!saved.accountKey()) return null;
+    const account = saved.begin();
+    const isUnchanged = createFence(saved.generation);
+    const check = () => {
+      account.check();
+      if (!isUnchanged()) throw new Error('GitHub connection changed. Choose the folder again.');
+    };
+    const status = await app.read();
+    check();
+    if (!status.connected) return null;
+    const scope = { repository, purpose: 'read' as const };
+    const { token } = await appCredential(scope, accountOf(status), saved.generation());
+    check();
+    return token;
+  }
+
+  private async choose(
+    account: CurrentAccount,
+    scope: GitHubCredentialScope,
+  ): Promise<GitHubCommandCredential> {
+    const { saved, app, appCredential } = this.options;
+    let isUnchanged = createFence(saved.generation);
+    let record = await saved.read(account);
+    const status = isAppRecord(record) ? await app.read({ forCommand: true }) : null;
+    account.check();
+    if (status) {
+      // To ask may have changed what is saved: the App may be gone, and the other ways open again.
+      isUnchanged = createFence(saved.generation);
+      if (status.state === 'disconnected') record = await saved.read(account);
+    }
+    const check = () => {
+      account.check();
+      if (!isUnchanged()) throw new Error('GitHub connection changed. Try again.');
+    };
+    if (!status?.connected && record.credential) {
+      throw new Error(
+        'The saved GitHub connection is unusable. Reconnect in Settings > Code Backup.',
+      );
+    }
+    if (!status?.connected && isAppRecord(record)) {
+      throw new Error('Connect the Vostrel GitHub App in Settings > Code Backup, then retry.');
+    }
+    check();
+    if (status?.connected) {
+      const credential = await appCredential(scope, accountOf(status), saved.generation());
+      check();
+      return credential;
+    }
+    if (record.selected !== 'pat') return NO_TOKEN;
+    if (!record.personalAccessToken) {
+      throw new Error('Connect a personal access token in GitHub Integrations.');
+    }
+    const token = await saved.open(record.personalAccessToken);
+    await checkPersonalToken(token);
+    check();
+    return { token };
+  }
+}

@@ -1,0 +1,130 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { messageOf } from '../../../../../../base/common/message-of';
+import type {
+  GitHubAppConnection,
+  GitHubCliConnection,
+  GitHubIntegrationStatus,
+  GitHubMethod,
+  GitHubProjectCreation,
+  GitHubSourceStatus,
+  GitHubTokenConnection,
+} from '../../../contract/github';
+import { GitHubConnectionError } from '../github-backend-request';
+import {
+  githubAccountRestriction,
+  profile,
+  projectCreationCredentialRestriction,
+} from './account-checks';
+import type { AppConnectionStatus } from './app-connection';
+import type { GitHubConnectionRecord } from './connection-store';
+import { isAppRecord } from './saved-connection';
+
+/** What was found out of the account's ways to GitHub. */
+export interface GitHubFacts extends GitHubSourceStatus {
+  cli: GitHubCliConnection;
+  /** What the cloud service says of the App, or why it says nothing. */
+  app: { status: AppConnectionStatus } | { error: unknown; wasConfigured: boolean };
+  pat: GitHubTokenConnection;
+  hasGitIdentity: boolean;
+  record: Pick<GitHubConnectionRecord, 'selected' | 'managedConnection' | 'credential'>;
+}
+
+const CLI = 'GitHub CLI';
+const TOKEN = 'Personal access token';
+const RECONNECT = 'Reconnect the Vostrel GitHub App in Settings > Code Backup, then retry.';
+const CONNECT = 'Connect the Vostrel GitHub App in Settings > Code Backup.';
+const NOT_MIGRATED =
+  'The saved GitHub connection could not be migrated. Reconnect to restore access. Your saved credentials are kept until authorization succeeds.';
+
+/** Null for every address but GitHub's own page on which the App is installed. */
+export function installationPage(address: unknown): string | null {
+  const start = `https://${githubAddresses(process.env).host}/apps/`;
+  const isPage =
+    typeof address === 'string' &&
+    address.startsWith(start) &&
+    /^[A-Za-z0-9_-]+\/installations\/new$/.test(address.slice(start.length));
+  return isPage ? address : null;
+}
+
+function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
+  if ('error' in app) {
+    const { error, wasConfigured } = app;
+    const isLost =
+      error instanceof GitHubConnectionError && error.code === 'GITHUB_CONNECTION_REQUIRED';
+    return {
+      configured: wasConfigured,
+      connected: false,
+      error: messageOf(error) || 'Could not connect GitHub.',
+      recovery: isLost ? 'reconnect' : 'retry',
+    };
+  }
+  const { configured, connected, state, install_url, github_login, github_user_id } = app.status;
+  const installUrl = installationPage(install_url);
+  const known = { configured, ...(installUrl && { installUrl }) };
+  if (connected) {
+    const avatar_url = `${githubAddresses(process.env).avatarOrigin}/u/${github_user_id}`;
+    return {
+      ...known,
+      ...profile({ login: github_login, id: github_user_id, avatar_url }),
+      repositoryAccess:
+        'Backend-managed access to repositories approved for the Vostrel GitHub App.',
+    };
+  }
+  const { credential, selected, managedConnection } = record;
+  if (state !== 'reconnect_required' && !credential && selected !== 'app') {
+    return { ...known, connected: false };
+  }
+  const migrationRequired = Boolean(credential) || (selected === 'app' && !managedConnection);
+  return {
+    ...known,
+    connected: false,
+    migrationRequired,
+    recovery: 'reconnect',
+    error: migrationRequired ? NOT_MIGRATED : RECONNECT,
+  };
+}
+
+function describeCreation(
+  facts: GitHubFacts,
+  app: GitHubAppConnection,
+  credentialFault: string | null,
+): GitHubProjectCreation {
+  if (app.connected) return { state: 'ready' };
+  if (credentialFault) return { state: 'credential_required', message: credentialFault };
+  if (!facts.cli.connected) return { state: 'cli_required' };
+  if (facts.hasGitIdentity) return { state: 'ready' };
+  return {
+    state: 'git_identity_required',
+    message: 'Configure Git user.name and user.email, then refresh Code Backup.',
+  };
+}
+
+const blocked = <Connection extends object>(connection: Connection, reason: string | null) =>
+  reason ? { ...connection, blockedReason: reason } : connection;
+
+/** Which way to GitHub is in use, which are blocked, and what a new project still needs. */
+export function describeGitHub(facts: GitHubFacts): GitHubIntegrationStatus {
+  const { record, managedSourceAvailable, sourceProvider } = facts;
+  const app = describeApp(facts);
+  let [cli, pat] = [facts.cli, facts.pat];
+  let credentialFault = isAppRecord(record) && !app.connected ? (app.error ?? CONNECT) : null;
+  if (app.connected) {
+    cli = blocked(cli, githubAccountRestriction(app, cli, CLI));
+    pat = blocked(pat, githubAccountRestriction(app, pat, TOKEN));
+  } else if (record.selected === 'pat' && cli.connected) {
+    credentialFault ??= projectCreationCredentialRestriction(cli, pat, TOKEN);
+  }
+  const chosen = { cli, app, pat }[record.selected];
+  const isUsable = chosen.connected && !('blockedReason' in chosen);
+  const selected: GitHubMethod | null = app.connected ? 'app' : isUsable ? record.selected : null;
+  return {
+    ...{ cli, app, pat, managedSourceAvailable, sourceProvider, selected },
+    projectCreation: describeCreation(facts, app, credentialFault),
+    ...(!app.connected && {
+      publishing: {
+        state: 'github_app_required',
+        message: 'Authorize the GitHub App to publish this project.',
+      },
+    }),
+  };
+}

@@ -1,0 +1,249 @@
+import { createHash } from 'node:crypto';
+import { appendFile, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
+import { readGitHubApp } from '../../../../../../local/cloud/github/github-app';
+import { linkRuntime } from '../../../../../../local/cloud/test-clients';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../../../../local/cloud/test-service';
+import { GitHub, hasGh, type User } from '../../../../../../tests/github/github';
+import { GitHubConnectionStore } from './connection-store';
+import { GitHubConnectError, GitHubIntegrationService } from './github-integration-service';
+import { GitHubProjectCredentials } from './project-credentials';
+
+const it = test.runIf(hasGh);
+
+let github: GitHub;
+let service: TestService;
+let ann: TestCaller;
+let bob: TestCaller;
+let ada: User;
+let grace: User;
+let home: string;
+let caller: TestCaller;
+let isLocked = false;
+let isAway = false;
+/** What the user does on GitHub's page. */
+let meetCode: (code: string) => unknown;
+const told: string[] = [];
+
+const PROOF = {
+  proof: 'proof',
+  runtimeId: 'runtime',
+  runtimeGeneration: 1,
+  processEpoch: 'first',
+  expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+};
+
+beforeAll(async () => {
+  github = await GitHub.start();
+  [ada, grace] = github.users as [User, User];
+  await github.createRepository('ada/shop');
+  service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
+  [ann, bob] = [await service.signIn('host'), await service.signIn('collaborator')];
+  const digest = createHash('sha256').update('proof').digest('hex');
+  await linkRuntime(service.address, ann.token, 'runtime', [], digest);
+});
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'home-'));
+  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'XDG_CONFIG_HOME']) {
+    vi.stubEnv(name, undefined);
+  }
+  vi.stubEnv('HOME', home);
+  await github.signIn(home);
+  await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
+  [caller, isLocked, isAway] = [ann, false, false];
+  meetCode = (code) => github.devices.set(code, ada);
+  told.length = 0;
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await Promise.all([ann, bob].map((who) => who.request('DELETE', '/github/connection')));
+  await rm(home, { recursive: true, force: true });
+});
+afterAll(async () => {
+  await service.close();
+  await github.stop();
+});
+
+function open() {
+  const lockable = (text: string) => {
+    if (isLocked) throw new Error('The key store is locked.');
+    return Buffer.from(text).toString('base64');
+  };
+  const store = new GitHubConnectionStore(home, {
+    seal: async (secret) => lockable(secret),
+    open: async (sealed) => lockable(sealed) && Buffer.from(sealed, 'base64').toString(),
+  });
+  let code = '';
+  const backend = {
+    apiBaseUrl: service.address,
+    getAccountId: () => caller.id,
+    getAccessToken: async () => caller.token,
+    fetch: ((...request: Parameters<typeof fetch>) =>
+      isAway ? Promise.reject(new Error('away')) : fetch(...request)) as typeof fetch,
+  };
+  const credentials = new GitHubProjectCredentials({
+    ...backend,
+    getRuntimeProof: async () => PROOF,
+    listProjects: () => ann.json('GET', '/projects'),
+  });
+  const integration = new GitHubIntegrationService({
+    ...{ backend, store, credentials, homeFolder: home },
+    onDeviceApproval: ({ userCode }) => {
+      code = userCode;
+    },
+    async openUrl(url) {
+      told.push(url);
+      await meetCode(code);
+    },
+    wait: () => new Promise((resolve) => setTimeout(resolve, 5)),
+    focusWindow: () => told.push('focus'),
+    loadPicture: async () => 'data:image/png;base64,',
+    isManagedSourceAvailable: async () => true,
+    onSourceProviderChanged: (provider) => told.push(provider),
+    onDisconnectCommitted: credentials.clear,
+  });
+  return { integration, credentials, store };
+}
+
+const SHOP = { repository: 'ada/shop' };
+
+it('needs nothing but a signed-in gh', async () => {
+  const { integration } = open();
+  expect(await integration.status()).toMatchObject({
+    cli: { installed: true, connected: true, login: 'ada' },
+    app: { configured: true, connected: false },
+    selected: 'cli',
+    projectCreation: { state: 'ready' },
+    sourceProvider: 'vostrel',
+  });
+  await integration.assertProjectCreationReady();
+  expect(await integration.commandCredential(SHOP)).toEqual({ token: null });
+
+  await github.signIn(home, null);
+  await expect(integration.assertProjectCreationReady()).rejects.toMatchObject({
+    code: 'GITHUB_CLI_UNAVAILABLE',
+    message: 'Run gh auth login in your terminal, then refresh.',
+  });
+  expect(await integration.status()).toMatchObject({ projectCreation: { state: 'cli_required' } });
+});
+
+it('uses the App once the user has let it in, until he disconnects it', async () => {
+  const { integration } = open();
+  expect(await integration.connect()).toMatchObject({
+    app: { connected: true, login: 'ada', avatarUrl: 'data:image/png;base64,' },
+    selected: 'app',
+  });
+  expect(told).toEqual(['https://github.com/login/device', 'vostrel', 'focus']);
+  const credential = await integration.commandCredential(SHOP);
+  expect(credential).toMatchObject({
+    token: expect.stringMatching(/^ghu_/),
+    managed: true,
+    identity: { name: 'ada', email: '7+ada@users.noreply.github.com' },
+    repository: { fullName: 'ada/shop' },
+  });
+  const { token: _, ...identity } = await integration.commandCredential({ purpose: 'identity' });
+  expect(identity).toEqual({ managed: true, identity: credential.identity });
+  expect(await integration.repositoryLookupToken('ada/shop')).toBe(credential.token);
+
+  // Another start, and another computer, know it from the cloud service.
+  expect(await open().integration.commandCredential(SHOP)).toMatchObject({ managed: true });
+
+  expect(await integration.disconnect()).toMatchObject({
+    app: { connected: false },
+    selected: 'cli',
+  });
+  expect(await integration.commandCredential(SHOP)).toEqual({ token: null });
+});
+
+it('blocks a gh that is signed in as somebody else', async () => {
+  await github.signIn(home, grace);
+  const { integration } = open();
+  const { cli, selected } = await integration.connect();
+  expect(cli.blockedReason).toMatch(/signed in as @grace, .* authorized as @ada\./);
+  expect(selected).toBe('app');
+  await expect(integration.select('cli')).rejects.toThrow('uses the connected GitHub App');
+});
+
+it.each([
+  [
+    'denied',
+    (code: string) => github.devices.set(code, 'denied'),
+    'GitHub approval was denied or expired. Connect again.',
+  ],
+  [
+    'cancelled',
+    (_code: string, cancel: () => void) => cancel(),
+    'GitHub authorization was cancelled or timed out.',
+  ],
+  [
+    'another account signs in',
+    (code: string) => {
+      github.devices.set(code, ada);
+      caller = bob;
+    },
+    'Your Vostrel account changed. Open GitHub settings again.',
+  ],
+])('says why nothing was connected: %s', async (_, meet, reason) => {
+  const { integration } = open();
+  meetCode = (code) => meet(code, integration.cancel);
+  const failure = await integration.connect().catch((error) => error);
+  expect(failure).toBeInstanceOf(GitHubConnectError);
+  expect(failure.message).toBe(reason);
+  for (const who of [ann, bob]) {
+    expect(await who.json('GET', '/github/connection')).toMatchObject({ connected: false });
+  }
+  meetCode = (code) => github.devices.set(code, ada);
+  expect(await integration.connect()).toMatchObject({ selected: 'app' });
+});
+
+it("leaves the user's own sign-in alone while the key store or the service is away", async () => {
+  const { integration } = open();
+  const token = 'ghp_savedByAda';
+  github.tokens.set(token, { user: ada });
+  expect(await integration.connectPat(token)).toMatchObject({ selected: 'pat' });
+  expect(await integration.commandCredential()).toEqual({ token });
+  const [name = ''] = await readdir(join(home, 'secrets'));
+  expect(await readFile(join(home, 'secrets', name), 'utf8')).not.toContain('ghp_');
+
+  await integration.select('cli');
+  [isLocked, isAway] = [true, true];
+  expect(await integration.commandCredential(SHOP)).toEqual({ token: null });
+  expect(await open().integration.commandCredential(SHOP)).toEqual({ token: null });
+  expect(await integration.status()).toMatchObject({ selected: 'cli' });
+});
+
+it('connects also over a damaged file, and keeps it', async () => {
+  const { integration, store } = open();
+  await integration.syncSourceProvider();
+  const file = store.filename(`${service.address}:${ann.id}`);
+  await writeFile(file, '{"version":3}');
+  await expect(integration.commandCredential(SHOP)).rejects.toThrow('Reconnect GitHub');
+  expect(await integration.connect()).toMatchObject({ selected: 'app' });
+  expect(await readFile(`${file}.damaged`, 'utf8')).toBe('{"version":3}');
+});
+
+it('lets a command finish when the settings are only looked at', async () => {
+  const { integration, credentials } = open();
+  await integration.connect();
+  for (const [change, fails] of [
+    [credentials.forget, false],
+    [credentials.clear, true],
+  ] as const) {
+    credentials.clear();
+    github.onRequest = (request) => {
+      if (request === 'GET /repos/ada/shop') change();
+      return undefined;
+    };
+    const answer = integration.commandCredential(SHOP);
+    if (fails) await expect(answer).rejects.toThrow('The GitHub connection changed.');
+    else expect(await answer).toMatchObject({ managed: true });
+  }
+  github.onRequest = () => undefined;
+});

@@ -1,0 +1,253 @@
+import { createFence } from '../../../../../../base/common/fence';
+import { isRecord } from '../../../../../../base/common/is-record';
+import { runGitCommand } from '../../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../checkouts/github-repository-name';
+import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
+import { type AppConnectionStatus, readAppConnectionStatus } from './app-connection';
+import { type CloudProject, describeCheckout, findCheckoutProject } from './checkout-project';
+import type { LegacyCredential } from './connection-store';
+import { noReplyAddress } from './github-account';
+import type {
+  GitHubAccount,
+  GitHubCommandCredential,
+  GitHubCredentialScope,
+} from './github-integration';
+
+/** Shows the cloud service that a request comes from the agent runtime's own desktop. */
+export interface RuntimeProof {
+  proof: string;
+  runtimeId: string;
+  runtimeGeneration: number;
+  processEpoch: string;
+  expiresAt?: Date | string;
+}
+
+export interface ProjectCredentialOptions extends GitHubBackend {
+  /** Fails with a sentence while there is no runtime to ask. */
+  getRuntimeProof: () => Promise<RuntimeProof>;
+  listProjects: () => Promise<CloudProject[]>;
+  now?: () => number;
+}
+
+type Target =
+  | { kind: 'project'; project_id: string }
+  | { kind: 'repository'; full_name: string; repository_id?: string }
+  | { kind: 'setup'; github_user_id: number };
+
+interface Kept<Value> {
+  value: Value;
+  validUntil: number;
+}
+
+const CREDENTIAL_VALID_MS = 300_000;
+const LEAST_LIFE_MS = 60_000;
+const MOST_CREDENTIALS = 32;
+const LOOKUP_VALID_MS = 60_000;
+const MOST_LOOKUPS = 64;
+const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
+const FULL_NAME = new RegExp(`^${PART}/${PART}$`);
+const REPOSITORY_REQUIRED = 'A GitHub repository is required for this operation.';
+
+const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+
+function keep<Value>(
+  cache: Map<string, Kept<Value>>,
+  most: number,
+  key: string,
+  kept: Kept<Value>,
+) {
+  if (cache.size >= most) cache.clear();
+  cache.set(key, kept);
+}
+
+/** Short-lived credentials of the GitHub App, each for one repository. */
+export class GitHubProjectCredentials {
+  private epoch = 0;
+  private readonly credentials = new Map<string, Kept<GitHubCommandCredential>>();
+  private readonly lookups = new Map<string, Kept<CloudProject | null>>();
+  private readonly pending = new Map<string, Promise<GitHubCommandCredential>>();
+
+  constructor(private readonly options: ProjectCredentialOptions) {}
+
+  /** Requests under way fail, too: the connection that they rest on has changed. */
+  clear = (): void => {
+    this.epoch += 1;
+    this.pending.clear();
+    this.forget();
+  };
+
+  /** The next command asks anew; requests under way may finish. */
+  forget = (): void => {
+    this.credentials.clear();
+    this.lookups.clear();
+  };
+
+  credential = async (
+    scope: GitHubCredentialScope,
+    github: GitHubAccount,
+    generation: number,
+  ): Promise<GitHubCommandCredential> => {
+    const { check, account } = this.begin('Sign in to Vostrel before using GitHub.');
+    const identity = { name: github.login, email: noReplyAddress(github) };
+    if (scope.purpose === 'identity') return { token: null, managed: true, identity };
+
+    const { target, repository } = await this.targetOf(scope, github, generation);
+    check();
+    const { proof, runtimeId, runtimeGeneration, processEpoch } = await this.proof();
+    check();
+    const purpose = scope.purpose === 'read' ? 'read' : 'write';
+    const runtime = [runtimeId, runtimeGeneration, processEpoch];
+    const about = [account, github.accountId, generation, target, scope.repositoryId, purpose];
+    const key = JSON.stringify([...about, ...runtime]);
+    const kept = this.credentials.get(key);
+    if (kept && this.now() < kept.validUntil) return kept.value;
+    const underWay = this.pending.get(key);
+    if (underWay) return underWay;
+
+    const request = async () => {
+      const isUnchanged = createFence(() => this.epoch);
+      const route = '/agents/sidecar/runtimes/repository-credential';
+      const answer = await this.ask(route, { target, purpose }, proof);
+      check();
+      if (!isUnchanged()) throw new Error('The GitHub connection changed. Retry the operation.');
+      const credential = this.accept(answer, { github, repository, id: scope.repositoryId });
+      const value = { ...credential.value, identity };
+      keep(this.credentials, MOST_CREDENTIALS, key, { ...credential, value });
+      return value;
+    };
+    const running = request().finally(() => {
+      if (this.pending.get(key) === running) this.pending.delete(key);
+    });
+    this.pending.set(key, running);
+    return running;
+  };
+
+  /** Null for a folder of no project. */
+  projectForCheckout = async (folder: string, generation = 0): Promise<CloudProject | null> => {
+    const { check, account } = this.begin('Sign in to Vostrel before using a repository.');
+    const checkout = await describeCheckout(folder);
+    const key = JSON.stringify([account, generation, checkout]);
+    const kept = this.lookups.get(key);
+    if (kept && this.now() < kept.validUntil) return kept.value;
+    const projects = await this.options.listProjects().catch((error) => {
+      this.clear();
+      throw error;
+    });
+    if (!Array.isArray(projects)) throw new Error('Vostrel returned an invalid project list.');
+    const value = await findCheckoutProject(checkout, projects);
+    check();
+    keep(this.lookups, MOST_LOOKUPS, key, { value, validUntil: this.now() + LOOKUP_VALID_MS });
+    return value;
+  };
+
+  migrate = async (
+    { accessToken, refreshToken }: LegacyCredential,
+    revision: unknown,
+  ): Promise<AppConnectionStatus> => {
+    const { check } = this.begin('Sign in to Vostrel to migrate GitHub.');
+    const { proof } = await this.proof();
+    check();
+    const tokens = { access_token: accessToken, refresh_token: refreshToken };
+    const body = { ...tokens, expected_revision: revision ?? undefined };
+    const route = '/agents/sidecar/runtimes/github-connection-migration';
+    return readAppConnectionStatus(await this.ask(route, body, proof));
+  };
+
+  private now = () => this.options.now?.() ?? Date.now();
+
+  private begin(signInFirst: string) {
+    const { getAccountId } = this.options;
+    const account = getAccountId();
+    if (!account) throw new Error(signInFirst);
+    const isSame = createFence(getAccountId);
+    const check = () => {
+      if (isSame()) return;
+      throw new Error('Your Vostrel account changed. Retry the GitHub operation.');
+    };
+    return { account, check };
+  }
+
+  private async proof(): Promise<RuntimeProof> {
+    const proof = await this.options.getRuntimeProof();
+    const isUsable = proof.proof && new Date(proof.expiresAt ?? 0).getTime() > this.now();
+    if (isUsable) return proof;
+    throw new Error('The desktop runtime must reconnect before authorizing GitHub.');
+  }
+
+  private async ask(route: string, body: object, proof: string): Promise<unknown> {
+    try {
+      return await githubBackendRequest(this.options, route, { method: 'POST', body, proof });
+    } catch (error) {
+      this.clear();
+      throw error;
+    }
+  }
+
+  private async targetOf(
+    { purpose, cwd, repository, repositoryId }: GitHubCredentialScope,
+    github: GitHubAccount,
+    generation: number,
+  ): Promise<{ target: Target; repository: string | null }> {
+    if (purpose === 'setup') {
+      return { target: { kind: 'setup', github_user_id: github.accountId }, repository: null };
+    }
+    const named = repository ?? (cwd && (await this.originOf(cwd)));
+    const project = cwd ? await this.projectForCheckout(cwd, generation) : null;
+    const linked = project?.repository_full_name;
+    if (named && linked && !isSameName(named, linked)) {
+      throw new Error(
+        'The GitHub destination differs from this project’s repository. Reconnect the intended repository.',
+      );
+    }
+    if (!named || !FULL_NAME.test(named)) throw new Error(REPOSITORY_REQUIRED);
+    if (project && linked) {
+      return { target: { kind: 'project', project_id: project.id }, repository: named };
+    }
+    const id = repositoryId ? { repository_id: repositoryId } : {};
+    return { target: { kind: 'repository', full_name: named, ...id }, repository: named };
+  }
+
+  private async originOf(folder: string): Promise<string | null> {
+    const { code, stdout } = await runGitCommand(['remote', 'get-url', 'origin'], folder);
+    return code === 0 ? parseGitHubRepositoryFullName(stdout.trim()) : null;
+  }
+
+  /** What was answered must be what was asked for, and last a while. */
+  private accept(
+    answer: unknown,
+    wanted: { github: GitHubAccount; repository: string | null; id: string | undefined },
+  ): Kept<GitHubCommandCredential> {
+    const {
+      password,
+      expires_at,
+      github_user_id,
+      github_login,
+      repository_id,
+      repository_full_name,
+    } = isRecord(answer) ? answer : {};
+    const endsAt = typeof expires_at === 'string' ? Date.parse(expires_at) : Number.NaN;
+    const isRepositorys =
+      wanted.repository === null ||
+      (typeof repository_id === 'string' &&
+        typeof repository_full_name === 'string' &&
+        isSameName(repository_full_name, wanted.repository) &&
+        (!wanted.id || repository_id === wanted.id));
+    const isSound =
+      typeof password === 'string' &&
+      endsAt > this.now() + LEAST_LIFE_MS &&
+      github_user_id === wanted.github.accountId &&
+      typeof github_login === 'string' &&
+      isRepositorys;
+    if (!isSound) {
+      this.clear();
+      throw new Error(
+        'Vostrel returned an invalid repository credential. Reconnect the project and retry.',
+      );
+    }
+    const repository = { id: String(repository_id), fullName: String(repository_full_name) };
+    return {
+      value: { token: password, managed: true, ...(wanted.repository && { repository }) },
+      validUntil: Math.min(endsAt - LEAST_LIFE_MS, this.now() + CREDENTIAL_VALID_MS),
+    };
+  }
+}

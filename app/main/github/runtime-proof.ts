@@ -1,0 +1,12 @@
+import type { RuntimeProof } from '../../features/project-source/main/custody/github/project-credentials';
+import type { Backend } from '../backend/backend';
+import { getReadySidecarClient } from '../backend/ready-sidecar-client';
+
+/** By which the cloud service knows the agent runtime of this desktop. */
+export async function readRuntimeProof(backend: Backend | null): Promise<RuntimeProof> {
+  if (!backend) throw new Error('The desktop runtime is unavailable. Retry after reconnecting.');
+  const client = await getReadySidecarClient(backend, 'github-credentials', {
+    waitsForStart: true,
+  });
+  return client.getRepositoryRuntimeProof();
+}
