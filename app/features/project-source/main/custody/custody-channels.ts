@@ -13,8 +13,10 @@ export interface CustodyChannelOptions {
   service: Pick<ForgeCustodyService, 'requestBackup' | 'stateFor'>;
   authorizeProjectRoot: AuthorizeProjectRoot;
   getProjectRootGeneration: () => number;
-  /** What the cloud service says; null when it does not know. */
-  getProjectSourceProvider: (projectId: string) => Promise<SourceStorageProvider | null>;
+  /** Null for a project that has no home yet; undefined when the cloud service does not answer. */
+  getProjectSourceProvider: (
+    projectId: string,
+  ) => Promise<SourceStorageProvider | null | undefined>;
 }
 
 const CHECKPOINT_IDENTITY: GitIdentity = {
@@ -22,7 +24,7 @@ const CHECKPOINT_IDENTITY: GitIdentity = {
   email: 'checkpoint@vostrel.invalid',
 };
 
-/** Only for a folder of this account, and a project that is kept on Vostrel Git. */
+/** Only for a folder of this account, and a project that is kept on Vostrel Git or nowhere yet. */
 async function backUp(
   request: unknown,
   options: CustodyChannelOptions,
@@ -31,8 +33,8 @@ async function backUp(
   if (!isProjectId(projectId) || !hasText(projectPath)) return { success: false };
   const isCurrent = createFence(options.getProjectRootGeneration);
   if (!(await options.authorizeProjectRoot(projectPath)) || !isCurrent()) return { success: false };
-  const provider = await options.getProjectSourceProvider(projectId).catch(() => null);
-  if (provider !== 'vostrel' || !isCurrent()) return { success: false };
+  const provider = await options.getProjectSourceProvider(projectId).catch(() => undefined);
+  if (provider === undefined || provider === 'github' || !isCurrent()) return { success: false };
   const identity = CHECKPOINT_IDENTITY;
   await options.service.requestBackup({ projectId, projectPath, identity, isCurrent });
   return { success: true };
