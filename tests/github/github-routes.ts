@@ -59,7 +59,7 @@ export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }>
     const token = github.tokens.get(text);
     if (!token) return c.json({ message: 'Bad credentials' }, 401);
     c.set('token', token);
-    c.header('X-Oauth-Scopes', 'repo, workflow');
+    c.header('X-Oauth-Scopes', 'repo, workflow, read:org');
     await next();
   });
   const describe = (user: User) => ({ ...user, node_id: `U_${user.id}`, type: 'User' });
@@ -86,6 +86,22 @@ export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }>
   api.post('/graphql', async (c) => {
     const { query, variables } = await c.req.json();
     const { user } = c.get('token');
+    if (query.includes('repository(owner')) {
+      const { owner, name } = variables;
+      const found = github.find(`${owner}/${name}`, c.get('token'));
+      if (!found) {
+        const message = `Could not resolve to a Repository with the name '${owner}/${name}'.`;
+        return c.json({ data: { repository: null }, errors: [{ type: 'NOT_FOUND', message }] });
+      }
+      const repository = {
+        id: `R_${found.id}`,
+        name: found.full_name.split('/')[1],
+        owner: { login: found.owner.login },
+        viewerPermission: 'ADMIN',
+        defaultBranchRef: { name: found.default_branch },
+      };
+      return c.json({ data: { repository } });
+    }
     if (!query.includes('createRepository')) {
       return c.json({ data: { viewer: { login: user.login } } });
     }

@@ -104,9 +104,16 @@ export class GitHub {
     };
   }
 
-  /** Leads git and `gh` of a user here, and signs `gh` in when there is somebody to sign in. */
-  async signIn(homeFolder: string, user: User | null = ADA): Promise<void> {
-    const folder = join(homeFolder, '.config', 'gh');
+  /**
+   * Leads git and `gh` of a user here, and signs `gh` in when there is somebody to sign in. Git comes
+   * only where `GIT_SSL_CAINFO` is unset, which would make it trust nobody else.
+   */
+  async signIn(
+    homeFolder: string,
+    user: User | null = ADA,
+    settingsFolder = join(homeFolder, '.config'),
+  ): Promise<void> {
+    const folder = join(settingsFolder, 'gh');
     await mkdir(folder, { recursive: true });
     await writeFile(join(folder, 'config.yml'), `http_unix_socket: ${this.socket}\n`);
     await rm(join(folder, 'hosts.yml'), { force: true });
@@ -148,7 +155,8 @@ export class GitHub {
   pathOf = (fullName: string) => join(this.folder, `${fullName.toLowerCase()}.git`);
 
   /** Asks a repository itself, as in `github.read('ada/shop', 'log', '--format=%s')`. */
-  read = (fullName: string, ...args: string[]) => runGit(args, this.pathOf(fullName));
+  read = (fullName: string, ...args: string[]) =>
+    runGit(['--git-dir=.', ...args], this.pathOf(fullName), { gitPath: 'git' });
 
   async stop(): Promise<void> {
     this.git?.close();

@@ -48,7 +48,7 @@ export class SavedConnection {
     return record;
   }
 
-  /** Saves what changes nothing for operations under way. */
+  /** Saves what means nothing to operations under way, such as the choice for new projects. */
   async note(
     account: CurrentAccount,
     change: (record: GitHubConnectionRecord) => GitHubConnectionRecord,

@@ -65,9 +65,7 @@ export class SourceProviderChoice {
     if (sourceProvider === provider) return;
     await saved.note(account, (record) => ({ ...record, sourceProvider: provider }));
     // Without a record of it, GitHub was the choice already.
-    if (sourceProvider === undefined && provider === 'github') return;
-    saved.hasMoved();
-    onChanged(provider);
+    if (sourceProvider !== undefined || provider !== 'github') onChanged(provider);
   }
 
   private async ask(

@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { GitHubConnectionStore } from './connection-store';
+
+const ACCOUNT = 'http://cloud:ada';
+let folder: string;
+let isLocked = false;
+let store: GitHubConnectionStore;
+
+beforeEach(async () => {
+  isLocked = false;
+  folder = await mkdtemp(join(tmpdir(), 'connection-'));
+  const mirror = async (text: string) => {
+    if (isLocked) throw new Error('locked');
+    return [...text].reverse().join('');
+  };
+  store = new GitHubConnectionStore(folder, { seal: mirror, open: mirror });
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+async function put(path: string, text: string) {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+}
+
+it('takes over what earlier versions kept, and seals it', async () => {
+  const earlier = store.legacyFilename(ACCOUNT);
+  const file = store.filename(ACCOUNT);
+  const record = { selected: 'pat', sourceProvider: 'elsewhere', personalAccessToken: 'ghp_a' };
+  await put(earlier, JSON.stringify({ version: 2, ...record }));
+  isLocked = true;
+  expect(await store.read(ACCOUNT)).toMatchObject({ selected: 'pat' });
+  expect(existsSync(earlier) && !existsSync(file)).toBe(true);
+  isLocked = false;
+  expect(await store.read(ACCOUNT)).toEqual({ selected: 'pat', personalAccessToken: 'ghp_a' });
+  expect(existsSync(earlier)).toBe(false);
+  expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({
+    ...{ version: 2, selected: 'pat', personalAccessToken: 'sealed:a_phg' },
+  });
+  expect(await store.open((await store.read(ACCOUNT)).personalAccessToken ?? '')).toBe('ghp_a');
+});
+
+it('never writes a token while it cannot be sealed, and loses none by a locked key store', async () => {
+  await store.update(ACCOUNT, (record) => ({ ...record, personalAccessToken: 'ghp_a' }));
+  const before = await readFile(store.filename(ACCOUNT), 'utf8');
+  isLocked = true;
+  const other = { selected: 'pat' as const, personalAccessToken: 'ghp_b' };
+  await expect(store.update(ACCOUNT, () => other, { beginsAnew: true })).rejects.toThrow('locked');
+  expect(await readFile(store.filename(ACCOUNT), 'utf8')).toBe(before);
+  // What is sealed already can be carried along.
+  await store.update(ACCOUNT, (record) => ({ ...record, managedConnection: true }));
+  isLocked = false;
+  expect(await store.read(ACCOUNT)).toMatchObject({ personalAccessToken: 'sealed:a_phg' });
+});
+
+it.each([
+  ['no JSON', '{'],
+  ['a later version', '{"version":3}'],
+  ['a token that is none', '{"version":2,"personalAccessToken":5}'],
+])('reads nothing into a file with %s, and leaves it', async (_, text) => {
+  await put(store.filename(ACCOUNT), text);
+  await expect(store.read(ACCOUNT)).rejects.toThrow('Could not read the saved GitHub connection.');
+  expect(await readFile(store.filename(ACCOUNT), 'utf8')).toBe(text);
+});

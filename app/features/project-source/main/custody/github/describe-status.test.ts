@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest';
+import { GitHubConnectionError } from '../github-backend-request';
+import { describeGitHub, type GitHubFacts, installationPage } from './describe-status';
+
+const ada = { connected: true, login: 'ada', accountId: 7 };
+const grace = { connected: true, login: 'grace', accountId: 8 };
+const away = { configured: true, connected: false, state: 'disconnected' as const };
+const app = { ...away, connected: true, state: 'connected' as const };
+const asAda = { status: { ...app, github_login: 'ada', github_user_id: 7 } };
+const reconnect = new GitHubConnectionError('GITHUB_CONNECTION_REQUIRED', 'Reconnect it.');
+
+const describe = (facts: Partial<GitHubFacts>) =>
+  describeGitHub({
+    managedSourceAvailable: true,
+    sourceProvider: 'vostrel',
+    cli: { installed: true, ...ada },
+    app: { status: away },
+    pat: { connected: false },
+    hasGitIdentity: true,
+    record: { selected: 'cli' },
+    ...facts,
+  });
+
+it.each<[string, Partial<GitHubFacts>, string | null, string]>([
+  ['gh alone', {}, 'cli', 'ready'],
+  ['gh, and nobody who commits', { hasGitIdentity: false }, 'cli', 'git_identity_required'],
+  ['a signed-out gh', { cli: { installed: true, connected: false } }, null, 'cli_required'],
+  ['the App', { app: asAda, cli: { installed: false, connected: false } }, 'app', 'ready'],
+  ['a token of the same account', { pat: ada, record: { selected: 'pat' } }, 'pat', 'ready'],
+  ['a token of another', { pat: grace, record: { selected: 'pat' } }, 'pat', 'credential_required'],
+  ['a lost App', { record: { selected: 'app' } }, null, 'credential_required'],
+  [
+    'an App that cannot be asked about',
+    { app: { error: reconnect, wasConfigured: true }, record: { selected: 'app' } },
+    null,
+    'credential_required',
+  ],
+])('chooses the way, and says what a new project needs, with %s', (_, facts, selected, state) => {
+  expect(describe(facts)).toMatchObject({ selected, projectCreation: { state } });
+});
+
+it('lets nobody but the account of the App act beside it', () => {
+  const status = describe({ app: asAda, cli: { installed: true, ...grace }, pat: ada });
+  expect(status.cli.blockedReason).toContain('until both use @ada');
+  expect(status.pat).not.toHaveProperty('blockedReason');
+  const unsure = { installed: true, connected: false, verificationFailed: true as const };
+  expect(describe({ app: asAda, cli: unsure }).cli.blockedReason).toContain('Could not verify');
+});
+
+it('says how a broken connection of the App is mended', () => {
+  const broken = (facts: Partial<GitHubFacts>) => describe(facts).app;
+  expect(broken({ app: { error: reconnect, wasConfigured: true } })).toMatchObject({
+    ...{ configured: true, recovery: 'reconnect', error: 'Reconnect it.' },
+  });
+  expect(broken({ app: { error: new Error('Away.'), wasConfigured: false } })).toMatchObject({
+    recovery: 'retry',
+  });
+  expect(
+    broken({ record: { selected: 'cli', credential: { accessToken: 'sealed:x' } } }),
+  ).toMatchObject({ migrationRequired: true, recovery: 'reconnect' });
+  expect(broken({ app: { status: { ...away, state: 'reconnect_required' } } })).toMatchObject({
+    migrationRequired: false,
+    recovery: 'reconnect',
+  });
+  expect(broken({})).toEqual({ configured: true, connected: false });
+});
+
+it('opens only the page on which GitHub installs Apps', () => {
+  const page = 'https://github.com/apps/vostrel/installations/new';
+  expect(installationPage(page)).toBe(page);
+  for (const other of [`${page}/`, `${page}?a`, page.replace('.com', '.com.evil'), null]) {
+    expect(installationPage(other)).toBeNull();
+  }
+});
