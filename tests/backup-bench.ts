@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { runGit } from '../base/node/git';
@@ -25,8 +26,8 @@ async function backUpPlainly(folder: string, host: string): Promise<void> {
 }
 
 /** How much longer a backup of one changed file takes than bare git. */
-export async function measureBackup(home: string, scripts: string): Promise<number> {
-  await mkdir(home);
+export async function measureBackup(scripts: string): Promise<number> {
+  const home = await realpath(await mkdtemp(join(tmpdir(), 'backup-bench-')));
   const options = ['--data', join(home, 'cloud'), '--mode', 'test'];
   const cloud = spawn(process.execPath, [join(scripts, 'local/cloud.js'), ...options], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -59,5 +60,6 @@ export async function measureBackup(home: string, scripts: string): Promise<numb
   } finally {
     cloud.kill();
     await once(cloud, 'exit');
+    await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });
   }
 }

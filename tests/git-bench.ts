@@ -190,7 +190,7 @@ try {
   await measureFirstChanges();
   await measurePrompt(root);
   print('pinned-fetch-ratio', await measurePinnedFetch());
-  print('backup-ratio', await measureBackup(join(root, 'backups'), SCRIPTS));
+  print('backup-ratio', await measureBackup(SCRIPTS));
 } finally {
   await rm(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });
 }
