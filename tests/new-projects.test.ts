@@ -6,18 +6,18 @@ import { runGit } from '../base/node/git/patient-git-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually } from './eventually';
 import { FolderChooser } from './folder-chooser';
-import { GitHubStandIn } from './github-stand-in';
+import { ScriptedGitHub } from './github/scripted-github';
 import { createCloudClient } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
 let closeDisplay: () => void;
-let github: GitHubStandIn;
+let github: ScriptedGitHub;
 let working: WorkingApplication;
 let chooser: FolderChooser;
 
 beforeAll(async () => {
   closeDisplay = await openDisplay();
-  github = await GitHubStandIn.start();
+  github = await ScriptedGitHub.start();
 });
 afterAll(async () => {
   await github.stop();

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { GitHubStandIn } from '../../../../../tests/github-stand-in';
+import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { repositoryFingerprint } from './checkout-fingerprints';
 import {
@@ -10,7 +10,7 @@ import {
   resolveProjectCheckoutRegistration,
 } from './checkout-registration';
 
-let github: GitHubStandIn;
+let github: ScriptedGitHub;
 let parent: string;
 let project: string;
 
@@ -20,7 +20,7 @@ const git = (...args: string[]) => runGit(args, project);
 const setOrigin = (url: string) => git('remote', 'add', 'origin', url);
 
 beforeAll(async () => {
-  github = await GitHubStandIn.start();
+  github = await ScriptedGitHub.start();
   for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
   vi.stubEnv('PATH', github.programs + delimiter + process.env.PATH);
 });

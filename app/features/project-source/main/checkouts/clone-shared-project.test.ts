@@ -1,8 +1,8 @@
-import { access, chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { access, chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { GitHubStandIn } from '../../../../../tests/github-stand-in';
+import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';
 import { downloadMarkerOf } from './download-marker';
@@ -10,7 +10,7 @@ import type { GitHubConnection } from './github-connection';
 import { classifyAccessError, classifyCloneError } from './shared-checkout-failure';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
 
-let github: GitHubStandIn;
+let github: ScriptedGitHub;
 let parent: string;
 let searchPath: string;
 
@@ -25,8 +25,22 @@ const clone = (options: Partial<CloneOptions> = {}) =>
 const destination = () => join(parent, 'Shop');
 const entries = () => readdir(parent);
 
+/** As on a computer without `gh`. */
+async function provideGitAlone() {
+  const git = await Promise.any(
+    searchPath.split(delimiter).map(async (folder) => {
+      const program = join(folder, 'git');
+      await access(program);
+      return program;
+    }),
+  );
+  const programs = await makeFolder(onTestFinished);
+  await symlink(git, join(programs, 'git'));
+  vi.stubEnv('PATH', programs);
+}
+
 beforeAll(async () => {
-  github = await GitHubStandIn.start();
+  github = await ScriptedGitHub.start();
   const source = join(github.folder, 'source');
   await mkdir(source);
   await makeRepository(source);
@@ -76,7 +90,7 @@ describe('a download', () => {
         VOSTREL_GITHUB_REPOSITORY_ID: '100',
       }),
     };
-    vi.stubEnv('PATH', searchPath);
+    await provideGitAlone();
     const first = await clone({ github: connection });
     expect(first).toMatchObject({ success: true, repository: { provider_repository_id: '100' } });
     expect(await clone({ github: connection })).toEqual(first);
@@ -159,18 +173,7 @@ describe('the access to a repository', () => {
     expect(answer).toMatchObject({ success: false, details: expect.stringContaining('refused') });
     expect(JSON.stringify(answer)).not.toContain(token);
 
-    const git = join(parent, 'git');
-    const program = searchPath.split(delimiter).map((folder) => join(folder, 'git'));
-    const exists = await Promise.all(
-      program.map((path) =>
-        access(path).then(
-          () => path,
-          () => '',
-        ),
-      ),
-    );
-    await writeFile(git, `#!/bin/sh\nexec '${exists.find(Boolean)}' "$@"\n`, { mode: 0o755 });
-    vi.stubEnv('PATH', parent);
+    await provideGitAlone();
     expect(await check()).toMatchObject({ code: 'github_cli_unavailable' });
   });
 });

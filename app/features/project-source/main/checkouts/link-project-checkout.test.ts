@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
-import { GitHubStandIn } from '../../../../../tests/github-stand-in';
+import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { createConversationCalls } from '../../../../main/backend/conversation-calls';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ConversationFolders } from '../workspace/conversation-folders';
@@ -13,12 +13,12 @@ import { downloadSharedProject } from './download-shared-project';
 import { createProjectCheckoutLinker } from './link-project-checkout';
 
 let cloud: TestService;
-let github: GitHubStandIn;
+let github: ScriptedGitHub;
 let desktop: TestDesktop;
 
 beforeAll(async () => {
   cloud = await startTestService();
-  github = await GitHubStandIn.start();
+  github = await ScriptedGitHub.start();
   const source = join(github.folder, 'source');
   await mkdir(source);
   await makeRepository(source);

@@ -40,6 +40,8 @@ const FLOW_ID = /^[A-Za-z0-9_-]{43}$/;
 const WEB_INTERVAL_MS = 1500;
 const CANCEL_TIMEOUT_MS = 5000;
 const CLOUD_AWAY = 'Could not reach Vostrel. Check your connection and try again.';
+const NO_APP =
+  'Vostrel knows no GitHub App. Register one first: the README says how. Until then, gh serves.';
 const INVALID = 'Vostrel returned an invalid GitHub connection.';
 
 function recordOf(answer: unknown): Record<string, unknown> {
@@ -75,7 +77,7 @@ function isAuthorizationUrl(address: string, host: string): boolean {
 }
 
 /** Asks the cloud service for the account's connection by way of the GitHub App. It keeps nothing. */
-export class GitHubAppConnection {
+export class AppConnectionClient {
   constructor(private readonly options: AppConnectionOptions) {}
 
   async request(
@@ -95,8 +97,9 @@ export class GitHubAppConnection {
     const check = () => {
       if (!isSame()) throw new Error(ACCOUNT_CHANGED);
     };
-    const { connection_mode } = await this.status(signal);
+    const { configured, connection_mode } = await this.status(signal);
     check();
+    if (!configured) throw new Error(NO_APP);
     return connection_mode === 'device'
       ? this.connectDevice(signal, check)
       : this.connectByPage(signal, check);

@@ -1,7 +1,7 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { SharedFlights } from '../../../../../../base/common/single-flight';
 import { profile } from './account-checks';
-import type { AppConnectionStatus, GitHubAppConnection } from './app-connection';
+import type { AppConnectionClient, AppConnectionStatus } from './app-connection';
 import type { LegacyCredential } from './connection-store';
 import type { GitHubAccount } from './github-integration';
 import { type CurrentAccount, isAppRecord, type SavedConnection } from './saved-connection';
@@ -15,7 +15,7 @@ interface Snapshot {
 
 export interface AppStatusOptions {
   saved: SavedConnection;
-  connection: Pick<GitHubAppConnection, 'status'>;
+  connection: Pick<AppConnectionClient, 'status'>;
   /** Moves a connection that an earlier version kept here to the cloud service. */
   migrate: (credential: LegacyCredential, revision: unknown) => Promise<AppConnectionStatus>;
   /** The user connects or disconnects just now. */

@@ -3,7 +3,7 @@ import { githubAddresses } from '../../../../../../base/common/github-addresses'
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { SourceStorageProvider } from '../../../contract/custody';
 import type {
-  GitHubAppConnection as AppDescription,
+  GitHubAppConnection,
   GitHubCliConnection,
   GitHubIntegrationStatus,
   GitHubMethod,
@@ -12,7 +12,7 @@ import type {
 import type { GitHubBackend } from '../github-backend-request';
 import { isPersonalAccessToken, projectCreationCredentialRestriction } from './account-checks';
 import { AccountPictures, type LoadPicture } from './account-pictures';
-import { type AppConnectionOptions, GitHubAppConnection } from './app-connection';
+import { AppConnectionClient, type AppConnectionOptions } from './app-connection';
 import { AppStatus } from './app-status';
 import { type CommandCredentialOptions, CommandCredentials } from './command-credentials';
 import type { GitHubConnectionRecord, GitHubConnectionStore } from './connection-store';
@@ -76,7 +76,7 @@ const isMethod = (value: unknown): value is GitHubMethod =>
 /** The signed-in account's ways to GitHub, kept consistent: all act as one GitHub account. */
 export class GitHubIntegrationService implements GitHubIntegration {
   private readonly saved: SavedConnection;
-  private readonly connection: GitHubAppConnection;
+  private readonly connection: AppConnectionClient;
   private readonly app: AppStatus;
   private readonly commands: CommandCredentials;
   private readonly provider: SourceProviderChoice;
@@ -102,7 +102,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
       return credentials.migrate(opened, revision);
     };
     this.saved = saved;
-    this.connection = new GitHubAppConnection({ ...backend, ...options });
+    this.connection = new AppConnectionClient({ ...backend, ...options });
     const isChanging = () => this.signIn !== null || this.disconnection !== null;
     this.app = new AppStatus({ saved, connection: this.connection, migrate, isChanging });
     const appCredential: CommandCredentialOptions['appCredential'] = credentials.credential;
@@ -168,7 +168,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     const account = this.saved.begin();
     const managedSourceAvailable = await this.isManagedSourceAvailable();
     account.check();
-    return { managedSourceAvailable, sourceProvider: await this.sourceProvider() };
+    return { managedSourceAvailable, sourceProvider: await this.provider.known() };
   }
 
   /** To reconcile, only what is known here of the account's choice is told. */
@@ -198,7 +198,8 @@ export class GitHubIntegrationService implements GitHubIntegration {
     const account = this.saved.begin();
     const status = await this.status();
     if (status.app.connected && method !== 'app') throw new Error(APP_IS_IDENTITY);
-    const chosen: GitHubCliConnection | AppDescription | GitHubTokenConnection = status[method];
+    const chosen: GitHubCliConnection | GitHubAppConnection | GitHubTokenConnection =
+      status[method];
     if ('blockedReason' in chosen && chosen.blockedReason) throw new Error(chosen.blockedReason);
     if (!chosen.connected) throw new Error(NOT_CONNECTED[method]);
     await this.saved.change(account, (record) => ({ ...record, selected: method }), {

@@ -33,6 +33,13 @@ export class SourceProviderChoice {
     return sourceProvider === 'vostrel' ? 'vostrel' : 'github';
   }
 
+  /** Asks the cloud service only when this computer has never heard of the choice. */
+  async known(): Promise<SourceStorageProvider> {
+    const { saved } = this.options;
+    const { sourceProvider } = await saved.read(saved.begin());
+    return sourceProvider ?? this.sync().catch(() => this.current());
+  }
+
   /** The choice may have been made on another computer; one made here meanwhile is newer. */
   async sync(): Promise<SourceStorageProvider> {
     const account = this.options.saved.begin();

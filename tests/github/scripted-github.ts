@@ -4,8 +4,8 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { SETTING } from '../base/common/setting-names';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { SETTING } from '../../base/common/setting-names';
+import { runGit } from '../../base/node/git/patient-git-fixture';
 
 /** What the small `gh` does with its words: it prints, clones if told to, and ends. */
 interface GhAnswer {
@@ -42,8 +42,11 @@ fetch('${address}/gh', { method: 'POST', body }).then((answer) => answer.json())
 });
 `;
 
-/** GitHub as far as the application uses it: repositories by name, git over HTTP, and its `gh`. */
-export class GitHubStandIn {
+/**
+ * For what no real `gh` of this computer says when asked: it comes with a small one, whose every answer
+ * a test can choose, as an older version or a refusal of GitHub would give it.
+ */
+export class ScriptedGitHub {
   address = '';
   /** By the names in lower case under which they are found; a renamed one has two. */
   readonly repositories = new Map<string, Repository>();
@@ -61,14 +64,14 @@ export class GitHubStandIn {
     readonly folder: string,
   ) {}
 
-  static async start(): Promise<GitHubStandIn> {
+  static async start(): Promise<ScriptedGitHub> {
     const folder = await mkdtemp(join(tmpdir(), 'github-'));
     const server = createServer((request, response) => {
       standIn.answer(request, response).catch((error) => {
         response.writeHead(500).end(String(error));
       });
     });
-    const standIn = new GitHubStandIn(server, folder);
+    const standIn = new ScriptedGitHub(server, folder);
     server.listen(0, '127.0.0.1');
     await once(server, 'listening');
     standIn.address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
