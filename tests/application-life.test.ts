@@ -31,13 +31,14 @@ async function drive(application: StartedApplication) {
   return { driver, page };
 }
 
-/** What lies in the user-data folder, without the browser's own profile. */
+/** What lies in the user-data folder, without the browser's own profile and the running application's logs. */
 async function digestOfUserData({ userDataFolder }: StartedApplication): Promise<string[]> {
   const entries = await readdir(userDataFolder, { recursive: true, withFileTypes: true });
+  const alive = ['window', 'diagnostics'].map((folder) => join(userDataFolder, folder));
   const files = entries
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => !path.startsWith(join(userDataFolder, 'window')))
+    .filter((path) => !alive.some((folder) => path.startsWith(folder)))
     .sort();
   return Promise.all(
     files.map(async (path) => {
