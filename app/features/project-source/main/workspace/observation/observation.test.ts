@@ -120,6 +120,24 @@ describe('the git context service', () => {
     expect(prompt).toMatchObject({ git: { branch: 'main' }, pullRequestContext: null });
   });
 
+  it('shows a checkout whose pull request is looked for in vain', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const isAsked = new Promise((resolve) => {
+      lookUp.mockImplementation(() => {
+        resolve(true);
+        return new Promise(() => {});
+      });
+    });
+    const look = service.get(project);
+    await isAsked;
+    vi.advanceTimersByTime(4000);
+    expect((await look).snapshot).toMatchObject({
+      ...{ git: { branch: 'main' }, publishState: { hasChanges: false }, pr: null },
+      prLookup: { success: false },
+    });
+  });
+
   it('never keeps a prompt waiting', async () => {
     await makeStatusSlow(project, 2);
     const prompt = await service.promptContext(local(project), 100);

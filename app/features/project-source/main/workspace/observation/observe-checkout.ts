@@ -1,4 +1,5 @@
 import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
+import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
@@ -15,6 +16,8 @@ import type { PullRequests } from './pull-requests';
 
 const GIT_CONTEXT_CACHE_STALE_MS = 30_000;
 const GIT_CONTEXT_CACHE_TTL_MS = 300_000;
+/** The checkout itself is seen long before, and the user waits to work in it. */
+const PULL_REQUEST_TIMEOUT_MS = 4000;
 
 /** What is known of a checkout before its files have been looked at. */
 export interface GitContextProgressSnapshot {
@@ -56,7 +59,11 @@ export interface Observation {
   onProgress: (snapshot: GitContextProgressSnapshot) => void;
 }
 
-const failure = (error: unknown) => ({ success: false, error: messageOf(error) });
+/** A failure in place of an answer that does not come in time. */
+const soon = <Answer>(ask: () => Promise<Answer>) =>
+  withDeadline(ask, PULL_REQUEST_TIMEOUT_MS, 'Pull requests cannot be read now.').catch(
+    (error: unknown) => ({ success: false, error: messageOf(error) }),
+  );
 
 /** Whatever goes wrong here never spoils what was seen of the checkout itself. */
 async function findPullRequest(
@@ -68,11 +75,11 @@ async function findPullRequest(
     return { pr: null, prLookup: null, mergeState: null };
   }
   const baseBranch = base_branch || null;
-  const prLookup = await pullRequests.lookUp(checkout, { branch, baseBranch }).catch(failure);
+  const prLookup = await soon(() => pullRequests.lookUp(checkout, { branch, baseBranch }));
   const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null };
   const request = { number: pr.number, branch, baseBranch };
-  const mergeState = await pullRequests.readMergeState(checkout, request).catch(failure);
+  const mergeState = await soon(() => pullRequests.readMergeState(checkout, request));
   return { pr, prLookup, mergeState };
 }
 
