@@ -21,6 +21,13 @@ export interface CodeBackupControlProps {
 
 const WHAT_IS_COPIED =
   'The project’s folder, copied on this computer. A chat’s changes come with their merge.';
+const WHAT_IS_EXCLUDED = 'Files with secrets stay out, and so do repositories inside the project.';
+
+function describeBackup(state: ManagedCustodyState): string | undefined {
+  const hasExcluded = state.kind === 'backed-up' && state.excluded > 0;
+  const parts = [isServiceOnThisComputer && WHAT_IS_COPIED, hasExcluded && WHAT_IS_EXCLUDED];
+  return parts.filter(Boolean).join(' ') || undefined;
+}
 
 /** Counts how backups end, each one once. */
 function useBackupCount(projectId: string | undefined, state: ManagedCustodyState): void {
@@ -75,7 +82,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
       </>
     );
   }
-  const hint = disabled ? disabledReason : isServiceOnThisComputer ? WHAT_IS_COPIED : undefined;
+  const hint = disabled ? disabledReason : describeBackup(state);
   const button = (
     <button
       type="button"

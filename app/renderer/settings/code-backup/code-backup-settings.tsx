@@ -5,7 +5,8 @@ import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { useCodeBackupStatus } from './use-code-backup-status';
 
-const STORAGE = 'Private source storage managed by Vostrel. No GitHub account required.';
+const STORAGE =
+  'Private source storage managed by Vostrel. No GitHub account required. Projects that you open with a Git history of their own are not backed up here.';
 
 /** Where the user's code is backed up. */
 export function CodeBackupSettings({ active }: SettingsSectionProps) {

@@ -1,6 +1,6 @@
 import { access, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { forgeRemoteUrl } from '../../../../../base/common/forge-remote';
 import {
   type CommandResult,
@@ -76,6 +76,8 @@ function forgePushEnvironment(
     ]),
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: askpass,
+    // A folder without certificates: git would read all of the system's first, and needs none.
+    ...(certificate && { GIT_SSL_CAPATH: dirname(askpass) }),
     VOSTREL_FORGE_USER: 'x-access-token',
     VOSTREL_FORGE_TOKEN: token,
   };
