@@ -96,7 +96,7 @@ export const custodyRequests: Service<Unsubscribe, CustodyNeeds> = {
       authorizeProjectRoot: projectAccess.authorizeProjectRoot,
       getProjectRootGeneration: projectRoots.generation,
       getProjectSourceProvider: async (projectId) =>
-        (await projectCalls.readProjectSource(projectId))?.provider,
+        (await projectCalls.readProjectSource(projectId))?.provider ?? null,
     });
   },
   close: (cleanUp) => cleanUp(),

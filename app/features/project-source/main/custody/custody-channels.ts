@@ -13,10 +13,8 @@ export interface CustodyChannelOptions {
   service: Pick<ForgeCustodyService, 'requestBackup' | 'stateFor'>;
   authorizeProjectRoot: AuthorizeProjectRoot;
   getProjectRootGeneration: () => number;
-  /** Null for a project that has no home yet; undefined when the cloud service does not answer. */
-  getProjectSourceProvider: (
-    projectId: string,
-  ) => Promise<SourceStorageProvider | null | undefined>;
+  /** Null for a project that has no home yet, and while the cloud service does not answer. */
+  getProjectSourceProvider: (projectId: string) => Promise<SourceStorageProvider | null>;
 }
 
 const CHECKPOINT_IDENTITY: GitIdentity = {
@@ -24,7 +22,10 @@ const CHECKPOINT_IDENTITY: GitIdentity = {
   email: 'checkpoint@vostrel.invalid',
 };
 
-/** Only for a folder of this account, and a project that is kept on Vostrel Git or nowhere yet. */
+/**
+ * Only for a folder of this account, and never for a project on GitHub. Where the cloud service does not
+ * answer, the backup fails for all to see, and is tried again.
+ */
 async function backUp(
   request: unknown,
   options: CustodyChannelOptions,
@@ -33,8 +34,8 @@ async function backUp(
   if (!isProjectId(projectId) || !hasText(projectPath)) return { success: false };
   const isCurrent = createFence(options.getProjectRootGeneration);
   if (!(await options.authorizeProjectRoot(projectPath)) || !isCurrent()) return { success: false };
-  const provider = await options.getProjectSourceProvider(projectId).catch(() => undefined);
-  if (provider === undefined || provider === 'github' || !isCurrent()) return { success: false };
+  const provider = await options.getProjectSourceProvider(projectId).catch(() => null);
+  if (provider === 'github' || !isCurrent()) return { success: false };
   const identity = CHECKPOINT_IDENTITY;
   await options.service.requestBackup({ projectId, projectPath, identity, isCurrent });
   return { success: true };
