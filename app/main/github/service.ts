@@ -1,7 +1,10 @@
+import { installNetworkEnvironment } from '../../../base/node/git';
 import { githubChannels } from '../../features/project-source/contract/github';
+import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { GitHubConnectionStore } from '../../features/project-source/main/custody/github/connection-store';
 import { setupGitHubIntegrationIpc } from '../../features/project-source/main/custody/github/github-channels';
+import { createGitHubCommands } from '../../features/project-source/main/custody/github/github-commands';
 import type { GitHubIntegration } from '../../features/project-source/main/custody/github/github-integration';
 import { GitHubIntegrationService } from '../../features/project-source/main/custody/github/github-integration-service';
 import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
@@ -21,6 +24,8 @@ import { readRuntimeProof } from './runtime-proof';
 export interface GitHub {
   integration: GitHubIntegration;
   credentials: GitHubProjectCredentials;
+  /** For the work in checkouts. */
+  connection: GitHubAccess;
 }
 
 /** The account's connection to GitHub. */
@@ -64,8 +69,23 @@ export const github: Service<
         sendToRenderer(mainWindow.current(), githubChannels.githubDisconnectCommitted);
       },
     });
-    return { integration, credentials };
+    const commands = createGitHubCommands(integration);
+    const connection: GitHubAccess = {
+      generation: integration.generation,
+      ...{ account: integration, commands },
+      repositoryToken: integration.repositoryLookupToken,
+      commandEnvironment: (base, address, repositoryId) =>
+        commands.githubCommandEnvironment([address], { base, purpose: 'read', repositoryId }),
+    };
+    return { integration, credentials, connection };
   },
+};
+
+/** Every git command that the application starts finds its way into GitHub. */
+export const githubCommandSignIn: Service<Unsubscribe, { github: GitHub }> = {
+  create: (_context, { github }) =>
+    installNetworkEnvironment(github.connection.commands.githubGitCommandEnvironment),
+  close: (uninstall) => uninstall(),
 };
 
 export const githubRequests: Service<Unsubscribe, { github: GitHub }> = {

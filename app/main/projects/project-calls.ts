@@ -4,6 +4,7 @@ import type { ListedProject } from '../../features/project-source/main/roots/pro
 import { resolveAccountId } from '../../shared/access-token';
 
 export interface ProjectSource {
+  name: string;
   /** Where the project's code lives; null for none, and for a place that is not known here. */
   provider: 'vostrel' | 'github' | null;
   path: string | null;
@@ -76,6 +77,7 @@ export function createProjectCalls({
       if (project?.id !== projectId) return null;
       const provider = project.source_provider;
       return {
+        name: textOrNull(project.name) ?? '',
         provider: provider === 'vostrel' || provider === 'github' ? provider : null,
         path: textOrNull(project.path),
         repository: textOrNull(project.repository_full_name),

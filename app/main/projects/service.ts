@@ -31,6 +31,7 @@ import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import type { GitHub } from '../github/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
@@ -159,6 +160,7 @@ export const projectCheckouts: Service<
     custodyClient: ForgeCustodyClient;
     deviceRegistration: () => Promise<void>;
     gitWork: ProjectChats;
+    github: GitHub;
     projectAccess: ProjectAccess;
     projectCalls: ProjectCalls;
     runtimeProjectRoots: RuntimeProjectRoots;
@@ -180,10 +182,11 @@ export const projectCheckouts: Service<
       getMainWindow: mainWindow.current,
       deviceSession: services.sessionStorage,
       getBackend: backendLifecycle.current,
-      getCheckoutLinkAuth: services.projectCalls.getCheckoutLinkAuth,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       registerDesktopDevice: services.deviceRegistration,
       chats: services.gitWork,
+      github: services.github.connection,
+      ...services.projectCalls,
       isManagedSourceAvailable: async () =>
         (await services.custodyClient.currentCapability()).enabled,
       materializeStarter: createStarterSource(join(builtFolder, 'starters')),

@@ -27,6 +27,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'custodyRequests',
   // The last of those that answer the window: a sign-in that waits is cancelled.
   'githubRequests',
+  'githubCommandSignIn',
   'credentialBroker',
   'filePreview',
   'wireframePreviews',

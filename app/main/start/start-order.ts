@@ -35,7 +35,7 @@ import {
   gitWorktrees,
   hostOperations,
 } from '../git/service';
-import { github, githubRequests } from '../github/service';
+import { github, githubCommandSignIn, githubRequests } from '../github/service';
 import { googleDrive, googleDriveRequests } from '../google-drive/service';
 import { keptTexts } from '../kept-texts/service';
 import {
@@ -91,6 +91,7 @@ export const SERVICES = {
   custodyRequests,
   github,
   githubRequests,
+  githubCommandSignIn,
   sessionRequests,
   credentialRequests,
   providerSignInRequests,

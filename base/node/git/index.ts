@@ -8,6 +8,7 @@ export {
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree } from './guest-worktree';
+export { installNetworkEnvironment } from './network-environment';
 export { withProjectGitLock } from './project-git-lock';
 export {
   assertNoGitOperationInProgress,

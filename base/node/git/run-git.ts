@@ -1,10 +1,11 @@
 import { runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
 import { ownGitEnvironment } from './git-settings';
+import { environmentFor } from './network-environment';
 import { describeRunFailure } from './run-command';
 
 export interface GitRunOptions {
-  /** The whole environment of the child. */
+  /** The whole environment of the child, which then signs itself in. */
   env?: NodeJS.ProcessEnv;
   gitPath?: string;
   timeoutMs?: number;
@@ -60,7 +61,7 @@ export async function runGit(
   args: readonly string[],
   cwd: string,
   {
-    env = process.env,
+    env,
     gitPath = resolvedGitPath,
     timeoutMs = gitTimeoutForArgs(args),
     signal,
@@ -69,9 +70,10 @@ export async function runGit(
     maxOutputBytes = GIT_COMMAND_MAX_OUTPUT_BYTES,
   }: GitRunOptions = {},
 ): Promise<string> {
+  const found = env ?? (await environmentFor(args, cwd, gitPath));
   const result = await runProgram(gitPath, args, {
     cwd,
-    env: { ...ownGitEnvironment(env), GIT_TERMINAL_PROMPT: '0' },
+    env: { ...ownGitEnvironment(found), GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
     signal,
     input,

@@ -15,6 +15,8 @@ import type {
 import type { CustodyProbeAnswer, CustodyProbeOptions } from '../../contract/custody';
 import { gatherCustodyProbe } from '../custody/custody-probe';
 import { decideCustodyRoute, requiresGitInit } from '../custody/custody-route';
+import { ensureProjectRepository } from '../custody/ensure-project-repository';
+import { createGithubSyncHandler } from '../publishing/github-sync';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { createProjectFolder } from './create-project-folder';
@@ -89,7 +91,7 @@ async function describeCheckout(
 async function findCustodyRoute(
   path: unknown,
   options: CustodyProbeOptions | undefined,
-  { isManagedSourceAvailable, roots }: CheckoutServices,
+  { github, isManagedSourceAvailable, roots }: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<IpcResult<CustodyProbeAnswer>> {
   await roots.areKnown();
@@ -100,6 +102,7 @@ async function findCustodyRoute(
     custodyDeclined: options?.declined === true,
     managedCustodyAvailable: (await isManagedSourceAvailable?.().catch(() => false)) ?? false,
     sourceProvider: options?.sourceProvider === 'github' ? 'github' : 'vostrel',
+    getGitHubAppIdentity: github?.account.appIdentity,
   });
   const gitInitializedByVostrel = origins.hasOurGit(path);
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;
@@ -157,6 +160,7 @@ export function setupProjectCheckoutIpc(
 ): Unsubscribe {
   const origins = new ProjectOrigins();
   const link = createProjectCheckoutLinker(services);
+  const syncGitHub = createGithubSyncHandler(services);
   const cleanUps = new CleanUps();
   const {
     checkoutRegistration,
@@ -164,8 +168,10 @@ export function setupProjectCheckoutIpc(
     custodyProbe,
     gitInit,
     deviceIdentity,
+    ensureGitHubRepository,
     linkCheckout,
     registerPath,
+    syncGitHubRepository,
   } = PROJECT_SOURCE_IPC;
   const { createProjectFolder: createFolder, pickFolder, validateProjectName } = sessionChannels;
   cleanUps.add(
@@ -182,6 +188,12 @@ export function setupProjectCheckoutIpc(
         failureOf(error, 'The folder could not be inspected.'),
       ),
     ),
+    channels.handle(ensureGitHubRepository, (_sender, request) =>
+      ensureProjectRepository(request, services).catch((error) =>
+        failureOf(error, 'Could not create the GitHub repository.'),
+      ),
+    ),
+    channels.handle(syncGitHubRepository, (_sender, request) => syncGitHub(request)),
     channels.handle(linkCheckout, (_sender, projectId) => link(projectId)),
     channels.handle(deviceIdentity, (_sender, register) => identifyDevice(register, services)),
     channels.handle(cloneSharedCheckout, (_sender, request) =>

@@ -1,9 +1,10 @@
 import type { ShellDialogs, ShellWindow } from '../../../../shell';
+import type { SyncedProject } from '../publishing/github-sync';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectRootRegistry, RememberOptions } from '../roots/project-root-registry';
 import type { MaterializeStarter } from '../starters/starter-source';
 import type { ProjectChats } from './bring-chats-along';
-import type { GitHubConnection } from './github-connection';
+import type { GitHubAccess } from './github-connection';
 
 /** Who this computer is, and who is signed in on it. */
 export interface DeviceSession {
@@ -42,7 +43,9 @@ export interface CheckoutServices {
   getAccessToken: () => Promise<string | null>;
   registerDesktopDevice: () => Promise<void>;
   roots: ProjectRoots;
-  github?: GitHubConnection;
+  github?: GitHubAccess;
+  /** Null for whatever the cloud service does not answer. */
+  readProjectSource: (projectId: string) => Promise<SyncedProject | null>;
   /** Whether Vostrel Git is offered; without it projects are kept here or on GitHub. */
   isManagedSourceAvailable?: () => Promise<boolean>;
   /** The projects' chats, which work in their folders. */

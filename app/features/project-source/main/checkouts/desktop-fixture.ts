@@ -45,6 +45,7 @@ export class TestDesktop {
     });
     this.services = {
       apiBaseUrl: cloud.address,
+      readProjectSource: async () => null,
       homeFolder: home,
       dialogs: { chooseFolder: ({ title }) => this.choose(title) },
       getMainWindow: () => ({}) as ShellWindow,

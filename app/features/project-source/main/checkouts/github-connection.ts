@@ -1,3 +1,6 @@
+import type { GitHubCommands } from '../custody/github/github-commands';
+import type { GitHubAccountStatus } from '../custody/github/github-integration';
+
 /** A connected GitHub account; without one, the user's own sign-in of `gh` serves. */
 export interface GitHubConnection {
   /** Moves whenever the connection changes. */
@@ -13,6 +16,15 @@ export interface GitHubConnection {
     address: string,
     repositoryId?: string,
   ): Promise<NodeJS.ProcessEnv>;
+}
+
+/** What repositories are made and written with. */
+export interface GitHubAccess extends GitHubConnection {
+  commands: GitHubCommands;
+  account: Pick<
+    GitHubAccountStatus,
+    'appIdentity' | 'assertProjectCreationReady' | 'sourceProvider'
+  >;
 }
 
 /** The environment carries the connection's own credential. */

@@ -41,9 +41,9 @@ async function probeGitHub(run: Run, { getGitHubAppIdentity }: CustodyProbeFacts
   const gh = async (...args: string[]) => answerOf(await run('gh', ...args));
   const at = ['--hostname', githubAddresses(process.env).host];
   const ghAvailable = (await gh('--version')) !== null;
-  const ghAuthenticated = ghAvailable && (await gh('auth', 'status', '--active', ...at)) !== null;
-  const ghAccount = ghAuthenticated && (await gh('api', ...at, 'user', '--jq', '.login'));
-  return { hasApp: false, ghAvailable, ghAuthenticated, ghAccount: ghAccount || null };
+  // Its own word for who is signed in depends on its version.
+  const ghAccount = (ghAvailable && (await gh('api', ...at, 'user', '--jq', '.login'))) || null;
+  return { hasApp: false, ghAvailable, ghAuthenticated: ghAccount !== null, ghAccount };
 }
 
 const NO_GITHUB = { hasApp: false, ghAvailable: false, ghAuthenticated: false, ghAccount: null };

@@ -1,0 +1,65 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { isRecord } from '../../../../../../base/common/is-record';
+import { hasText } from '../../../../../../base/common/non-empty-text';
+import type { GitIdentity } from '../../publishing/commit';
+import { isGitHubAccountId, isGitHubLogin, noReplyAddress } from './github-account';
+import { atGitHub, runGithubCommand } from './github-commands';
+
+export class GithubCliAuthenticationError extends Error {
+  override readonly name = 'GithubCliAuthenticationError';
+  readonly code = 'GITHUB_IDENTITY_UNAVAILABLE';
+
+  constructor() {
+    super(
+      'Could not read your GitHub profile to prepare the commit. Check your connection and retry. If this persists, reconnect the Vostrel GitHub App in Integrations or configure Git user.name and user.email.',
+    );
+  }
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
+const FORBIDDEN = /[<>\x00-\x1f\x7f]/;
+
+async function readProfile(
+  folder: string,
+  env: NodeJS.ProcessEnv,
+  signal: AbortSignal,
+): Promise<unknown> {
+  try {
+    return JSON.parse(
+      await runGithubCommand(['api', ...atGitHub(), 'user'], folder, { env, signal }),
+    );
+  } catch (error) {
+    const token = env.GH_TOKEN || env.GITHUB_TOKEN;
+    if (!token) throw error;
+    const headers = {
+      Authorization: `Bearer ${token}`,
+      Accept: 'application/vnd.github+json',
+    };
+    const { apiUrl } = githubAddresses(process.env);
+    const response = await fetch(`${apiUrl}/user`, { headers, signal });
+    if (!response.ok) throw error;
+    return response.json();
+  }
+}
+
+/** Who commits, by the environment or else by the account on GitHub. It never makes somebody up. */
+export async function githubCommitIdentity(
+  folder: string,
+  env: NodeJS.ProcessEnv,
+  signal: AbortSignal,
+): Promise<GitIdentity> {
+  const { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email } = env;
+  if (name && email && !FORBIDDEN.test(name + email)) return { name, email };
+  try {
+    const profile = await readProfile(folder, env, signal);
+    const { login, id, name: written } = isRecord(profile) ? profile : {};
+    if (!isGitHubLogin(login) || !isGitHubAccountId(id)) throw new Error('No account.');
+    const isName = hasText(written) && !FORBIDDEN.test(written.trim());
+    return {
+      name: isName ? written.trim() : login,
+      email: noReplyAddress({ login, accountId: id }),
+    };
+  } catch {
+    throw new GithubCliAuthenticationError();
+  }
+}

@@ -1,0 +1,119 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import type { NetworkEnvironment } from '../../../../../../base/node/git/network-environment';
+import { describeRunFailure } from '../../../../../../base/node/git/run-command';
+import { runProgram } from '../../../../../../base/node/run-program';
+import { parseGitHubRepositoryFullName } from '../../checkouts/github-repository-name';
+import type { GitHubCommandPurpose, GitHubCredentialSource } from './github-integration';
+import { addressesOfCommand } from './remote-of-command';
+import {
+  assertSupportedGitHubTransport,
+  githubIdentityEnvironment,
+  githubTokenEnvironment,
+} from './token-environment';
+
+export interface EnvironmentRequest {
+  /** Absent: the process's own. It is never changed. */
+  base?: NodeJS.ProcessEnv;
+  /** The checkout. */
+  folder?: string;
+  /** Absent: "write". */
+  purpose?: GitHubCommandPurpose;
+  repositoryId?: string;
+}
+
+export interface GhOptions {
+  env: NodeJS.ProcessEnv;
+  signal?: AbortSignal;
+}
+
+export class GhError extends Error {
+  override readonly name = 'GhError';
+
+  constructor(
+    message: string,
+    readonly isMissing: boolean,
+  ) {
+    super(message);
+  }
+}
+
+const TIMEOUT_MS = 60_000;
+const OUTPUT_BYTES = 1024 * 1024;
+
+/** What the user's `gh` prints, or a `GhError` with its own words. */
+export async function runGithubCommand(
+  args: readonly string[],
+  cwd: string,
+  { env, signal }: GhOptions,
+): Promise<string> {
+  if (env.VOSTREL_GITHUB_IDENTITY_ONLY === '1') {
+    throw new Error('Connect a GitHub repository before running this operation.');
+  }
+  const result = await runProgram('gh', args, {
+    cwd,
+    env: { ...env, GH_PROMPT_DISABLED: '1', GIT_TERMINAL_PROMPT: '0' },
+    signal,
+    timeoutMs: TIMEOUT_MS,
+    maxOutputBytes: OUTPUT_BYTES,
+  });
+  if (result.code === 0) return result.stdout.toString().trim();
+  const words = result.stderr.trim() || describeRunFailure('gh', result);
+  throw new GhError(words, result.reason === 'ENOENT');
+}
+
+const repositoriesAt = (addresses: readonly string[]) => [
+  ...new Set(addresses.map((one) => parseGitHubRepositoryFullName(one)).filter((name) => name)),
+];
+
+export interface GitHubCommands {
+  /** The environment in which git and `gh` reach these addresses. */
+  githubCommandEnvironment(
+    addresses: readonly string[],
+    request?: EnvironmentRequest,
+  ): Promise<NodeJS.ProcessEnv>;
+  /** The same for one git command, which says itself where it goes. */
+  githubGitCommandEnvironment: NetworkEnvironment;
+}
+
+/** Signs commands in on GitHub. No credential is ever written into git's settings. */
+export function createGitHubCommands({
+  commandCredential,
+}: Pick<GitHubCredentialSource, 'commandCredential'>): GitHubCommands {
+  const commands: GitHubCommands = {
+    async githubCommandEnvironment(
+      addresses,
+      { base = process.env, folder, purpose = 'write', repositoryId } = {},
+    ) {
+      const repositories = repositoriesAt(addresses);
+      const [repository] = repositories;
+      const isOne = repositories.length === 1;
+      if (purpose === 'link' && !(isOne && addresses.length === 1)) {
+        throw new Error('Repository linking requires one explicit GitHub destination.');
+      }
+      const credential = await commandCredential({
+        purpose,
+        ...(folder && { cwd: folder }),
+        ...(repositoryId && { repositoryId }),
+        ...(isOne && repository && { repository }),
+      });
+      const { token, managed, identity } = credential;
+      if (managed && repositories.length > 1) {
+        throw new Error('Run GitHub operations for one repository at a time.');
+      }
+      if (!token) return managed ? githubIdentityEnvironment(base, identity) : { ...base };
+      addresses.forEach(assertSupportedGitHubTransport);
+      return githubTokenEnvironment(base, { ...credential, token });
+    },
+
+    async githubGitCommandEnvironment(args, folder, gitPath) {
+      const addresses = await addressesOfCommand(args, folder, gitPath, process.env);
+      if (repositoriesAt(addresses).length === 0) return process.env;
+      const purpose = args[0] === 'push' ? 'write' : 'read';
+      return commands.githubCommandEnvironment(addresses, { folder, purpose });
+    },
+  };
+  return commands;
+}
+
+/** Where `gh` asks; every one of its commands about an account needs it. */
+export const atGitHub = () => ['--hostname', githubAddresses(process.env).host];

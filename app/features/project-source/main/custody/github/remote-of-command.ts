@@ -1,0 +1,61 @@
+import { runGitCommand } from '../../../../../../base/node/git';
+
+const WITH_VALUE = [
+  '--depth',
+  '--shallow-since',
+  '--shallow-exclude',
+  '--upload-pack',
+  '--receive-pack',
+  '--server-option',
+  '--negotiation-tip',
+  '--deepen',
+  '--filter',
+  '--refmap',
+  '-o',
+];
+
+/** The remote or address that the words name, if any. */
+export function namedRemote(args: readonly string[]): string | null {
+  for (let place = 1; place < args.length; place += 1) {
+    const word = args[place] ?? '';
+    if (word === '--repo') return args[place + 1] ?? null;
+    if (word.startsWith('--repo=')) return word.slice('--repo='.length);
+    if (WITH_VALUE.includes(word)) place += 1;
+    else if (!word.startsWith('-')) return word;
+  }
+  return null;
+}
+
+/** The addresses that git reaches with this command, whose first word is "fetch", "push" or the like. */
+export async function addressesOfCommand(
+  args: readonly string[],
+  folder: string,
+  gitPath: string,
+  env: NodeJS.ProcessEnv,
+): Promise<string[]> {
+  const ask = async (...words: string[]) => {
+    const { code, stdout } = await runGitCommand(words, folder, { gitPath, env });
+    return code === 0 ? stdout.trim() : '';
+  };
+  const isPush = args[0] === 'push';
+  if (!isPush && args.includes('--all')) {
+    const lines = (await ask('remote', '-v')).split('\n');
+    return lines
+      .filter((line) => line.endsWith('(fetch)'))
+      .map((line) => line.split(/\s/)[1] ?? '');
+  }
+
+  const setting = (name: string) => ask('config', '--get', name);
+  const findRemote = async () => {
+    const branch = await ask('symbolic-ref', '--quiet', '--short', 'HEAD');
+    return (
+      (isPush && (await setting(`branch.${branch}.pushRemote`))) ||
+      (isPush && (await setting('remote.pushDefault'))) ||
+      (await setting(`branch.${branch}.remote`)) ||
+      'origin'
+    );
+  };
+  const remote = namedRemote(args) ?? (await findRemote());
+  const urls = await ask('remote', 'get-url', '--all', ...(isPush ? ['--push'] : []), remote);
+  return urls ? urls.split('\n') : [remote];
+}

@@ -1,0 +1,85 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { withGitSettings } from '../../../../../../base/node/git';
+import type { GitIdentity } from '../../publishing/commit';
+import type { GitHubCommandCredential } from './github-integration';
+
+const originOf = () => `https://${githubAddresses(process.env).host}`;
+
+const authorship = (identity: GitIdentity | undefined) =>
+  identity && {
+    GIT_AUTHOR_NAME: identity.name,
+    GIT_AUTHOR_EMAIL: identity.email,
+    GIT_COMMITTER_NAME: identity.name,
+    GIT_COMMITTER_EMAIL: identity.email,
+  };
+
+/** Refuses addresses at which git would not use a token. */
+export function assertSupportedGitHubTransport(address: string): void {
+  const { host } = githubAddresses(process.env);
+  const known = [`https://${host}/`, `git@${host}:`, `ssh://git@${host}/`, `ssh://git@${host}:22/`];
+  const start = known.find((one) => address.startsWith(one));
+  if (start && /^[\w.-]+\/[\w.-]+\/?$/.test(address.slice(start.length))) return;
+  throw new Error(
+    `This GitHub URL cannot use the selected credentials. Use HTTPS or a standard git@${host} SSH URL with port 22.`,
+  );
+}
+
+/** Signs git and `gh` in with the token alone, whatever the user has set up besides. */
+export function githubTokenEnvironment(
+  base: NodeJS.ProcessEnv,
+  { token, managed, identity, repository }: GitHubCommandCredential & { token: string },
+): NodeJS.ProcessEnv {
+  const { host } = githubAddresses(process.env);
+  const origin = originOf();
+  const {
+    VOSTREL_GITHUB_IDENTITY_ONLY: _,
+    VOSTREL_GITHUB_MANAGED: _managed,
+    VOSTREL_GITHUB_REPOSITORY_ID: _id,
+    ...env
+  } = base;
+  const header = `http.${origin}/.extraheader`;
+  const insteadOf = `url.${origin}/.insteadOf`;
+  const basic = Buffer.from(`x-access-token:${token}`).toString('base64');
+  return withGitSettings(
+    {
+      ...env,
+      ...{ GH_HOST: host, GH_TOKEN: token, GITHUB_TOKEN: token },
+      ...(repository && { GH_REPO: repository.fullName }),
+      ...authorship(identity),
+      ...(managed && { VOSTREL_GITHUB_MANAGED: '1' }),
+      ...(managed && repository && { VOSTREL_GITHUB_REPOSITORY_ID: repository.id }),
+    },
+    [
+      // The empty ones take away what the user's own settings give for this host.
+      { key: header, value: '' },
+      { key: header, value: `AUTHORIZATION: basic ${basic}` },
+      { key: `credential.${origin}.helper`, value: '' },
+      { key: insteadOf, value: `git@${host}:` },
+      { key: insteadOf, value: `ssh://git@${host}/` },
+      { key: insteadOf, value: `ssh://git@${host}:22/` },
+    ],
+  );
+}
+
+/** Says whose commits are made; with it nothing reaches GitHub. */
+export function githubIdentityEnvironment(
+  base: NodeJS.ProcessEnv,
+  identity: GitIdentity | undefined,
+): NodeJS.ProcessEnv {
+  const { GH_TOKEN: _, GITHUB_TOKEN: _other, ...env } = base;
+  return {
+    ...env,
+    ...authorship(identity),
+    GH_HOST: githubAddresses(process.env).host,
+    GH_REPO: '',
+    VOSTREL_GITHUB_IDENTITY_ONLY: '1',
+  };
+}
+
+/** Lets git ask `gh`, too, where the user's own helpers know no password for GitHub. */
+export const withGhSignIn = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  env.GH_TOKEN
+    ? env
+    : withGitSettings(env, [
+        { key: `credential.${originOf()}.helper`, value: '!gh auth git-credential' },
+      ]);

@@ -1,0 +1,45 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { GithubRepositoryCreationError } from './github-repository-api';
+
+export interface GitHubRepositoryTarget {
+  fullName: string;
+  /** Known only of the GitHub App. */
+  id?: string;
+}
+
+type Git = (...args: string[]) => Promise<string>;
+
+const KEY = 'vostrel.publish-created-repository';
+export const REPOSITORY_NAME = /^[A-Za-z0-9][\w-]{0,99}\/[\w.-]+$/;
+
+function parse(text: string): GitHubRepositoryTarget {
+  if (!text.startsWith('{')) return { fullName: text };
+  try {
+    const { fullName, id } = JSON.parse(text);
+    if (typeof fullName === 'string' && /^[1-9]\d*$/.test(id)) return { fullName, id };
+  } catch {
+    // As any other receipt that says nothing.
+  }
+  throw new GithubRepositoryCreationError(
+    'GITHUB_REMOTE_LINK_FAILED',
+    'The saved repository receipt is invalid. Connect the intended repository before retrying.',
+  );
+}
+
+/** The repository that GitHub has made for this checkout, which does not know it as its origin yet. */
+export async function readReceipt(git: Git): Promise<GitHubRepositoryTarget | null> {
+  const text = await git('config', '--local', '--get', KEY).catch(() => '');
+  return text ? parse(text) : null;
+}
+
+export async function writeReceipt(git: Git, { fullName, id }: GitHubRepositoryTarget) {
+  await git('config', '--local', KEY, id ? JSON.stringify({ fullName, id }) : fullName);
+}
+
+export const dropReceipt = (git: Git) => git('config', '--local', '--unset', KEY).catch(() => '');
+
+/** GitHub's own ids are numbers. */
+export const idOfRepository = (answer: unknown): string | undefined => {
+  const id = isRecord(answer) ? answer.id : undefined;
+  return Number.isSafeInteger(id) && Number(id) > 0 ? String(id) : undefined;
+};

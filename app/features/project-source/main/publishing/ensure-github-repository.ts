@@ -1,0 +1,273 @@
+import { realpath } from 'node:fs/promises';
+import { basename, resolve } from 'node:path';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { isManaged } from '../checkouts/github-connection';
+import { isSameName } from '../checkouts/github-identity';
+import {
+  atGitHub,
+  GhError,
+  type GitHubCommands,
+  runGithubCommand,
+} from '../custody/github/github-commands';
+import { GitHubConnectionError } from '../custody/github-backend-request';
+import {
+  dropReceipt,
+  type GitHubRepositoryTarget,
+  idOfRepository,
+  REPOSITORY_NAME,
+  readReceipt,
+  writeReceipt,
+} from './creation-receipt';
+import {
+  GithubRepositoryCreationError,
+  notSignedIn,
+  postRepository,
+  readLogin,
+} from './github-repository-api';
+
+export interface GitHubRepositoryOptions {
+  commands: GitHubCommands;
+  gitPath?: string;
+  /** Ends the questions, never the creation. */
+  signal?: AbortSignal;
+  /** The project is bound to it already. */
+  knownRepository?: string | null;
+  /** Absent: the folder's name. */
+  repositoryName?: string;
+  /** The login that the user was shown. */
+  expectedAccount?: string;
+  /** Fails once nobody may want it any more. */
+  assertCurrent: () => void;
+}
+
+const REPOSITORY_BASENAME = /^[\w.][\w.-]{0,99}$/;
+const GITHUB_OWNER = /^[A-Za-z0-9][\w-]{0,99}$/;
+const LONGEST_NAME = 100;
+const SAVED = 'Your changes are saved locally.';
+
+const webAddress = (fullName: string) => `https://${githubAddresses(process.env).host}/${fullName}`;
+
+const refuse = (code: string, message: string, fullName?: string, cause?: unknown) =>
+  new GithubRepositoryCreationError(code, message, fullName ? { fullName } : undefined, cause);
+
+/** A name that GitHub takes, by the folder's own. */
+function nameOfFolder(root: string): string {
+  const name = basename(root)
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^[._-]+|[._-]+$/g, '');
+  return name.slice(0, LONGEST_NAME).replace(/\.git$/i, '') || 'vostrel-project';
+}
+
+/** One checkout on its way to an origin on GitHub. */
+class RepositorySetup {
+  private env: NodeJS.ProcessEnv = {};
+
+  constructor(
+    private readonly root: string,
+    private readonly options: GitHubRepositoryOptions,
+  ) {}
+
+  private git = (...args: string[]) =>
+    runGit(args, this.root, { gitPath: this.options.gitPath ?? resolvedGitPath });
+
+  private gh = (...args: string[]) =>
+    runGithubCommand(args, this.root, { env: this.env, signal: this.options.signal });
+
+  private hasOrigin = () =>
+    this.git('remote', 'get-url', 'origin').then(
+      () => true,
+      () => false,
+    );
+
+  async run(): Promise<GitHubRepositoryTarget | null> {
+    const { assertCurrent, commands, knownRepository: known, repositoryName } = this.options;
+    assertCurrent();
+    if (await this.hasOrigin()) return known ? { fullName: known } : null;
+    const name = repositoryName ?? nameOfFolder(this.root);
+    if (!REPOSITORY_BASENAME.test(name)) {
+      throw new Error('The project name cannot be used for a GitHub repository.');
+    }
+    const request = { folder: this.root, purpose: 'setup' as const };
+    this.env = {
+      ...(await commands.githubCommandEnvironment([], request)),
+      GH_HOST: githubAddresses(process.env).host,
+      GH_REPO: '',
+    };
+    if (known) {
+      if (!REPOSITORY_NAME.test(known)) {
+        throw new Error('The project has an invalid GitHub repository link.');
+      }
+      const target = await this.verifyAccess({ fullName: known });
+      await this.addOrigin(known);
+      return target;
+    }
+
+    const owner = await this.findOwner();
+    assertCurrent();
+    const receipt = await readReceipt(this.git);
+    if (receipt && !this.isOf(owner, receipt)) {
+      throw refuse(
+        'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
+        'A repository was created using another GitHub account. Reconnect that account before retrying.',
+      );
+    }
+    const created = receipt ?? (await this.create(`${owner}/${name}`));
+    const target = await this.verifyAccess(created);
+    // Somebody else has chosen meanwhile: the receipt stays for whom it may concern.
+    if (await this.hasOrigin()) return target;
+    await this.addOrigin(created.fullName).catch((error) => {
+      assertCurrent();
+      throw refuse(
+        'GITHUB_REMOTE_LINK_FAILED',
+        `Created ${webAddress(created.fullName)}, but could not connect it locally. Try again to connect it.`,
+        created.fullName,
+        error,
+      );
+    });
+    await dropReceipt(this.git);
+    return target;
+  }
+
+  private isOf = (owner: string, { fullName }: GitHubRepositoryTarget) =>
+    REPOSITORY_NAME.test(fullName) && isSameName(fullName.split('/')[0] ?? '', owner);
+
+  /** The account under which a new repository would be made. */
+  private async findOwner(): Promise<string> {
+    const { expectedAccount, signal } = this.options;
+    const owner = await (isManaged(this.env) ? readLogin(this.env, signal) : this.loginOfGh());
+    if (typeof owner !== 'string' || !GITHUB_OWNER.test(owner)) {
+      throw refuse(
+        'GITHUB_AUTH_REQUIRED',
+        'GitHub returned an invalid account. Reconnect the Vostrel GitHub App.',
+      );
+    }
+    const confirmed = (isManaged(this.env) && this.env.GIT_AUTHOR_NAME) || owner;
+    if (expectedAccount && !isSameName(expectedAccount, confirmed)) {
+      throw refuse(
+        'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
+        'The GitHub authorization identity changed. Review repository setup before retrying.',
+      );
+    }
+    return owner;
+  }
+
+  private async loginOfGh(): Promise<unknown> {
+    try {
+      return await this.gh('api', ...atGitHub(), 'user', '--jq', '.login');
+    } catch (error) {
+      if (error instanceof GhError && error.isMissing) return this.withoutGh(readLogin);
+      throw refuse(
+        'GITHUB_AUTH_REQUIRED',
+        `${SAVED} Connect GitHub in Integrations or sign in with gh auth login, then publish again.`,
+        undefined,
+        error,
+      );
+    }
+  }
+
+  /** A token alone serves, too. */
+  private withoutGh<Answer>(step: (env: NodeJS.ProcessEnv) => Promise<Answer>): Promise<Answer> {
+    if (!this.env.GH_TOKEN && !this.env.GITHUB_TOKEN) throw notSignedIn();
+    return step(this.env);
+  }
+
+  private async create(fullName: string): Promise<GitHubRepositoryTarget> {
+    this.options.assertCurrent();
+    const byApi = async (env: NodeJS.ProcessEnv): Promise<GitHubRepositoryTarget> => {
+      const answer = await postRepository(fullName.split('/')[1] ?? '', env);
+      const id = idOfRepository(answer);
+      if (answer.full_name === fullName && (id || !isManaged(env))) return { fullName, id };
+      throw refuse(
+        'GITHUB_REPOSITORY_CREATE_FAILED',
+        'GitHub created an unexpected repository. Connect the intended repository before retrying.',
+      );
+    };
+    const byGh = () =>
+      runGithubCommand(['repo', 'create', fullName, '--private'], this.root, {
+        env: this.env,
+      }).then(
+        () => ({ fullName }),
+        (error) => {
+          if (error instanceof GhError && error.isMissing) return this.withoutGh(byApi);
+          throw refuse(
+            'GITHUB_REPOSITORY_CREATE_FAILED',
+            `${SAVED} Could not create ${fullName}. Check GitHub permissions and whether that name already exists. If it was created, connect its remote before retrying.`,
+            undefined,
+            error,
+          );
+        },
+      );
+    const created = await (isManaged(this.env) ? byApi(this.env) : byGh());
+    await writeReceipt(this.git, created).catch((error) => {
+      throw refuse(
+        'GITHUB_REMOTE_LINK_FAILED',
+        `Created ${webAddress(fullName)}, but could not save the connection. Connect that repository before retrying.`,
+        fullName,
+        error,
+      );
+    });
+    return created;
+  }
+
+  /** The GitHub App may not be allowed to use it. */
+  private async verifyAccess(target: GitHubRepositoryTarget): Promise<GitHubRepositoryTarget> {
+    const { assertCurrent, commands } = this.options;
+    assertCurrent();
+    const { fullName } = target;
+    if (!isManaged(this.env)) return { fullName };
+    try {
+      const env = await commands.githubCommandEnvironment([`${webAddress(fullName)}.git`], {
+        base: this.env,
+        folder: this.root,
+        purpose: 'link',
+        repositoryId: target.id,
+      });
+      const id = env.VOSTREL_GITHUB_REPOSITORY_ID;
+      if (isManaged(env) && id) return { fullName, id };
+      throw new GitHubConnectionError(
+        'EXECUTION_UNAVAILABLE',
+        'GitHub authorization changed. Refresh Code Backup and retry.',
+      );
+    } catch (error) {
+      assertCurrent();
+      const [code, reason] =
+        error instanceof GitHubConnectionError
+          ? [error.code, error.message]
+          : [
+              'GITHUB_ACCESS_UNAVAILABLE',
+              'Repository access could not be verified. Check your connection and retry.',
+            ];
+      const message = `Created ${webAddress(fullName)}, but setup is incomplete. ${reason}`;
+      throw refuse(code, message, fullName, error);
+    }
+  }
+
+  private async addOrigin(fullName: string): Promise<void> {
+    const asksGh = !isManaged(this.env);
+    const protocol = asksGh
+      ? await this.gh('config', 'get', 'git_protocol', '--host', atGitHub()[1] ?? '').catch(
+          () => '',
+        )
+      : 'https';
+    this.options.assertCurrent();
+    const { host } = githubAddresses(process.env);
+    const start = protocol === 'ssh' ? `git@${host}:` : `https://${host}/`;
+    await this.git('remote', 'add', 'origin', `${start}${fullName}.git`);
+  }
+}
+
+/**
+ * Gives a checkout its repository on GitHub, a new private one where the project has none. What was
+ * made stays noted until the checkout knows it, so that no second one is made. Null for a checkout
+ * that has an origin, when the project knows no repository.
+ */
+export async function ensureGithubRepository(
+  root: string,
+  options: GitHubRepositoryOptions,
+): Promise<GitHubRepositoryTarget | null> {
+  const gitPath = options.gitPath ?? resolvedGitPath;
+  const commonFolder = await runGit(['rev-parse', '--git-common-dir'], root, { gitPath });
+  const key = await realpath(resolve(root, commonFolder));
+  return withProjectGitLock(key, () => new RepositorySetup(root, options).run());
+}

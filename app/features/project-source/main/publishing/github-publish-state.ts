@@ -1,0 +1,121 @@
+import { type GitRunOptions, runGit } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+
+/** Which commit of which branch is to be on GitHub. */
+export interface GithubPublishState {
+  repositoryFullName: string;
+  /** Its name there. */
+  branch: string;
+  expectedSha: string;
+  localBranch: string;
+  remoteName: string;
+  remoteUrl: string;
+}
+
+/** Why a workspace cannot be published as it is. */
+export class PublishPreparationError extends Error {
+  override readonly name = 'PublishPreparationError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
+  allowUnpushed?: boolean;
+  /** The branch has its own name there. */
+  preferredRemote?: string;
+}
+
+const TIMEOUT_MS = 30_000;
+const TRUNKS = ['main', 'master'];
+const FULL_NAME = /^[\w-]+\/[\w.-]+$/;
+
+type Git = (...args: string[]) => Promise<string>;
+const ask = (git: Git, ...args: string[]) => git(...args).catch(() => '');
+
+export async function assertCleanWorkspace(root: string, gitPath?: string): Promise<void> {
+  const git: Git = (...args) => runGit(args, root, { gitPath, timeoutMs: TIMEOUT_MS });
+  if (await git('diff', '--name-only', '--diff-filter=U')) {
+    throw new Error('File conflicts must be resolved before publishing.');
+  }
+  if (await git('status', '--porcelain')) {
+    throw new Error(
+      'Workspace files changed while preparing the deployment. Click Publish again to save and upload them.',
+    );
+  }
+}
+
+async function findTarget(git: Git, localBranch: string, options: StateOptions) {
+  if (options.preferredRemote) return { remote: options.preferredRemote, branch: localBranch };
+  const setting = (name: string) => ask(git, 'config', '--get', `branch.${localBranch}.${name}`);
+  const remote = await setting('remote');
+  const [, branch] = /^refs\/heads\/(.+)$/.exec(await setting('merge')) ?? [];
+  if (remote && branch) return { remote, branch };
+
+  const remotes = (await git('remote')).split('\n').filter(Boolean);
+  if (!options.allowUnpushed) {
+    throw new PublishPreparationError(
+      remotes.length > 0 ? 'GITHUB_PUSH_REQUIRED' : 'GITHUB_REMOTE_REQUIRED',
+      'Publishing requires a tracked GitHub branch. Click Publish to prepare it.',
+    );
+  }
+  const only = remotes.length === 1 ? remotes[0] : undefined;
+  const chosen = remotes.includes('origin') ? 'origin' : only;
+  if (chosen) return { remote: chosen, branch: localBranch };
+  throw new Error(
+    'Choose a GitHub remote named origin or configure this branch’s upstream before publishing.',
+  );
+}
+
+async function assertPushed(git: Git, head: string): Promise<void> {
+  if (head === (await git('rev-parse', '@{u}'))) return;
+  const counts = await ask(git, 'rev-list', '--left-right', '--count', '@{u}...HEAD');
+  const [behind = 0, ahead = 0] = counts.split(/\s+/).map((text) => Number(text) || 0);
+  if (ahead && !behind) {
+    throw new PublishPreparationError(
+      'GITHUB_PUSH_REQUIRED',
+      'The local branch changed after upload. Click Publish again to upload the latest commit.',
+    );
+  }
+  throw new Error(
+    behind && !ahead
+      ? 'Local branch is behind its upstream. Update it before publishing.'
+      : 'Local HEAD does not match the tracked upstream commit. Update and push before publishing.',
+  );
+}
+
+/** What of a clean checkout belongs on GitHub, and where. */
+export async function resolveGithubPublishState(
+  root: string,
+  options: StateOptions = {},
+): Promise<GithubPublishState> {
+  const { allowUnpushed, gitPath } = options;
+  const git: Git = (...args) => runGit(args, root, { gitPath, timeoutMs: TIMEOUT_MS });
+  if ((await git('rev-parse', '--is-inside-work-tree')) !== 'true') {
+    throw new Error('Publishing requires a Git workspace. Initialize Git and try again.');
+  }
+  const localBranch = await ask(git, 'symbolic-ref', '--quiet', '--short', 'HEAD');
+  if (!localBranch || localBranch === 'HEAD') {
+    throw new Error('Check out a local branch before publishing.');
+  }
+  const { remote, branch } = await findTarget(git, localBranch, options);
+  if (!TRUNKS.includes(localBranch) && branch !== localBranch) {
+    throw new PublishPreparationError(
+      'WORKTREE_UPSTREAM_MISMATCH',
+      'The worktree branch tracks a differently named remote branch. Push it to a matching GitHub branch before publishing.',
+    );
+  }
+  const remoteUrl = await ask(git, 'config', '--get', `remote.${remote}.url`);
+  const repositoryFullName = parseGitHubRepositoryFullName(remoteUrl);
+  if (!repositoryFullName || !FULL_NAME.test(repositoryFullName)) {
+    throw new Error('Publishing requires a GitHub remote for the tracked upstream branch.');
+  }
+  await assertCleanWorkspace(root, gitPath);
+  const expectedSha = await git('rev-parse', 'HEAD');
+  if (!allowUnpushed) await assertPushed(git, expectedSha);
+  return { repositoryFullName, branch, expectedSha, localBranch, remoteName: remote, remoteUrl };
+}

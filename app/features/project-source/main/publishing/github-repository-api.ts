@@ -1,0 +1,89 @@
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRecord } from '../../../../../base/common/is-record';
+
+/** Why a checkout got no repository on GitHub. */
+export class GithubRepositoryCreationError extends Error {
+  override readonly name = 'GithubRepositoryCreationError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+    /** There is one now, although not all is done. */
+    readonly createdRepository?: { fullName: string },
+    cause?: unknown,
+  ) {
+    super(message, { cause });
+  }
+}
+
+const READ_TIMEOUT_MS = 15_000;
+const GITHUB_MUTATION_TIMEOUT_MS = 60_000;
+const SAVED = 'Your changes are saved locally.';
+
+export const notSignedIn = () =>
+  new GithubRepositoryCreationError(
+    'GITHUB_AUTH_REQUIRED',
+    `${SAVED} Connect the Vostrel GitHub App in Integrations, then try again.`,
+  );
+
+const away = (advice: string) =>
+  new GithubRepositoryCreationError(
+    'GITHUB_SERVICE_UNAVAILABLE',
+    `GitHub is temporarily unavailable. ${advice}`,
+  );
+
+const unconfirmed = () =>
+  new GithubRepositoryCreationError(
+    'GITHUB_REPOSITORY_CREATE_UNCONFIRMED',
+    'GitHub did not confirm whether the repository was created. Check your GitHub repositories and connect it if it exists. Create another repository only after confirming none was created.',
+  );
+
+function refusalOf({ status, headers }: Response): GithubRepositoryCreationError {
+  const isLimited =
+    status === 403 && (headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0');
+  if (status >= 500 || status === 429 || isLimited) return away('Retry shortly.');
+  if (status === 401 || status === 403) {
+    return new GithubRepositoryCreationError(
+      'GITHUB_AUTH_REQUIRED',
+      `${SAVED} Connect the Vostrel GitHub App or update its repository access, then try again.`,
+    );
+  }
+  return new GithubRepositoryCreationError(
+    'GITHUB_REPOSITORY_CREATE_FAILED',
+    `${SAVED} GitHub could not create the repository. If it already exists, connect that repository. Otherwise check permissions and choose an available name.`,
+  );
+}
+
+/** One question; with a body, the order to make something, which is never given twice. */
+async function ask(
+  path: string,
+  env: NodeJS.ProcessEnv,
+  { body, signal }: { body?: object; signal?: AbortSignal },
+): Promise<Record<string, unknown>> {
+  const token = env.GH_TOKEN || env.GITHUB_TOKEN;
+  if (!token) throw notSignedIn();
+  const deadline = AbortSignal.timeout(body ? GITHUB_MUTATION_TIMEOUT_MS : READ_TIMEOUT_MS);
+  const response = await fetch(`${githubAddresses(process.env).apiUrl}/${path}`, {
+    headers: {
+      Authorization: `Bearer ${token}`,
+      Accept: 'application/vnd.github+json',
+      'Content-Type': 'application/json',
+    },
+    signal: signal && !body ? AbortSignal.any([signal, deadline]) : deadline,
+    ...(body && { method: 'POST', body: JSON.stringify(body) }),
+  }).catch(() => {
+    throw body ? unconfirmed() : away('Check your connection and retry.');
+  });
+  const answer: unknown = await response.json().catch(() => null);
+  const isRead = isRecord(answer);
+  if (body && (response.status >= 500 || (response.ok && !isRead))) throw unconfirmed();
+  if (!response.ok || !isRead) throw refusalOf(response);
+  return answer;
+}
+
+export const readLogin = async (env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<unknown> =>
+  (await ask('user', env, { signal })).login;
+
+/** Makes a private repository of the account that the environment's token belongs to. */
+export const postRepository = (name: string, env: NodeJS.ProcessEnv) =>
+  ask('user/repos', env, { body: { name, private: true } });

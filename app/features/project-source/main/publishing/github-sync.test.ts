@@ -1,0 +1,236 @@
+import { appendFile, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
+import { installNetworkEnvironment } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
+import { GitHub, hasGh, type User } from '../../../../../tests/github/github';
+import { resolveProjectCheckoutRegistration } from '../checkouts/checkout-registration';
+import { TestDesktop } from '../checkouts/desktop-fixture';
+import type { GitHubAccess } from '../checkouts/github-connection';
+import { ensureProjectRepository } from '../custody/ensure-project-repository';
+import { createGitHubCommands } from '../custody/github/github-commands';
+import type { GitHubCredentialSource } from '../custody/github/github-integration';
+import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { createGithubSyncHandler } from './github-sync';
+
+const it = test.runIf(hasGh);
+
+let github: GitHub;
+let cloud: TestService;
+let desktop: TestDesktop;
+let folder: string;
+let generation = 0;
+/** Of the GitHub App; without it `gh` has to serve. */
+let commandCredential: GitHubCredentialSource['commandCredential'];
+
+beforeAll(async () => {
+  github = await GitHub.start();
+  cloud = await startTestService();
+});
+beforeEach(async () => {
+  const home = await realpath(await mkdtemp(join(tmpdir(), 'home-')));
+  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'GIT_SSL_CAINFO']) {
+    vi.stubEnv(name, undefined);
+  }
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
+  vi.spyOn(console, 'error').mockReturnValue();
+  await github.signIn(home);
+  github.repositories.clear();
+  github.requests.length = 0;
+  [github.onRequest, github.afterRequest] = [() => undefined, () => undefined];
+  commandCredential = async () => ({ token: null });
+  desktop = new TestDesktop(cloud, await cloud.signIn('host'), home);
+  const account = {
+    appIdentity: async () => null,
+    assertProjectCreationReady: async () => {},
+    sourceProvider: async () => 'github' as const,
+  };
+  Object.assign(desktop.services, {
+    github: {
+      account,
+      generation: () => generation,
+      commands: createGitHubCommands({ commandCredential: (scope) => commandCredential(scope) }),
+      repositoryToken: async () => null,
+      commandEnvironment: async () => process.env,
+    } satisfies GitHubAccess,
+    async readProjectSource(id: string) {
+      const project = await desktop.caller.json('GET', `/projects/${id}`);
+      const { name, path, source_provider: provider, repository_full_name: repository } = project;
+      return { name, path, provider, repository };
+    },
+  });
+  folder = join(home, `shop-${Date.now()}`);
+  await mkdir(folder);
+  await desktop.registry.remember(folder);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  await rm(desktop.home, { recursive: true, force: true });
+});
+afterAll(async () => {
+  await cloud.close();
+  await github.stop();
+});
+
+const git = (...args: string[]) => runGit(args, folder);
+
+async function newProject() {
+  await writeFile(join(folder, 'a.txt'), 'one\n');
+  await prepareStarterBaseline(folder);
+  const { checkout } = await resolveProjectCheckoutRegistration(folder, {
+    deviceId: 'desk',
+    originRuntimeId: 'runtime',
+  });
+  const facts = { name: 'Shop', project_origin: 'new', source_provider: 'github', checkout };
+  return (await desktop.caller.json('POST', '/projects', facts)) as { id: string };
+}
+
+/** What the window says when the user presses "Sync GitHub". */
+const sync = (project: { id: string }, projectPath = folder) =>
+  createGithubSyncHandler(desktop.services)({ projectId: project.id, projectPath });
+
+const isCreation = (request: string) => request === 'POST /graphql' && github.repositories.size > 0;
+
+it('brings a new project to GitHub with `gh` alone, and its later changes', async () => {
+  const project = await newProject();
+  const name = `ada/${basename(folder)}`;
+  const first = await sync(project);
+  expect(first).toMatchObject({ success: true, repositoryFullName: name, branch: 'main' });
+  expect(await github.read(name, 'log', '--format=%H', 'main')).toBe(
+    await git('rev-parse', 'HEAD'),
+  );
+  expect(await desktop.caller.json('GET', `/projects/${project.id}`)).toMatchObject({
+    repository_full_name: name,
+    source_provider: 'github',
+  });
+
+  await writeFile(join(folder, 'b.txt'), 'two\n');
+  await writeFile(join(folder, '.env'), 'KEY=secret\n');
+  await writeFile(join(folder, '.env.example'), 'KEY=\n');
+  expect(await sync(project)).toMatchObject({ success: true, createdCommit: true });
+  expect((await github.read(name, 'ls-tree', '--name-only', 'main')).split('\n')).toEqual([
+    '.env.example',
+    'a.txt',
+    'b.txt',
+  ]);
+  expect(await git('log', '-1', '--format=%s %an %ae')).toBe(
+    'Back up latest changes ada 7+ada@users.noreply.github.com',
+  );
+  expect(github.repositories.size).toBe(1);
+});
+
+it('gives a new repository the trunk of the project before the branch of a chat', async () => {
+  const project = await newProject();
+  await ensureStarterBaseline(folder);
+  const worktree = join(desktop.home, 'worktree');
+  await git('worktree', 'add', '-q', '-b', 'chat', worktree);
+  await desktop.registry.remember(worktree);
+  await writeFile(join(worktree, 'c.txt'), 'three\n');
+  expect(await sync(project, worktree)).toMatchObject({ success: true, branch: 'chat' });
+  const name = `ada/${basename(folder)}`;
+  const refs = await github.read(name, 'for-each-ref', '--format=%(refname:short)');
+  expect(refs).toBe('chat\nmain');
+});
+
+it('connects the repository that was made before it ended, and makes no second one', async () => {
+  const project = await newProject();
+  github.afterRequest = (request) => {
+    if (isCreation(request)) generation += 1;
+    return undefined;
+  };
+  expect(await sync(project)).toMatchObject({ code: 'PROJECT_ACCESS_CHANGED' });
+  const name = `ada/${basename(folder)}`;
+  expect(await github.read(name, 'for-each-ref')).toBe('');
+  github.afterRequest = () => undefined;
+  github.requests.length = 0;
+  expect(await sync(project)).toMatchObject({ success: true, repositoryFullName: name });
+  expect(github.repositories.size).toBe(1);
+});
+
+it('tells the user to look when the answer to the creation is lost', async () => {
+  const project = await newProject();
+  github.afterRequest = (request) =>
+    isCreation(request) ? new Response('', { status: 502 }) : undefined;
+  const lost = {
+    success: false,
+    error: expect.stringContaining('whether that name already exists'),
+  };
+  expect(await sync(project)).toMatchObject(lost);
+  github.afterRequest = () => undefined;
+  expect(await sync(project)).toMatchObject(lost);
+  expect(github.repositories.size).toBe(1);
+});
+
+it('pushes nothing where the origin leads elsewhere', async () => {
+  const project = await newProject();
+  await github.createRepository('ada/other');
+  expect(await sync(project)).toMatchObject({ success: true });
+  await git('remote', 'set-url', 'origin', 'https://github.com/ada/other.git');
+  expect(await sync(project)).toMatchObject({ code: 'GITHUB_SOURCE_CHANGED' });
+  await git('remote', 'set-url', 'origin', 'https://example.com/ada/other.git');
+  expect(await sync(project)).toMatchObject({ success: false });
+  expect(await github.read('ada/other', 'for-each-ref')).toBe('');
+});
+
+it('works with the token of the GitHub App, which stays out of all settings', async () => {
+  await github.signIn(desktop.home, null);
+  const token = 'ghu_ofTheApp';
+  github.tokens.set(token, { user: github.users[0] as User, isApps: true });
+  const identity = { name: 'ada', email: 'ada@example.com' };
+  commandCredential = async ({ purpose, repository } = {}) => {
+    if (purpose === 'identity') return { token: null, managed: true, identity };
+    const found = github.repositories.get(repository ?? '');
+    return {
+      ...{ token, managed: true, identity },
+      ...(found && { repository: { id: `${found.id}`, fullName: found.full_name } }),
+    };
+  };
+  Object.assign(desktop.services.github ?? {}, { repositoryToken: async () => token });
+  const project = await newProject();
+  expect(await sync(project)).toMatchObject({ success: true });
+  expect(await git('config', '--list')).not.toContain('ofTheApp');
+  expect(await git('config', '--get', 'remote.origin.url')).toBe(
+    `https://github.com/ada/${basename(folder)}.git`,
+  );
+  const push = ['push', '--dry-run', 'origin', 'main'];
+  const uninstall = installNetworkEnvironment(
+    createGitHubCommands({ commandCredential }).githubGitCommandEnvironment,
+  );
+  await git(...push).finally(uninstall);
+  await expect(git(...push)).rejects.toThrow();
+});
+
+it('makes the repository of a new project as the user was shown it', async () => {
+  const project = await newProject();
+  await ensureStarterBaseline(folder);
+  await appendFile(join(desktop.home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = a@b\n');
+  const request = {
+    ...{ projectPath: folder, projectId: project.id, allowPush: true },
+    ...{ repositoryName: 'shop', expectedAccount: 'ada' },
+  };
+  const ensure = (more: object = {}) =>
+    ensureProjectRepository({ ...request, ...more }, desktop.services);
+  expect(await ensure({ expectedAccount: 'grace' })).toMatchObject({
+    provisioned: false,
+    error: expect.stringContaining('still signed in to the account you were shown'),
+  });
+  expect(await ensure({ repositoryName: '-x' })).toMatchObject({ success: false });
+  await github.createRepository('ada/taken');
+  expect(await ensure({ repositoryName: 'taken' })).toMatchObject({
+    provisioned: false,
+    error: 'A repository with that name already exists on your GitHub account.',
+  });
+  expect(await ensure()).toEqual({
+    ...{ success: true, provisioned: true, route: 'github', pushed: true },
+    repositoryFullName: 'ada/shop',
+  });
+  expect(await ensure()).toMatchObject({ alreadyPresent: true, repositoryFullName: 'ada/shop' });
+  expect(await github.read('ada/shop', 'log', '--format=%s', 'main')).toBe(
+    'Initialize project starter',
+  );
+});

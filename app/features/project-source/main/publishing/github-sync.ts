@@ -1,0 +1,151 @@
+import { createFence } from '../../../../../base/common/fence';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
+import { runGitCommand } from '../../../../../base/node/git';
+import type { GitHubSyncAnswer } from '../../contract/github';
+import type { CheckoutServices } from '../checkouts/checkout-services';
+import { suggestedRepositoryName } from '../custody/custody-route';
+import { registerGithubSyncRepository } from './register-synced-repository';
+import { repositorySyncIpcError } from './sync-failure';
+import { GitHubSyncError, syncGithubRepository } from './sync-github-repository';
+
+/** A project as the cloud service knows it; its path is this computer's folder. */
+export interface SyncedProject {
+  name: string;
+  provider: 'vostrel' | 'github' | null;
+  path: string | null;
+  repository: string | null;
+}
+
+export interface GitHubSyncServices
+  extends Pick<
+    CheckoutServices,
+    | 'apiBaseUrl'
+    | 'deviceSession'
+    | 'getAccessToken'
+    | 'getBackend'
+    | 'getCheckoutLinkAuth'
+    | 'github'
+    | 'readProjectSource'
+    | 'roots'
+  > {}
+
+const refuse = (error: string, code?: string) => ({
+  success: false as const,
+  error,
+  ...(code && { code }),
+});
+
+async function isWorktreeOf(project: string, workspace: string): Promise<boolean> {
+  const list = ['worktree', 'list', '--porcelain', '-z'];
+  const { code, stdout } = await runGitCommand(list, project);
+  if (code !== 0) return false;
+  const start = 'worktree ';
+  return stdout
+    .split('\0')
+    .some((line) => line.startsWith(start) && isSameFolder(line.slice(start.length), workspace));
+}
+
+async function syncProject(
+  projectId: string,
+  workspace: string,
+  services: GitHubSyncServices & { github: NonNullable<CheckoutServices['github']> },
+): Promise<GitHubSyncAnswer> {
+  const { apiBaseUrl, getAccessToken, getCheckoutLinkAuth, github, roots } = services;
+  const generation = roots.registry.generation();
+  const isCurrent = createFence(
+    roots.registry.generation,
+    github.generation,
+    () => getCheckoutLinkAuth()?.accountId,
+  );
+  const assertCurrent = () => {
+    if (isCurrent()) return;
+    throw new GitHubSyncError(
+      'PROJECT_ACCESS_CHANGED',
+      'Project or GitHub access changed while backing it up. Try again.',
+    );
+  };
+
+  const project = await services.readProjectSource(projectId);
+  assertCurrent();
+  if (!project?.path) throw new Error('Could not verify this project before backing it up.');
+  if (project.provider === 'vostrel') {
+    return refuse(
+      'This project uses Vostrel Git. GitHub backup is not available for this project.',
+      'SOURCE_PROVIDER_MISMATCH',
+    );
+  }
+  const { path, name, repository: knownRepository } = project;
+  if (!(await roots.authorize(path, generation))) {
+    throw new GitHubSyncError(
+      'PROJECT_ACCESS_CHANGED',
+      'The selected project workspace is unavailable.',
+    );
+  }
+  if (!isSameFolder(path, workspace) && !(await isWorktreeOf(path, workspace))) {
+    throw new GitHubSyncError(
+      'PROJECT_ACCESS_CHANGED',
+      'The selected project does not match this workspace.',
+    );
+  }
+  const result = await syncGithubRepository(workspace, {
+    ...{ assertCurrent, commands: github.commands, knownRepository },
+    repositoryName: suggestedRepositoryName(path),
+    ...(!knownRepository && {
+      async registerRepository(repository) {
+        const runtime = services.getBackend()?.getRuntimeSessionIdentity();
+        if (!runtime) {
+          throw new GitHubSyncError(
+            'GITHUB_PROJECT_LINK_FAILED',
+            'Wait for this computer to connect, then retry Sync GitHub to finish linking the repository.',
+            true,
+          );
+        }
+        await registerGithubSyncRepository(repository, {
+          ...{ apiBaseUrl, getAccessToken, assertCurrent },
+          project: { id: projectId, name, path },
+          device: {
+            deviceId: services.deviceSession.getMachineId(),
+            originRuntimeId: runtime.runtimeId,
+          },
+          resolveGithubToken: github.repositoryToken,
+        });
+      },
+    }),
+  });
+  return { success: true, ...result, at: Date.now() };
+}
+
+/** Answers "Sync GitHub"; for each workspace one at a time. It never throws. */
+export function createGithubSyncHandler(services: GitHubSyncServices) {
+  const githubSyncs = new Set<string>();
+
+  return async (request: unknown): Promise<GitHubSyncAnswer> => {
+    const { projectId, projectPath } = (request ?? {}) as Record<string, unknown>;
+    if (!hasText(projectId) || !hasText(projectPath)) {
+      return refuse('A project is required before it can be backed up.');
+    }
+    const { getCheckoutLinkAuth, github, roots } = services;
+    if (!getCheckoutLinkAuth() || !github) {
+      return refuse(
+        'Connect the Vostrel GitHub App in Settings to back up this project.',
+        'GITHUB_AUTH_REQUIRED',
+      );
+    }
+    await roots.areKnown();
+    if (!(await roots.authorize(projectPath))) return refuse('Project path is not authorized.');
+    const workspace = canonicalPathKey(projectPath);
+    if (githubSyncs.has(workspace)) {
+      return refuse('This project is already being backed up.', 'SYNC_IN_PROGRESS');
+    }
+    githubSyncs.add(workspace);
+    try {
+      return await syncProject(projectId, projectPath, { ...services, github });
+    } catch (error) {
+      console.error('GitHub sync failed:', repositorySyncIpcError(error).error);
+      return repositorySyncIpcError(error);
+    } finally {
+      githubSyncs.delete(workspace);
+    }
+  };
+}

@@ -1,0 +1,71 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import {
+  type CheckoutDevice,
+  resolveProjectCheckoutRegistration,
+} from '../checkouts/checkout-registration';
+import { isSameName } from '../checkouts/github-identity';
+import type { GitHubRepositoryTarget } from './creation-receipt';
+import { GitHubSyncError } from './sync-github-repository';
+
+export interface RepositoryRegistration {
+  apiBaseUrl: string;
+  getAccessToken: () => Promise<string | null>;
+  project: { id: string; name: string; path: string };
+  device: CheckoutDevice;
+  assertCurrent: () => void;
+  resolveGithubToken: (fullName: string) => Promise<string | null>;
+}
+
+const REQUEST_TIMEOUT_MS = 15_000;
+
+const notLinked = () =>
+  new GitHubSyncError(
+    'GITHUB_PROJECT_LINK_FAILED',
+    'The GitHub repository exists, but its project link could not be saved. Retry Sync GitHub to finish connecting it.',
+    true,
+  );
+
+/** Tells the cloud service which repository the project has got. */
+export async function registerGithubSyncRepository(
+  { fullName, id }: GitHubRepositoryTarget,
+  options: RepositoryRegistration,
+): Promise<void> {
+  const { apiBaseUrl, assertCurrent, device, project, resolveGithubToken } = options;
+  assertCurrent();
+  const { checkout, repository } = await resolveProjectCheckoutRegistration(project.path, {
+    ...device,
+    requireGithubIdentity: true,
+    resolveGithubToken,
+  });
+  const isSynced =
+    repository &&
+    isSameName(repository.repository_full_name, fullName) &&
+    (!id || repository.provider_repository_id === id);
+  if (!isSynced) {
+    throw new GitHubSyncError(
+      'GITHUB_SOURCE_CHANGED',
+      'The workspace repository changed before its project could be linked.',
+    );
+  }
+  assertCurrent();
+  const accessToken = await options.getAccessToken();
+  assertCurrent();
+  const response = await sendToCloud(apiBaseUrl, '/projects', {
+    method: 'POST',
+    accessToken,
+    redirect: 'error',
+    timeoutMs: REQUEST_TIMEOUT_MS,
+    body: { name: project.name, checkout, repository },
+  }).catch(() => null);
+  const linked: unknown = await response?.json().catch(() => null);
+  assertCurrent();
+  const isLinked =
+    response?.ok &&
+    isRecord(linked) &&
+    linked.id === project.id &&
+    linked.checkout_binding_id &&
+    typeof linked.repository_full_name === 'string' &&
+    isSameName(linked.repository_full_name, fullName);
+  if (!isLinked) throw notLinked();
+}

@@ -1,0 +1,69 @@
+import { failureOf, type IpcFailure } from '../../../../shared/ipc-failure';
+
+/** Their sentences were written for the user. */
+const SAFE_REPOSITORY_SYNC_CODES = [
+  'DETACHED_HEAD',
+  'GIT_OPERATION_IN_PROGRESS',
+  'GITHUB_AUTH_REQUIRED',
+  'GITHUB_CLI_UNAVAILABLE',
+  'GITHUB_IDENTITY_UNAVAILABLE',
+  'GITHUB_REMOTE_LINK_FAILED',
+  'GITHUB_PROJECT_LINK_FAILED',
+  'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
+  'GITHUB_REPOSITORY_CREATE_FAILED',
+  'GITHUB_REPOSITORY_CREATE_UNCONFIRMED',
+  'GITHUB_SOURCE_CHANGED',
+  'PROJECT_ACCESS_CHANGED',
+  'PROJECT_NOT_REPOSITORY_ROOT',
+  'REPOSITORY_UNAVAILABLE',
+];
+
+/** Git's own words, told in the user's; the first that fits counts. */
+const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
+  [
+    /connect (?:the )?Vostrel GitHub App|GitHub authorization|authentication failed|permission denied|permission to .*denied to|write access|repository not found|could not read username|terminal prompts disabled|requested URL returned error:\s*403|HTTP (?:\w+ )?403|403 Forbidden/i,
+    {
+      code: 'GITHUB_AUTH_REQUIRED',
+      error:
+        'GitHub access is required to back up this project. Connect the Vostrel GitHub App or update its repository access.',
+    },
+  ],
+  [
+    /non-fast-forward|fetch first|failed to push some refs[\s\S]*behind/i,
+    {
+      code: 'GITHUB_PUSH_REJECTED',
+      error:
+        'GitHub has newer commits. Update this branch before backing it up. Your local commit is safe.',
+    },
+  ],
+  [
+    /GH006|GH013|protected branch|repository rule violations/i,
+    {
+      code: 'GITHUB_PUSH_PROTECTED',
+      error:
+        'GitHub branch rules rejected the backup. Use the repository’s required pull request flow.',
+    },
+  ],
+  [
+    /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i,
+    {
+      code: 'GITHUB_PUSH_NETWORK_FAILED',
+      error: 'GitHub could not be reached. Check your connection and try backing up again.',
+      retryable: true,
+    },
+  ],
+];
+
+const OTHER = {
+  code: 'GITHUB_SYNC_FAILED',
+  error: 'Could not back up this project to GitHub. Your local files and commits are safe.',
+  retryable: true,
+};
+
+/** What the window is told of a sync that failed. */
+export function repositorySyncIpcError(error: unknown): IpcFailure {
+  const failure = failureOf(error, 'Could not back up this project to GitHub.');
+  if (SAFE_REPOSITORY_SYNC_CODES.includes(failure.code ?? '')) return failure;
+  const [, answer = OTHER] = KNOWN.find(([pattern]) => pattern.test(failure.error)) ?? [];
+  return { success: false, ...answer };
+}

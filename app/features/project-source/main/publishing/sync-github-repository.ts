@@ -1,0 +1,198 @@
+import { realpath } from 'node:fs/promises';
+import { messageOf } from '../../../../../base/common/message-of';
+import {
+  assertNoGitOperationInProgress,
+  ensureProjectGitRepository,
+  resolvedGitPath,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
+import type { GitPublishState } from '../../contract/publish-state';
+import { isSameName } from '../checkouts/github-identity';
+import { githubCommitIdentity } from '../custody/github/commit-identity';
+import type { GitHubCommands } from '../custody/github/github-commands';
+import { withGhSignIn } from '../custody/github/token-environment';
+import { ensureStarterBaseline } from '../starters/starter-baseline';
+import { createGitCommit } from './commit';
+import type { GitHubRepositoryTarget } from './creation-receipt';
+import { ensureGithubRepository } from './ensure-github-repository';
+import { type GithubPublishState, resolveGithubPublishState } from './github-publish-state';
+import { leaveOutSecrets } from './leave-out-secrets';
+import { readGitPublishState } from './publish-state';
+import { pushGitBranch } from './push';
+
+export interface GitHubSyncOptions {
+  commands: GitHubCommands;
+  gitPath?: string;
+  knownRepository: string | null;
+  repositoryName: string;
+  /** Fails once nobody may want it any more. */
+  assertCurrent: () => void;
+  /** Tells the cloud service of a repository that the project has not known. */
+  registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
+}
+
+export interface SyncedRepository {
+  repositoryFullName: string;
+  branch: string;
+  commit: string;
+  createdCommit: boolean;
+}
+
+export class GitHubSyncError extends Error {
+  override readonly name = 'GitHubSyncError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+    readonly retryable?: true,
+  ) {
+    super(message);
+  }
+}
+
+const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
+const UNDER_WAY = 'Finish or abort the Git operation in progress before backing up this project.';
+const TRUNKS = ['main', 'master'];
+
+/** Commits all that has changed. Answers whether there was anything. */
+async function commitChanges(
+  root: string,
+  state: GitPublishState,
+  { commands, gitPath = resolvedGitPath }: GitHubSyncOptions,
+): Promise<boolean> {
+  const { hasChanges, hasHead } = state;
+  if (!hasChanges && hasHead) return false;
+  const env = await commands.githubCommandEnvironment([], { folder: root, purpose: 'identity' });
+  const options = {
+    ...{ env, gitPath },
+    allowEmpty: !hasChanges,
+    resolveIdentity: async () => {
+      const asked = await commands.githubCommandEnvironment([], { folder: root, purpose: 'setup' });
+      const deadline = AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS);
+      return githubCommitIdentity(root, asked, deadline);
+    },
+  };
+  const message = hasHead ? 'Back up latest changes' : 'Initial backup';
+  const result = await createGitCommit(root, message, options);
+  if (result.success) return true;
+  // Somebody else may have committed meanwhile.
+  const now = await readGitPublishState(root, { gitPath });
+  if (now.hasHead && !now.hasChanges) return false;
+  throw new Error(result.error || 'Could not commit the latest changes.');
+}
+
+async function prepareWorkspace(root: string, options: GitHubSyncOptions): Promise<boolean> {
+  const { gitPath } = options;
+  await ensureStarterBaseline(root);
+  await ensureProjectGitRepository(root, gitPath);
+  if (
+    (await realpath(await runGit(['rev-parse', '--show-toplevel'], root, { gitPath }))) !== root
+  ) {
+    throw new GitHubSyncError(
+      'PROJECT_NOT_REPOSITORY_ROOT',
+      'Open the repository root before backing it up so files outside this project are not committed.',
+    );
+  }
+  await assertNoGitOperationInProgress(root, UNDER_WAY, gitPath).catch((error) => {
+    throw new GitHubSyncError('GIT_OPERATION_IN_PROGRESS', messageOf(error));
+  });
+  await leaveOutSecrets(root, { gitPath });
+  const state = await readGitPublishState(root, { gitPath });
+  if (state.branch === 'HEAD') {
+    throw new GitHubSyncError(
+      'DETACHED_HEAD',
+      'Check out a local branch before backing up this project.',
+    );
+  }
+  return commitChanges(root, state, options);
+}
+
+/**
+ * GitHub makes the first branch that comes the default one, and a chat's branch must not be that:
+ * the project's own goes first.
+ */
+async function pushTrunkFirst(
+  root: string,
+  { localBranch, remoteUrl }: GithubPublishState,
+  env: NodeJS.ProcessEnv,
+  gitPath?: string,
+): Promise<void> {
+  if (TRUNKS.includes(localBranch)) return;
+  const git = (...args: string[]) => runGit(args, root, { env, gitPath });
+  const find = (name: string) =>
+    git('rev-parse', '--verify', '--quiet', `refs/heads/${name}`).catch(() => '');
+  for (const trunk of TRUNKS) {
+    if (!(await find(trunk))) continue;
+    if (await git('ls-remote', '--heads', remoteUrl)) return;
+    await git(
+      'push',
+      '--no-follow-tags',
+      '--',
+      remoteUrl,
+      `refs/heads/${trunk}:refs/heads/${trunk}`,
+    );
+    return;
+  }
+}
+
+/** Sends exactly this commit to its branch on GitHub. */
+export async function pushToGitHub(
+  root: string,
+  state: GithubPublishState,
+  {
+    commands,
+    gitPath,
+    repositoryId,
+  }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
+    repositoryId?: string;
+  },
+): Promise<void> {
+  const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
+  const request = { folder: root, purpose: 'write' as const, repositoryId };
+  const env = withGhSignIn(await commands.githubCommandEnvironment([url], request));
+  await pushTrunkFirst(root, state, env, gitPath);
+  const target = { url, remote, branch, sha, localBranch };
+  const result = await pushGitBranch(root, { env, gitPath, target });
+  if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
+}
+
+async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRepository> {
+  const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
+  assertCurrent();
+  const createdCommit = await prepareWorkspace(root, options);
+  assertCurrent();
+  const repository = await ensureGithubRepository(root, {
+    ...{ assertCurrent, commands, gitPath, knownRepository },
+    repositoryName: options.repositoryName,
+    signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
+  });
+  const state = await resolveGithubPublishState(root, {
+    gitPath,
+    allowUnpushed: true,
+    preferredRemote: 'origin',
+  });
+  const { repositoryFullName, branch, expectedSha: commit } = state;
+  const expected = knownRepository ?? repository?.fullName;
+  if (expected && !isSameName(expected, repositoryFullName)) {
+    throw new GitHubSyncError(
+      'GITHUB_SOURCE_CHANGED',
+      'The workspace remote does not match this project’s GitHub repository.',
+    );
+  }
+  assertCurrent();
+  await registerRepository?.({ fullName: repositoryFullName, id: repository?.id });
+  assertCurrent();
+  await pushToGitHub(root, state, { commands, gitPath, repositoryId: repository?.id });
+  assertCurrent();
+  return { repositoryFullName, branch, commit, createdCommit };
+}
+
+/** Commits what has changed and brings the branch to GitHub, into a new repository if need be. */
+export async function syncGithubRepository(
+  workspace: string,
+  options: GitHubSyncOptions,
+): Promise<SyncedRepository> {
+  const root = await realpath(workspace);
+  return withProjectGitLock(root, () => sync(root, options));
+}
