@@ -1,4 +1,4 @@
-import { canonicalPathIdentity, isSameFolder } from '../../../../../../base/node/canonical-path';
+import { canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
 import { runGitCommand } from '../../../../../../base/node/git';
 
 /** A project as the cloud service lists it; its path is this computer's folder. */
@@ -14,6 +14,8 @@ export interface Checkout {
   /** Which all worktrees of a repository share; empty outside of one. */
   commonFolder: string;
 }
+
+const keyOf = (path: string) => canonicalPathIdentity(path).key;
 
 const answerOf = async (folder: string, ...args: string[]) => {
   const { code, stdout } = await runGitCommand(args, folder);
@@ -46,10 +48,12 @@ export async function findCheckoutProject(
   { root, commonFolder }: Checkout,
   projects: readonly CloudProject[],
 ): Promise<CloudProject | null> {
-  const isAt = (folder: string) => (project: CloudProject) =>
-    typeof project.path === 'string' && isSameFolder(project.path, folder);
-  const own = projects.find(isAt(root));
-  if (own || !commonFolder) return own ?? null;
-  const worktrees = await listWorktrees(root);
-  return projects.find((project) => worktrees.some((folder) => isAt(folder)(project))) ?? null;
+  // Once for each: to resolve a path takes the disk.
+  const places = projects.map(({ path }) => (typeof path === 'string' ? keyOf(path) : null));
+  const findIn = (...folders: string[]) => {
+    const keys = folders.map(keyOf);
+    return projects.find((_, index) => keys.includes(places[index] ?? '')) ?? null;
+  };
+  const own = findIn(root);
+  return own || !commonFolder ? own : findIn(...(await listWorktrees(root)));
 }

@@ -11,6 +11,7 @@ import {
 } from '../../../../../../base/node/private-file';
 import type { SourceStorageProvider } from '../../../contract/custody';
 import type { GitHubMethod } from '../../../contract/github';
+import { GitHubConnectionError } from '../github-backend-request';
 
 /** A token as it lies in the file; `open` gives it. Earlier versions kept it in its plain form. */
 export type StoredToken = string;
@@ -43,9 +44,12 @@ export interface Seal {
 const VERSION = 2;
 const SEALED = 'sealed:';
 
-class DamagedConnection extends Error {
+class DamagedConnection extends GitHubConnectionError {
   constructor() {
-    super('Could not read the saved GitHub connection. Reconnect GitHub in Integrations.');
+    super(
+      'GITHUB_CONNECTION_REQUIRED',
+      'Could not read the saved GitHub connection. Reconnect GitHub in Integrations.',
+    );
   }
 }
 

@@ -13,7 +13,7 @@ import type { GitHubBackend } from '../github-backend-request';
 import { isPersonalAccessToken, projectCreationCredentialRestriction } from './account-checks';
 import { AccountPictures, type LoadPicture } from './account-pictures';
 import { AppConnectionClient, type AppConnectionOptions } from './app-connection';
-import { AppStatus } from './app-status';
+import { AppStatus, type AppStatusOptions } from './app-status';
 import { type CommandCredentialOptions, CommandCredentials } from './command-credentials';
 import type { GitHubConnectionRecord, GitHubConnectionStore } from './connection-store';
 import { describeGitHub, type GitHubFacts, installationPage } from './describe-status';
@@ -91,7 +91,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
       const account = backend.getAccountId();
       return account && `${backend.apiBaseUrl}:${account}`;
     });
-    const migrate: ConstructorParameters<typeof AppStatus>[0]['migrate'] = async (
+    const migrate: AppStatusOptions['migrate'] = async (
       { accessToken, refreshToken },
       revision,
     ) => {
@@ -174,11 +174,10 @@ export class GitHubIntegrationService implements GitHubIntegration {
   /** To reconcile, only what is known here of the account's choice is told. */
   async status({ reconciling = false } = {}): Promise<GitHubIntegrationStatus> {
     const account = this.saved.begin();
+    const knownHere = () => this.sourceProvider().catch(() => 'vostrel' as const);
     const [sourceProvider, cli, hasGitIdentity, managedSourceAvailable, app, pat] =
       await Promise.all([
-        reconciling
-          ? this.sourceProvider()
-          : this.syncSourceProvider().catch(() => this.sourceProvider()),
+        reconciling ? knownHere() : this.syncSourceProvider().catch(knownHere),
         readGitHubCliStatus(),
         this.hasGitIdentity(),
         this.isManagedSourceAvailable(),
@@ -344,7 +343,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
   private isManagedSourceAvailable = (): Promise<boolean> =>
     this.options.isManagedSourceAvailable().catch(() => false);
 
-  /** A damaged file is told with the App's failure; the rest of the status stands without it. */
+  /** A damaged file shows as the App's failure; all else stands without it. */
   private readLeniently = (account: CurrentAccount): Promise<GitHubConnectionRecord> =>
     this.saved.read(account).catch(() => ({ selected: 'cli' as const }));
 

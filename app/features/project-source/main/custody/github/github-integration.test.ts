@@ -225,6 +225,9 @@ it('connects also over a damaged file, and keeps it', async () => {
   const file = store.filename(`${service.address}:${ann.id}`);
   await writeFile(file, '{"version":3}');
   await expect(integration.commandCredential(SHOP)).rejects.toThrow('Reconnect GitHub');
+  const { app, cli } = await integration.status();
+  expect(app).toMatchObject({ configured: true, recovery: 'reconnect' });
+  expect(cli).toMatchObject({ connected: true });
   expect(await integration.connect()).toMatchObject({ selected: 'app' });
   expect(await readFile(`${file}.damaged`, 'utf8')).toBe('{"version":3}');
 });
