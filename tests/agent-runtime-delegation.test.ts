@@ -29,7 +29,7 @@ afterEach(async () => {
 function begin(id: string, content: string, author_id = 'user-1'): void {
   service.commands.push({
     ...{ command_id: id, conversation_id: 'child', kind: 'send', author_id, content },
-    ...{ created_at: new Date().toISOString(), metadata: {} },
+    ...{ created_at: new Date().toISOString(), metadata: { delegation: { title: 'Look' } } },
   });
   service.send({ ...service.startOf(id), parent_conversation_id: 'parent' } as never);
 }
@@ -49,7 +49,11 @@ const saidIn = async (id: string) => JSON.stringify((await service.ending(id)).u
 it('a delegated agent asks in the chat of its parent, and works in its folder', async () => {
   begin('refused', 'run touch refused');
   const first = await question(1);
-  expect(first).toMatchObject({ conversationId: 'parent', command: 'touch refused' });
+  expect(first).toMatchObject({
+    conversationId: 'parent',
+    command: 'touch refused',
+    delegatedTitle: 'Look',
+  });
   await respond(first, false);
   expect(await saidIn('refused')).toContain('The user did not allow this.');
 

@@ -28,6 +28,8 @@ export interface PermissionPrompt {
   conversationId?: string;
   /** Whoever wants it, when that is not the user of this computer. */
   askedBy?: string;
+  /** What the agent works on that wants it, when that is not the agent of the chat. */
+  delegatedTitle?: string;
   /** The changes of files that it is about, as a diff. */
   patch?: string;
 }

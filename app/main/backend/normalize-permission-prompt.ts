@@ -38,6 +38,7 @@ export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
   const toolInput = read(raw, 'toolInput');
   const conversationId = readText(raw, 'conversationId');
   const askedBy = readText(raw, 'askedBy');
+  const delegatedTitle = readText(raw, 'delegatedTitle');
   const patch = readText(raw, 'patch');
   return {
     correlationId: SIDECAR_CORRELATION_PREFIX + requestId,
@@ -54,6 +55,7 @@ export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
     reason: readText(raw, 'reason'),
     ...(conversationId && { conversationId }),
     ...(askedBy && { askedBy }),
+    ...(delegatedTitle && { delegatedTitle }),
     ...(patch && { patch }),
   };
 }

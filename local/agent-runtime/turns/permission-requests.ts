@@ -22,6 +22,8 @@ export interface PermissionQuestion {
   reason: string;
   /** Null for the user's own prompts. */
   guest: TurnGuest | null;
+  /** What the agent works on, if another agent gave it the work. */
+  delegatedTitle?: string;
   /** The change of a file that is to be allowed, looked up only when there is a question. */
   findChange?(): Promise<FileDiff>;
 }
@@ -137,6 +139,7 @@ export class PermissionRequests {
       projectPath: question.projectPath,
       conversationId: question.conversationId,
       risk,
+      ...(question.delegatedTitle && { delegatedTitle: question.delegatedTitle }),
       ...more,
       reason: [question.reason, more.reason].filter(Boolean).join(' '),
       choices: scopesOf(question).map(({ grantScope, label }, index) => ({

@@ -30,8 +30,15 @@ export const RESULT_MARK = '[From the agent that you gave work to]';
 /** What an agent has read may speak in its answer; nobody of this chat has written it. */
 export const markedAsResult = (text: string): string => `${RESULT_MARK}\n${text}`;
 
+/** What the service says of delegated work, with its prompt and with its result. */
+export const delegationOf = ({ metadata }: ConversationCommand) => ({
+  title: '',
+  failed: false,
+  ...(metadata.delegation ?? {}),
+});
+
 function resultText(command: ConversationCommand): string {
-  const { title, failed } = { title: '', failed: false, ...(command.metadata.delegation ?? {}) };
+  const { title, failed } = delegationOf(command);
   return markedAsResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`);
 }
 

@@ -30,7 +30,7 @@ import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
-import { markedAsGuests, markedAsResult, promptText } from './prompt-text';
+import { delegationOf, markedAsGuests, markedAsResult, promptText } from './prompt-text';
 import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
@@ -274,6 +274,7 @@ export class RunningTurn {
     await runAgentTurn({
       conversationId: conversation_id,
       chatId,
+      delegatedTitle: isDelegated ? delegationOf(command).title : '',
       place: this.#place,
       instructions,
       memory,

@@ -30,6 +30,8 @@ export interface CallSurroundings {
   conversationId: string;
   /** Where the user is asked, and sees what goes on. */
   chatId: string;
+  /** What a delegated agent works on; empty for the agent of the chat. */
+  delegatedTitle: string;
   /** Null for a chat without a folder on this computer. */
   place: WorkingPlace | null;
   tools: AgentTool[];
@@ -155,6 +157,7 @@ async function runWithPermission(
         subject: view.subject,
         reason: view.reason,
         guest,
+        delegatedTitle: around.delegatedTitle,
         ...(tool.plan && { findChange }),
       },
       signal,

@@ -7,6 +7,7 @@ import {
   type CommandRecord,
   type CommandState,
   isFinished,
+  requestTurnOf,
 } from './records';
 
 /**
@@ -272,8 +273,18 @@ class Step {
       snapshot,
       turn_elapsed_ms: Math.max(0, this.around.now - startedAt),
     });
+    if (state === 'canceled') this.dropResultsFor(requestTurnOf(this.active));
     this.active = null;
     this.stopping = false;
+  }
+
+  /** Whoever stopped a turn does not want it to go on with what other agents have found. */
+  dropResultsFor(requestTurn: string): void {
+    for (const record of this.waiting) {
+      if (isUsersPrompt(record.command) || requestTurnOf(record) !== requestTurn) continue;
+      this.leaveQueue(record.command.command_id);
+      this.save({ ...record, state: 'canceled' });
+    }
   }
 
   /** Ends the turn without its runtime: what it had reported stays. */

@@ -6,4 +6,4 @@ export type {
   RuntimeSession,
 } from './contract';
 export { createConversationActors } from './conversation-actors';
-export type { CommandState } from './records';
+export { type CommandState, requestTurnOf } from './records';

@@ -1,11 +1,11 @@
 import type { CloudContext } from '../area';
-import type { ConversationActors } from '../conversation-actor';
+import { type ConversationActors, requestTurnOf } from '../conversation-actor';
 import { type Delegation, type DelegationStore, resultId } from './delegation-store';
 
 const AGAIN_MS = 10_000;
 
-const hasResult = ({ state }: Delegation) =>
-  state === 'processed' || state === 'failed' || state === 'interrupted';
+const hasResult = ({ state, is_unwanted }: Delegation) =>
+  !is_unwanted && (state === 'processed' || state === 'failed' || state === 'interrupted');
 
 function textOf({ state, answer, error }: Delegation): string {
   const text = state === 'processed' ? answer : (error ?? answer);
@@ -16,7 +16,7 @@ function textOf({ state, answer, error }: Delegation): string {
 export function createDelegationResults(
   context: Pick<CloudContext, 'conversationRole' | 'now'>,
   store: Pick<DelegationStore, 'ofChild' | 'untold'>,
-  actors: Pick<ConversationActors, 'accept' | 'onEnded'>,
+  actors: Pick<ConversationActors, 'accept' | 'command' | 'onEnded'>,
 ) {
   const timers = new Set<NodeJS.Timeout>();
 
@@ -26,6 +26,7 @@ export function createDelegationResults(
     const { id, parent_id, author_id, request_turn_id, title, state, model_selection } = delegation;
     // Whoever has left the chat begins nothing in it any more.
     if (!context.conversationRole(author_id, parent_id)) return;
+    const turn = actors.command(parent_id, request_turn_id);
     await actors.accept({
       command_id: resultId(id),
       conversation_id: parent_id,
@@ -35,7 +36,7 @@ export function createDelegationResults(
       created_at: new Date(context.now()).toISOString(),
       metadata: {
         actor_origin: 'delegation_completion',
-        request_turn_id,
+        ...(turn && { request_turn_id: requestTurnOf(turn) }),
         delegation: { title, failed: state !== 'processed' },
         ...(model_selection && { model_selection: JSON.parse(model_selection) }),
       },

@@ -22,15 +22,28 @@ export interface Delegation extends NewDelegation {
   task: string;
   answer: string | null;
   error: string | null;
+  /** 1 once the user has stopped a turn that belongs to the same request. */
+  is_unwanted: 0 | 1;
   /** JSON. */
   model_selection: string | null;
   updated_at: string;
 }
 
+/** SQL for what `requestTurnOf` says of a command. */
+const requestOf = (command: string) =>
+  `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
+    ${command}.assistant_message_id)`;
+const IS_UNWANTED = `EXISTS (SELECT 1 FROM conversation_commands asked
+  JOIN conversation_commands stopped ON stopped.conversation_id = asked.conversation_id
+    AND stopped.state = 'canceled' AND stopped.execution_sequence IS NOT NULL
+    AND ${requestOf('stopped')} = ${requestOf('asked')}
+  WHERE asked.conversation_id = d.parent_id AND asked.command_id = d.request_turn_id)`;
+
 const COLUMNS = `d.*, c.state, c.prompt AS task, c.answer,
   json_extract(c.record, '$.command.author_id') AS author_id,
   json_extract(c.record, '$.command.metadata.model_selection') AS model_selection,
   json_extract(c.snapshot, '$.error') AS error,
+  ${IS_UNWANTED} AS is_unwanted,
   coalesce(json_extract(c.snapshot, '$.updated_at'), json_extract(c.record, '$.turn_started_at'),
     d.created_at) AS updated_at`;
 const FROM = `delegations d JOIN conversation_commands c
@@ -51,8 +64,13 @@ export function createDelegationStore(database: Database.Database) {
   const untold = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands
-         WHERE conversation_id = d.parent_id AND command_id = '${resultId('')}' || d.id)`,
+         WHERE conversation_id = d.parent_id AND command_id = '${resultId('')}' || d.id)
+       AND NOT ${IS_UNWANTED}`,
   );
+  const AT_WORK = `SELECT ${COLUMNS} FROM ${FROM}
+    WHERE c.state IN ('pending', 'processing') AND ${IS_UNWANTED}`;
+  const unwanted = all<Delegation>(AT_WORK);
+  const unwantedOf = all<Delegation>(`${AT_WORK} AND d.parent_id = ?`);
 
   return {
     insert(delegation: NewDelegation): void {
@@ -64,6 +82,8 @@ export function createDelegationStore(database: Database.Database) {
     list: (parentId: string, limit: number, offset: number) => list(parentId, limit, offset),
     find: (parentId: string, id: string) => read(parentId, id),
     ofChild: (childId: string) => ofChild(childId),
+    /** What goes on although the user has stopped the work that it was for: of one chat, or of all. */
+    unwanted: (parentId?: string) => (parentId === undefined ? unwanted() : unwantedOf(parentId)),
     /** Children that ended without a word to their parents. */
     untold: () => untold().map((row) => row.child_id),
   };

@@ -68,14 +68,16 @@ async function delegate(by = host): Promise<Run> {
 const runsOf = (caller: TestCaller) =>
   caller.json<{ delegations: Run[] }>('GET', `/agents/conversations/${chat}/delegations`);
 /** How the parent's transcript goes on. */
-const commandIds = async () => {
+const readCommands = async () => {
   const path = `/agents/conversation-actors/${chat}/projection`;
-  const { commands } = await host.json<{ commands: { command: { command_id: string } }[] }>(
-    'GET',
-    path,
-  );
-  return commands.map(({ command }) => command.command_id);
+  const { commands } = await host.json<{
+    commands: { command: { command_id: string }; assistant_message_id: string }[];
+  }>('GET', path);
+  return commands;
 };
+const commandIds = async () => (await readCommands()).map(({ command }) => command.command_id);
+const answerOf = async (id: string) =>
+  (await readCommands()).find(({ command }) => command.command_id === id)?.assistant_message_id;
 const endChild = (child: Run, status: 'completed' | 'failed' = 'completed', text = 'In zoo.ts') =>
   runtime.report(
     child.child_conversation_id,
@@ -105,13 +107,14 @@ it('runs work beside the chat, and brings what was found back into it once', asy
   expect((await askFor('more', 'turn', child)).status).toBe(409);
 
   endChild(run);
+  const answer = await answerOf('turn');
   runtime.report(chat, 'turn', 2, 'completed', 'They work on it.');
   expect(await runtime.next('turn.start')).toMatchObject({
     command: {
       command_id: 'delegation:run',
       author_id: host.id,
       content: 'In zoo.ts',
-      metadata: { actor_origin: 'delegation_completion', request_turn_id: 'turn' },
+      metadata: { actor_origin: 'delegation_completion', request_turn_id: answer },
     },
   });
   runtime.report(chat, 'delegation:run', 1, 'completed', 'All is found.');
@@ -179,6 +182,42 @@ it('says nothing of work that the user stopped', async () => {
   );
   await service.restart();
   expect(await commandIds()).toEqual(['turn']);
+});
+
+it('ends with the work that it was for, of which nothing begins anew', async () => {
+  const run = await delegate();
+  const first = (await runtime.next('turn.start')).command;
+  expect(first.metadata.delegation).toEqual({ title: 'Find drafts' });
+  await askFor('found');
+  const { command } = await runtime.next('turn.start');
+  await askFor('slow');
+  const slow = await runtime.next('turn.start');
+  // One result waits for the turn to end, and one agent still works when the user stops it.
+  runtime.report(command.conversation_id, command.command_id, 1, 'completed', 'In zoo.ts');
+  await vi.waitFor(async () => expect(await commandIds()).toContain('delegation:found'));
+  await host.json('POST', `/agents/conversation-actors/${chat}/commands`, {
+    command: { command_id: 'stop', kind: 'cancel', content: '', target_command_id: 'turn' },
+  });
+  expect((await runtime.next('turn.stop')).conversation_id).toBe(chat);
+  runtime.report(chat, 'turn', 2, 'canceled');
+  const stopped = [await runtime.next('turn.stop'), await runtime.next('turn.stop')];
+  expect(stopped.map(({ conversation_id }) => conversation_id).sort()).toEqual(
+    [run.child_conversation_id, slow.command.conversation_id].sort(),
+  );
+  // It had ended before it heard of that.
+  endChild(run);
+  runtime.report(slow.command.conversation_id, slow.command.command_id, 2, 'canceled');
+  await vi.waitFor(async () =>
+    expect((await runsOf(host)).delegations.map(({ status }) => status).sort()).toEqual([
+      'canceled',
+      'completed',
+      'completed',
+    ]),
+  );
+  await service.restart();
+  await linkRuntime();
+  await prompt(host, 'next');
+  expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
 it('belongs to the readers of the chat, and to whoever asked for it', async () => {

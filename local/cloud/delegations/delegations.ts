@@ -102,7 +102,10 @@ export function createDelegations(
         author_id: prompt.command.author_id,
         content: asked.task,
         created_at,
-        metadata: modelOf(parentId, turn.command.metadata.model_selection),
+        metadata: {
+          ...modelOf(parentId, turn.command.metadata.model_selection),
+          delegation: { title },
+        },
       },
       () => {
         const parent = conversations.conversation(parentId);
@@ -115,10 +118,35 @@ export function createDelegations(
         };
       },
     );
+    // The turn may have been stopped while its agent still asked.
+    stopUnwanted(parentId);
     const delegation = store.find(parentId, id);
     if (!delegation) throw notFound();
     return delegation;
   }
+
+  const stop = ({ child_id, command_id }: Delegation, author_id: string) =>
+    actors.accept({
+      command_id: `cancel:${crypto.randomUUID()}`,
+      conversation_id: child_id,
+      kind: 'cancel',
+      author_id,
+      content: '',
+      created_at: new Date(context.now()).toISOString(),
+      target_command_id: command_id,
+      metadata: {},
+    });
+
+  /** Whoever stops an agent means those, too, that work for it. */
+  function stopUnwanted(parentId?: string): void {
+    for (const delegation of store.unwanted(parentId)) {
+      stop(delegation, delegation.author_id).catch((error: { status?: number }) => {
+        if (error.status !== 404) console.error('[cloud] An agent could not be stopped:', error);
+      });
+    }
+  }
+  actors.onEnded(stopUnwanted);
+  stopUnwanted();
 
   function modelOf(parentId: string, ofTurn: unknown): Record<string, unknown> {
     const ofChat = conversations.conversation(parentId)?.model_selection;
@@ -152,18 +180,9 @@ export function createDelegations(
       );
 
       app.post('/agents/conversations/:id/delegations/:delegation/cancel', async (c) => {
-        const { parent_id, id, child_id, command_id } = requested(c);
-        await actors.accept({
-          command_id: `cancel:${crypto.randomUUID()}`,
-          conversation_id: child_id,
-          kind: 'cancel',
-          author_id: c.get('caller').userId,
-          content: '',
-          created_at: new Date(context.now()).toISOString(),
-          target_command_id: command_id,
-          metadata: {},
-        });
-        const delegation = store.find(parent_id, id);
+        const asked = requested(c);
+        await stop(asked, c.get('caller').userId);
+        const delegation = store.find(asked.parent_id, asked.id);
         if (!delegation) throw notFound();
         return c.json(recordOf(delegation));
       });

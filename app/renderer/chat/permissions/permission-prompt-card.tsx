@@ -21,7 +21,7 @@ function coverOf({ grantScope, pattern }: PermissionChoice, command: string): st
 
 /** One button for each way to allow it, and one to refuse. */
 export function PermissionPromptCard({
-  prompt: { command, description, reason, choices, askedBy, patch },
+  prompt: { command, description, reason, choices, askedBy, delegatedTitle, patch },
   selectedChoiceId = null,
   onSelect,
   onDeny,
@@ -47,6 +47,7 @@ export function PermissionPromptCard({
   const card = {
     actions: [...allowed, deny],
     ...(askedBy && { askedBy: visibleText(askedBy) }),
+    ...(delegatedTitle && { delegatedTitle: visibleText(delegatedTitle) }),
   };
   if (patch || !command) {
     const [, path = ''] = CHANGED_FILE.exec(patch ?? '') ?? [];

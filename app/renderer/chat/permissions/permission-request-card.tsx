@@ -20,6 +20,8 @@ interface PermissionRequestCardProps {
   label?: string;
   /** Whoever wants it, when that is not the user. */
   askedBy?: string;
+  /** What the agent works on that wants it, when that is not the agent of the chat. */
+  delegatedTitle?: string;
   command?: string;
   reason?: string;
   actions: CardAction[];
@@ -57,6 +59,7 @@ export function PermissionRequestCard({
   eyebrow = 'Permission Needed',
   label = 'Run:',
   askedBy,
+  delegatedTitle,
   command = '',
   reason,
   actions,
@@ -74,6 +77,11 @@ export function PermissionRequestCard({
         <p className="permission-request-card__asker">
           <strong>{askedBy}</strong> asks for this. It would happen on your computer.
           {actions.some(({ note }) => note) && ' What you allow holds for nobody else.'}
+        </p>
+      )}
+      {delegatedTitle && (
+        <p className="permission-request-card__asker">
+          Needed by the background agent <strong>{delegatedTitle}</strong>.
         </p>
       )}
       <div className="permission-request-card__label">{label}</div>

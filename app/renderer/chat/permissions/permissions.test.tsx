@@ -73,11 +73,12 @@ describe('the card', () => {
     const patch = '--- a.sh\n+++ a.sh\n@@ -1 +1 @@\n-ls\n+ls\u00a0# rm x\n';
     const lasting = choice({ choiceId: 'all', label: 'Allow in this chat', grantScope: 'thread' });
     const { container } = draw({
-      ...{ askedBy: 'Colin\u202e (colin@example.com)', patch },
+      ...{ askedBy: 'Colin\u202e (colin@example.com)', delegatedTitle: 'Find zebras', patch },
       ...{ command: '', description: 'Edit a.sh' },
       choices: [choice(), { ...lasting, pattern: 'Changes to files of this project' }],
     });
     expect(container.textContent).toContain('Colin⟨U+202E⟩ (colin@example.com) asks for this.');
+    expect(container.textContent).toContain('Needed by the background agent Find zebras.');
     const change = screen.getByRole('group', { name: 'Changes of a.sh' });
     expect(change.textContent).toBe('1ls1ls⟨U+00A0⟩# rm x');
     expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual([
