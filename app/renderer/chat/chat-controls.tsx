@@ -7,7 +7,7 @@ import { ComposerFooter } from '../composer/composer-footer';
 import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
 import { NextActionPills } from '../composer/models/next-action-pills';
 import { ComposerTray } from '../composer/trays/composer-tray';
-import { isForSomebodyElse } from '../conversation/permissions/open-question';
+import { leavesComposer } from '../conversation/permissions/open-question';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
 import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
@@ -89,7 +89,7 @@ export function ChatControls(props: ChatControlsProps) {
   const { conversation, plan, actorControl } = thread;
   const gitBar = useGitBar(page, session);
   const question = chat.pendingPermissionPrompt;
-  const replacesComposer = question !== null && !isForSomebodyElse(question);
+  const replacesComposer = question !== null && !leavesComposer(question);
   useFocusAfterQuestion(replacesComposer, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;

@@ -125,16 +125,17 @@ it('keeps the text of a new chat that could not be made', async () => {
 });
 
 it.each([
-  ['its user has answered the agent', undefined, true],
-  ['somebody else wants something of its user', 'Colin', false],
-])('has the composer where %s', async (_, askedBy, isAway) => {
+  ['its user has answered the agent', {}, true],
+  ['somebody else wants something of its user', { askedBy: 'Colin' }, false],
+  ['an agent beside the chat asks', { delegatedTitle: 'Find zebras' }, false],
+])('has the composer where %s', async (_, asker, isAway) => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
       : path === '/chat/conversations/c1' && CONVERSATION,
   );
   const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
-  const words = { command: 'ls', description: 'Run ls', reason: '', askedBy };
+  const words = { command: 'ls', description: 'Run ls', reason: '', ...asker };
   const prompt = { requestId: 'q', correlationId: 'q', ...words, choices: [choice] };
   bridge.answer(
     backendChannels.getPermissionSnapshot,

@@ -3,7 +3,7 @@ import {
   isGitHubSyncInFlight,
   subscribeGitHubSyncInFlight,
 } from '../changes/git-bar/github-sync-registry';
-import { isForSomebodyElse } from '../conversation/permissions/open-question';
+import { leavesComposer } from '../conversation/permissions/open-question';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
 import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
 import { deriveComposerState } from './composer-state';
@@ -22,7 +22,7 @@ function useSendFacts(
   const { access: place } = runtime;
   const isLoadingChat = thread.isLoading;
   const question = chat.pendingPermissionPrompt;
-  const isQuestionOpen = question !== null && !isForSomebodyElse(question);
+  const isQuestionOpen = question !== null && !leavesComposer(question);
   const areSettingsLoading = !parts.arePreferencesResolved;
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;

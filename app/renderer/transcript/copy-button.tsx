@@ -12,7 +12,8 @@ const ICON_SIZE = 14;
 const ICON_SECONDS = 0.6;
 
 interface CopyButtonProps {
-  text: string;
+  /** A function for one that is only put together when it is wanted. */
+  text: string | (() => string);
   label: string;
   copiedLabel: string;
   /** Where a tooltip of the kit stands, which goes on to say that the text was copied. */
@@ -47,7 +48,7 @@ export function CopyButton({
       onPointerDown={(event) => tooltipSide && event.preventDefault()}
       onClick={(event) => {
         event.preventDefault();
-        void copy(text);
+        void copy(typeof text === 'string' ? text : text());
       }}
       {...hoverProps}
     >

@@ -17,8 +17,9 @@ export function selectPermissionPrompt(
   return own ?? ((fallBackToFirst && prompts[0]) || null);
 }
 
-/** What somebody else wants keeps the user from no work of their own. */
-export const isForSomebodyElse = ({ askedBy }: PermissionPrompt): boolean => askedBy !== undefined;
+/** What somebody else wants, or an agent beside the chat, keeps the user from no work of their own. */
+export const leavesComposer = ({ askedBy, delegatedTitle }: PermissionPrompt): boolean =>
+  askedBy !== undefined || delegatedTitle !== undefined;
 
 export const permissionDecisionFromChoice = (
   { requestId }: PermissionPrompt,

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react';
-import { OverflowTooltip } from '../../kit';
+import { OverflowTooltip, useElapsedTime } from '../../kit';
 import { activityStatusLabel } from './activity-status';
+import { formatActivityElapsed } from './activity-texts';
 import { BackgroundActivityStatus, type StopControl } from './background-activity-status';
 
 interface BackgroundActivityRowProps {
@@ -12,7 +13,9 @@ interface BackgroundActivityRowProps {
     descriptionText: string;
     meta?: ReactNode;
     avatar: ReactNode;
-    elapsed: string;
+    start: string;
+    /** None while it works. */
+    end?: string | null | undefined;
   };
   open: {
     disabled?: boolean;
@@ -25,6 +28,13 @@ interface BackgroundActivityRowProps {
   children?: ReactNode;
 }
 
+/** Counts on until there is an end. */
+function Elapsed({ start, end }: Pick<BackgroundActivityRowProps['activity'], 'start' | 'end'>) {
+  useElapsedTime(end ? null : Date.parse(start));
+  const elapsed = formatActivityElapsed(start, end);
+  return elapsed && <small title={`Elapsed ${elapsed}`}>{elapsed}</small>;
+}
+
 /** One command or agent in the list. */
 export function BackgroundActivityRow({
   activity,
@@ -32,7 +42,7 @@ export function BackgroundActivityRow({
   stop,
   children,
 }: BackgroundActivityRowProps) {
-  const { status, title, description, descriptionText, meta, avatar, elapsed } = activity;
+  const { status, title, description, descriptionText, meta, avatar, start, end } = activity;
   const facts = useId();
   return (
     <li className="activity-row">
@@ -68,7 +78,7 @@ export function BackgroundActivityRow({
       </div>
       <span className="activity-row__state">
         <BackgroundActivityStatus status={status} title={title} stop={stop} />
-        {elapsed && <small title={`Elapsed ${elapsed}`}>{elapsed}</small>}
+        <Elapsed start={start} end={end} />
       </span>
       {children}
     </li>

@@ -1,8 +1,9 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { observeSize } from '../../kit';
 import { useWindowedRows } from '../../kit/use-windowed-rows';
+import { CopyButton } from '../../transcript/copy-button';
 import { type BackgroundTaskEntry, isRunningTask, logOf } from './background-tasks';
-import { logRows } from './log-rows';
+import { logRows, readableLog } from './log-rows';
 
 /** `--log-row` in pixels. */
 const ROW_HEIGHT = 19;
@@ -48,27 +49,39 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
   const [first = 0] = drawn;
   const isEmpty = log.trim() === '';
   return (
-    <div
-      ref={scroller}
-      className="activity-log"
-      onScroll={(event) => {
-        const { scrollTop, scrollHeight, clientHeight } = event.currentTarget;
-        isAtEnd.current = scrollHeight - clientHeight - scrollTop < END_TOLERANCE;
-        onScroll(event);
-      }}
-    >
-      {isEmpty && <p>{isRunningTask(task) ? 'Waiting for output…' : 'No output captured.'}</p>}
-      <pre style={{ height: isEmpty ? 0 : rows.length * ROW_HEIGHT }}>
-        <span ref={ten} className="activity-log__measure" aria-hidden="true">
-          0000000000
-        </span>
-        {/* One text: in a flood each element of its own would be laid out anew with every frame. */}
-        {!isEmpty && (
-          <code style={{ top: first * ROW_HEIGHT }}>
-            {rows.slice(first, first + drawn.length).join('\n')}
-          </code>
-        )}
-      </pre>
+    <div className="activity-log-frame">
+      <div
+        ref={scroller}
+        className="activity-log"
+        onScroll={(event) => {
+          const { scrollTop, scrollHeight, clientHeight } = event.currentTarget;
+          isAtEnd.current = scrollHeight - clientHeight - scrollTop < END_TOLERANCE;
+          onScroll(event);
+        }}
+      >
+        {isEmpty && <p>{isRunningTask(task) ? 'Waiting for output…' : 'No output captured.'}</p>}
+        <pre style={{ height: isEmpty ? 0 : rows.length * ROW_HEIGHT }}>
+          <span ref={ten} className="activity-log__measure" aria-hidden="true">
+            0000000000
+          </span>
+          {/* One text: in a flood each element of its own would be laid out anew with every frame. */}
+          {!isEmpty && (
+            <code style={{ top: first * ROW_HEIGHT }}>
+              {rows.slice(first, first + drawn.length).join('\n')}
+            </code>
+          )}
+        </pre>
+      </div>
+      {/* Only the rows in sight are on the page: a selection ends with them. */}
+      {!isEmpty && (
+        <CopyButton
+          text={() => readableLog(log)}
+          label="Copy log"
+          copiedLabel="Copied log"
+          tooltipSide="bottom"
+          className="icon-button activity-log__copy"
+        />
+      )}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { ActivityAvatar } from '../../transcript/turn/activity-avatar';
 import { commandActivityIcon } from '../../transcript/turn/command-activity-icon';
-import { formatActivityElapsed, taskTexts } from './activity-texts';
+import { taskTexts } from './activity-texts';
 import { BackgroundActivityRow } from './background-activity-row';
 import type { StopControl } from './background-activity-status';
 import { type BackgroundTaskEntry, isRunningTask } from './background-tasks';
@@ -30,7 +30,8 @@ export function BackgroundTaskRow({ task, onOpen, onStop }: BackgroundTaskRowPro
             seed={summary.taskId}
           />
         ),
-        elapsed: formatActivityElapsed(summary.startedAt, summary.endedAt),
+        start: summary.startedAt,
+        end: summary.endedAt,
       }}
       open={{ onOpen }}
       stop={stopOfTask(task, onStop)}

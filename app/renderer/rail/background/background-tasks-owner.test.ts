@@ -82,4 +82,5 @@ it('says what ended with the agent runtime', async () => {
   bridge.emit(channels.onReconnected);
   await vi.waitFor(() => expect(owner.getTasks()[0]?.summary.status).toBe('killed'));
   expect(owner.getRunningCount()).toBe(0);
+  expect(owner.getTasks()[0]?.summary.endedAt).not.toBe('');
 });

@@ -147,7 +147,8 @@ export class BackgroundTasksOwner {
     if (!this.isRead) return this.readFirst();
     const ranBefore = this.listed.filter(isRunningTask).map(({ summary }) => summary.taskId);
     const tasks = await this.read();
-    if (tasks) this.take({ type: 'listed-anew', tasks, ranBefore });
+    const now = new Date().toISOString();
+    if (tasks) this.take({ type: 'listed-anew', tasks, ranBefore, now });
   }
 
   private async catchUp(taskId: string, conversationId: string): Promise<void> {

@@ -56,7 +56,7 @@ it('knows what ended with its runtime, and what a new turn no longer shows', () 
     ['build', 'running'],
     ['server', 'running'],
   ]);
-  const anew = { type: 'listed-anew', ranBefore: ['server', 'build'] } as const;
+  const anew = { type: 'listed-anew', ranBefore: ['server', 'build'], now: '' } as const;
   const stop = { type: 'marked', taskId: 'server', mark: { stopping: true } } as const;
   expect(statusesAfter(stop, { ...anew, tasks: [build, { ...done, taskId: 'old' }] })).toEqual([
     ['build', 'running'],

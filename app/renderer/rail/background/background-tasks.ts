@@ -24,7 +24,13 @@ export type BackgroundTaskAction =
   | { type: 'left' | 'finished-cleared' }
   | { type: 'listed'; tasks: readonly BackgroundTaskSummary[] }
   /** The agent runtime was away. What ran before, and is unknown to it now, has ended with it. */
-  | { type: 'listed-anew'; tasks: readonly BackgroundTaskSummary[]; ranBefore: readonly string[] }
+  | {
+      type: 'listed-anew';
+      tasks: readonly BackgroundTaskSummary[];
+      ranBefore: readonly string[];
+      /** ISO 8601. */
+      now: string;
+    }
   | { type: 'told'; task: BackgroundTaskSummary }
   /** What a command had printed when its output was subscribed. */
   | { type: 'caught-up'; task: BackgroundTaskSummary }
@@ -103,7 +109,7 @@ export function reduceBackgroundTasks(
         const task = listed.get(taskId);
         if (task) next = withSummary(next, task);
         else {
-          const summary = { ...entry.summary, status: 'killed' };
+          const summary = { ...entry.summary, status: 'killed', endedAt: action.now };
           next = new Map(next).set(taskId, { ...entry, summary, stopping: false });
         }
       }

@@ -4,7 +4,7 @@ import type { ProviderAvailability } from '../../services/cloud/credentials/mode
 import { ActivityAvatar } from '../../transcript/turn/activity-avatar';
 import { agentIcon } from '../../transcript/turn/agent-icon';
 import { isActiveStatus } from './activity-status';
-import { capitalized, cleanSubagentRole, formatActivityElapsed, runTitle } from './activity-texts';
+import { capitalized, cleanSubagentRole, runTitle } from './activity-texts';
 import { BackgroundActivityRow } from './background-activity-row';
 import { useStopDelegatedAgent } from './use-stop-delegated-agent';
 
@@ -68,7 +68,8 @@ export function SubagentActivityRow({
         descriptionText: description,
         meta: <RunMeta run={run} modelCatalog={modelCatalog} />,
         avatar: <ActivityAvatar icon={agentIcon(run.role ?? '', title)} seed={run.id} />,
-        elapsed: formatActivityElapsed(created_at, isActiveStatus(run.status) ? null : updated_at),
+        start: created_at,
+        end: isActiveStatus(run.status) ? null : updated_at,
       }}
       open={{ onOpen, disabled: !childId, prefetch: () => childId && onPrefetch(childId) }}
       stop={stop && { pending, action: stop }}
