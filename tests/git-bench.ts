@@ -24,6 +24,7 @@ import { worktreeContainer } from '../app/features/project-source/main/workspace
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
 import { runGit } from '../base/node/git';
 import { measureBackup } from './backup-bench';
+import { measureGitHubFetch } from './github-fetch-bench';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
@@ -190,6 +191,7 @@ try {
   await measureFirstChanges();
   await measurePrompt(root);
   print('pinned-fetch-ratio', await measurePinnedFetch());
+  print('github-fetch-ratio', await measureGitHubFetch());
   print('backup-ratio', await measureBackup(SCRIPTS));
 } finally {
   await rm(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });

@@ -1,4 +1,5 @@
 import { installNetworkEnvironment } from '../../../base/node/git';
+import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { githubChannels } from '../../features/project-source/contract/github';
 import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
@@ -57,7 +58,7 @@ export const github: Service<
       homeFolder: shell.application.homeFolder(),
       openUrl: shell.opener.openUrl,
       focusWindow: mainWindow.focus,
-      loadPicture: async () => null,
+      loadPicture: (url) => loadBrowserFavicon(url, { images: shell.images, fetch }),
       isManagedSourceAvailable: async () => (await custodyClient.currentCapability()).enabled,
       onSourceProviderChanged: (provider) =>
         sendToRenderer(mainWindow.current(), githubChannels.githubSourceProviderChanged, provider),
