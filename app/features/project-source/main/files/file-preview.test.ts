@@ -1,5 +1,7 @@
-import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { execFile } from 'node:child_process';
+import { mkdir, readdir, readFile, realpath, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { promisify } from 'node:util';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { fileChannels } from '../../../../shared/channels/files';
 import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
@@ -8,6 +10,8 @@ import { setupFilePreviewIpc } from './file-preview';
 import { setupProjectShellIpc } from './project-shell';
 import { readProjectFileBytesWithRetry } from './read-with-retry';
 import { prepareOpenFilename, safeFilename } from './safe-filename';
+
+const execute = promisify(execFile);
 
 let shell: MemoryShell;
 let project: string;
@@ -152,7 +156,7 @@ it.each([
 
 describe("a project's folder opens", () => {
   const setup = (platform: NodeJS.Platform, run = vi.fn()) => {
-    setupProjectShellIpc({ shell, platform, userShell: "/bin/it's", run });
+    setupProjectShellIpc({ shell, platform, userShell: join(project, "it's"), run });
     run.mockResolvedValue({ code: 0 });
     return run;
   };
@@ -167,8 +171,9 @@ describe("a project's folder opens", () => {
     expect(program).toBe('osascript');
     const [, literal = ''] = /do script "(.*)"$/s.exec(statement) ?? [];
     const command = literal.replace(/\\(.)/g, '$1');
-    const quoted = folder.replace("'", `'\\''`);
-    expect(command).toBe(`cd '${quoted}' && clear && exec '/bin/it'\\''s' -l`);
+    await writeFile(join(project, "it's"), '#!/bin/sh\npwd -P; echo "$@"', { mode: 0o755 });
+    const { stdout } = await execute('sh', ['-c', command.replace('&& clear &&', '&&')]);
+    expect(stdout).toBe(`${await realpath(folder)}\n-l\n`);
 
     expect(await open(await makeFile('file'))).toMatchObject({ success: false });
     setup('linux');
