@@ -190,6 +190,29 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
   });
 
+  it('asks nobody who types elsewhere, and takes its question along when it goes', async () => {
+    const inWindow = (script: string) =>
+      program.obey({ script: `return contents.evaluate(${JSON.stringify(script)})` });
+    await inWindow(
+      `document.body.append(Object.assign(document.createElement('input'), { id: 'else' }))`,
+    );
+    await inWindow(`document.getElementById('else').focus()`);
+    await ask(program, 'void setTimeout(() => (document.title = confirm("Delete it?")))');
+    await page.waitForTimeout(300);
+    await page.keyboard.type('a');
+    await page.keyboard.press('Enter');
+    expect(await inWindow(`document.getElementById('else').value`)).toBe('a');
+    await inWindow(`document.querySelector('guest-page').focus()`);
+
+    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    expect(await ask(program, 'document.title')).toBe('Form');
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Tab');
+    await page.keyboard.type('b');
+    await eventually(async () => expect(await ask(program, 'field.value')).toBe('b'));
+    await inWindow(`document.getElementById('else').remove()`);
+  });
+
   it('is silenced by its user when it keeps asking, and downloads nothing', async () => {
     await ask(
       program,

@@ -5,6 +5,8 @@ type Answer = (accept: boolean, text: string, silence: boolean) => void;
 /** Shows what a guest page asks with `alert`, `confirm` or `prompt`; the page waits for the answer. */
 export class GuestDialog {
   readonly element = document.createElement('form');
+  /** Has the keyboard first. */
+  private first: HTMLElement | null = null;
 
   constructor(private readonly answer: Answer) {
     this.element.className = 'dialog';
@@ -49,10 +51,16 @@ export class GuestDialog {
       if (event.key === 'Escape') settle(false);
     };
     element.hidden = false;
-    (type === 'prompt' ? field : accept).focus();
+    this.first = type === 'prompt' ? field : accept;
+  }
+
+  /** Does nothing while no question is open. */
+  focus(): void {
+    this.first?.focus();
   }
 
   close(): void {
+    this.first = null;
     this.element.hidden = true;
     this.element.replaceChildren();
   }

@@ -1,5 +1,5 @@
 import type { GuestElementEvents, GuestElementProperties } from '../../shared/guest-element';
-import type { CopiedContent, ElementFrame, GuestFrame } from '../guest-frames';
+import type { CopiedContent, ElementFrame, GuestFrame, PageDialog } from '../guest-frames';
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
 import { forwardTyping } from './guest-keyboard';
@@ -90,6 +90,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     forwardPointer(view, send);
     this.takeTyping = forwardTyping(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
+    // The page itself takes no keys while it waits for an answer.
+    this.field.addEventListener('focus', () => this.dialog.focus());
     this.nameAfter('');
   }
 
@@ -201,10 +203,21 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         } else this.picker.close();
         break;
       case 'dialog':
-        if (frame.dialog) this.dialog.open(frame.dialog);
-        else this.dialog.close();
+        this.ask(frame.dialog);
         break;
     }
+  }
+
+  /** Who is typing elsewhere must not answer by it. */
+  private ask(dialog: PageDialog | null): void {
+    const hasKeyboard = this.root.activeElement !== null;
+    if (!dialog) {
+      this.dialog.close();
+      if (hasKeyboard) this.field.focus({ preventScroll: true });
+      return;
+    }
+    this.dialog.open(dialog);
+    if (hasKeyboard || document.activeElement === document.body) this.dialog.focus();
   }
 
   private nameAfter(title: string): void {

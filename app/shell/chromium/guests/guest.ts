@@ -422,6 +422,8 @@ export class ChromiumGuest
       });
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.hearDialog(dialog));
+    // Also when the page has gone without an answer.
+    page.on('Page.javascriptDialogClosed', () => this.surroundings.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
     });
