@@ -82,7 +82,7 @@ let browser: BrowserWorkspaceController;
 let tabs: PanelTabs;
 
 async function enter(chat: string): Promise<void> {
-  browser.enter({ conversationKey: chat, projectId: 'shop', projectPath: '/shop' });
+  browser.enter({ conversationKey: chat, projectId: 'shop', projectPath: '/shop' }, chat);
   tabs.rail.enter('shop', chat, chat);
   await browser.whenResolved();
 }
@@ -168,8 +168,24 @@ it('show a page where the user looks, and leave those of other chats', async () 
   expect(browsers.navigateTab.mock.calls).toEqual([
     [{ workspaceId: 'b', tabId: 'new1', url: 'http://localhost:4000' }],
   ]);
-  browser.enter({ conversationKey: 'c', projectId: null, projectPath: null });
+  browser.enter({ conversationKey: 'c', projectId: null, projectPath: null }, 'c');
   expect(await tabs.openPage('http://localhost:3000')).toBe(false);
+});
+
+it('stay with a new chat when it gets its first message, and with no other', async () => {
+  const enterAs = (conversationKey: string, sessionKey: string) =>
+    browser.enter({ conversationKey, projectId: 'shop', projectPath: '/shop' }, sessionKey);
+  enterAs('draft:shop', 'new');
+  enterAs('c', 'new');
+  enterAs('draft:shop', 'newer');
+  enterAs('a', 'a');
+  const asked = vi.mocked(browsers.bridge.resolveForConversation).mock.calls.slice(-4);
+  expect(asked.map(([{ conversationId, draftId }]) => [conversationId, draftId])).toEqual([
+    ['draft:shop', null],
+    ['c', 'draft:shop'],
+    ['draft:shop', null],
+    ['a', null],
+  ]);
 });
 
 it('are not taken back by late news', async () => {

@@ -60,7 +60,9 @@ export function useWorkspaceSurfaces({
 
   useEffect(() => tabs.follow(), [tabs]);
   // First: else the pages of the chat before would be taken for those of the new one.
-  useLayoutEffect(() => browser.enter(browserPlace(projectSurface, conversationId, conversation)));
+  useLayoutEffect(() =>
+    browser.enter(browserPlace(projectSurface, conversationId, conversation), chatSessionKey),
+  );
   const projectScope = projectId ?? selectedProjectId ?? projectSurface.scopeKey;
   useLayoutEffect(
     () => rail.enter(projectScope, conversationId, chatSessionKey),

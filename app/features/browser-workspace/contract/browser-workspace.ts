@@ -45,6 +45,8 @@ export interface ConversationWorkspaceRequest {
   conversationId: string;
   projectId?: string | null;
   projectPath?: string | null;
+  /** The new chat that this one was until its first message. */
+  draftId?: string | null;
 }
 
 export interface RebindRequest {

@@ -47,9 +47,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-const resolve = (conversationId: string, name?: string) =>
+const resolve = (conversationId: string, name?: string, draftId?: string) =>
   service.conversations.resolveForConversation({
     conversationId,
+    draftId,
     projectId: 'p',
     projectPath: name && path(name),
   });
@@ -109,10 +110,12 @@ describe('the browser of a chat', () => {
     const left = async () => urls((await service.getState(pages.workspaceId)) ?? { tabs: [] });
     await service.conversations.bindConversationProjectPath('a', path('worktree'));
     await service.conversations.bindConversationProjectPath('never used', path('worktree'));
-    // The window still shows them where they were.
+    // The window still shows them where they were, and opens one more there.
     expect(await left()).toHaveLength(3);
+    const late = await service.tabs.createTab(pages.workspaceId, 'https://late.example/');
+    own.push(...(late?.tabs.slice(-1) ?? []));
     const { state } = await resolve('a', 'worktree');
-    expect(state).toMatchObject({ tabs: own, activeTabId: pages.activeTabId, visible: false });
+    expect(state).toMatchObject({ tabs: own, activeTabId: late?.activeTabId, visible: false });
     expect(state.partition).not.toBe(pages.partition);
     await vi.waitFor(async () => expect(await left()).toEqual(urls(others)));
 
@@ -123,11 +126,14 @@ describe('the browser of a chat', () => {
     ]);
   });
 
-  it('has what was opened beside it before its first message', async () => {
-    await open('draft:p', 'shop');
-    await resolve('new', 'shop');
-    await service.conversations.bindConversationProjectPath('new', path('worktree'));
-    expect(urls((await resolve('new', 'worktree')).state)).toEqual(['', 'https://a.example/']);
+  it('has what was opened beside it before its first message, unlike older chats', async () => {
+    const { tabs } = await open('draft:p', 'shop');
+    const owners = async (...place: Parameters<typeof resolve>) =>
+      (await resolve(...place)).state.tabs.map(({ conversationId }) => conversationId);
+    expect(await owners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
+    // It was given a worktree at once.
+    expect(await owners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
+    expect(urls((await resolve('new', 'worktree')).state)).toEqual(urls({ tabs }));
   });
 
   it('stays the same when its folder gets another name', async () => {

@@ -35,9 +35,6 @@ const UNKNOWN_PROJECT = 'unknown-project';
 
 /** Which workspace is a chat's: that of the folder in which it works. */
 export class ConversationWorkspaces {
-  /** Their agents used a browser before anybody looked at it. */
-  private readonly unseen = new Set<string>();
-
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
@@ -47,10 +44,14 @@ export class ConversationWorkspaces {
     request: ConversationWorkspaceRequest,
   ): Promise<ConversationWorkspace> => {
     await this.state.ready;
-    const { conversationId } = request;
-    const isNew = this.unseen.delete(conversationId) || !this.workspaceOf(conversationId);
+    const { conversationId, draftId } = request;
     const workspace = this.resolve(request);
-    if (isNew) takeDraftsPages(workspace, conversationId);
+    for (const left of this.state.workspaces.values()) {
+      if (draftId) takeDraftsPages(left, draftId, conversationId);
+      // The user may have opened pages there until the window heard of the chat's move.
+      const wasShown = this.state.chatOf(left.workspaceId) === conversationId;
+      if (left !== workspace && (draftId || wasShown)) takePages(conversationId, left, workspace);
+    }
     this.state.enterChat(workspace.workspaceId, conversationId);
     this.closeLeftPages(workspace);
     return this.answer(workspace);
@@ -71,7 +72,6 @@ export class ConversationWorkspaces {
       if (mapped) this.state.conversations.set(conversationId, mapped.workspaceId);
       return mapped ?? null;
     }
-    if (!mapped) this.unseen.add(conversationId);
     return this.resolve({ conversationId, projectPath });
   };
 
@@ -224,8 +224,12 @@ function takePages(
 }
 
 /** What was opened beside a new chat before its first message is the chat's. */
-function takeDraftsPages({ tabs }: BrowserWorkspaceRecord, conversationId: string): void {
+function takeDraftsPages(
+  { tabs }: BrowserWorkspaceRecord,
+  draftId: string,
+  conversationId: string,
+): void {
   for (const tab of tabs) {
-    if (tab.conversationId?.startsWith('draft:')) tab.conversationId = conversationId;
+    if (tab.conversationId === draftId) tab.conversationId = conversationId;
   }
 }

@@ -46,6 +46,9 @@ export class WorkspaceState {
   /** The chat beside which the workspace was shown last: what is opened there is opened for it. */
   chatOf = (workspaceId: string): string | null => this.chatsOnScreen.get(workspaceId) ?? null;
   enterChat = (workspaceId: string, conversationId: string): void => {
+    for (const [left, chat] of this.chatsOnScreen) {
+      if (chat === conversationId) this.chatsOnScreen.delete(left);
+    }
     this.chatsOnScreen.set(workspaceId, conversationId);
     const left = this.currentWorkspaceId;
     this.currentWorkspaceId = workspaceId;

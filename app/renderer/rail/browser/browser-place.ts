@@ -10,6 +10,11 @@ function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | nu
   return !surface.remoteConversationId;
 }
 
+const DRAFT = 'draft:';
+
+/** The chat has no message yet. */
+export const isDraft = ({ conversationKey }: BrowserPlace) => conversationKey.startsWith(DRAFT);
+
 export function browserPlace(
   surface: ProjectSurface,
   conversationId: string | null,
@@ -17,7 +22,7 @@ export function browserPlace(
 ): BrowserPlace {
   const { projectId, projectPath, remoteConversationId, scopeKey } = surface;
   return {
-    conversationKey: conversationId ?? `draft:${projectId ?? scopeKey}`,
+    conversationKey: conversationId ?? DRAFT + (projectId ?? scopeKey),
     projectId: (hasBrowserHere(surface, conversation) && projectId) || null,
     projectPath: (!remoteConversationId && projectPath) || null,
   };

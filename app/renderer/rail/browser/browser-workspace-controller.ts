@@ -9,6 +9,7 @@ import {
 } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { browserWorkspaces } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
+import { isDraft } from './browser-place';
 
 type Workspaces = NonNullable<ReturnType<typeof browserWorkspaces>>;
 type Failure = { success: false; error?: string };
@@ -69,6 +70,9 @@ export class BrowserWorkspaceController {
     () => this.workspaces?.onStateChanged(this.accept) ?? (() => {}),
   );
   private place: BrowserPlace | null = null;
+  private sessionKey = '';
+  /** What the chat on screen is, or was until its first message. */
+  private draftId: string | null = null;
   /** Another one makes every answer to an earlier question late. */
   private generation = 0;
   private resolving = Promise.resolve();
@@ -78,8 +82,14 @@ export class BrowserWorkspaceController {
   getView = () => this.view.getSnapshot();
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
-  /** The chat on screen is another one, or works elsewhere now. */
-  enter(place: BrowserPlace): void {
+  /**
+   * The chat on screen is another one, or works elsewhere now. `sessionKey` names the chat's page, which
+   * a new chat keeps when it becomes a conversation.
+   */
+  enter(place: BrowserPlace, sessionKey: string): void {
+    if (isDraft(place)) this.draftId = place.conversationKey;
+    else if (sessionKey !== this.sessionKey) this.draftId = null;
+    this.sessionKey = sessionKey;
     if (JSON.stringify(place) === JSON.stringify(this.place)) return;
     this.place = place;
     const canUseBrowser = Boolean(this.workspaces && (place.projectId || place.projectPath));
@@ -103,7 +113,8 @@ export class BrowserWorkspaceController {
     const { workspaces, place } = this;
     if (!workspaces || !place || !this.getView().canUseBrowser) return;
     const { conversationKey, projectId, projectPath } = place;
-    const request = { conversationId: conversationKey, projectId, projectPath };
+    const draftId = isDraft(place) ? null : this.draftId;
+    const request = { conversationId: conversationKey, projectId, projectPath, draftId };
     const answer = await answerTo(workspaces.resolveForConversation(request));
     if (generation !== this.generation) return;
     this.bind(answer);

@@ -46,7 +46,7 @@ beforeEach(async () => {
   } as unknown as Workspaces);
   navigateTab.mockImplementation(answer);
   tell = (tab) => act(async () => listener(stateWith(tab)));
-  browser.enter({ conversationKey: 'c', projectId: 'p', projectPath: null });
+  browser.enter({ conversationKey: 'c', projectId: 'p', projectPath: null }, 'c');
   await browser.whenResolved();
   render(
     <PlatformProvider>
