@@ -225,9 +225,10 @@ export class TaskStore {
   private changed(visit: Visit, tasks: readonly Task[]): void {
     if (visit !== this.visit) return;
     visit.ownChanges += 1;
-    this.show(tasks);
-    // What it reads may be older than this change.
-    if (visit.loads.current()) void this.load(true);
+    const hadError = this.getState().loadError !== null;
+    this.show(tasks, { loadError: null });
+    // What is being read may be older than this change, and what could not be read is there again.
+    if (hadError || visit.loads.current()) void this.load(true);
   }
 
   private replace = (task: Task) => replaceTasks(this.getState().tasks, [task]);

@@ -79,8 +79,9 @@ export function TasksBoard({ store, onHeaderActionsChange }: TasksBoardProps) {
   useEffect(() => () => onHeaderActionsChange(null), [onHeaderActionsChange]);
 
   const focusCard = useCallback((taskId: string) => {
-    const card = element.current?.querySelector(`[data-task-id="${CSS.escape(taskId)}"]`);
-    if (card instanceof HTMLElement) card.focus({ preventScroll: true });
+    const cards = element.current?.querySelectorAll<HTMLElement>('[data-task-id]') ?? [];
+    const card = [...cards].find(({ dataset }) => dataset.taskId === taskId);
+    card?.focus({ preventScroll: true });
   }, []);
 
   const closing = useRef<string | null>(null);

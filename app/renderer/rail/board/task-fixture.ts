@@ -1,0 +1,66 @@
+import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+
+export interface WireTask {
+  id: string;
+  project_id: string;
+  sequence: number;
+  display_id: string;
+  title: string;
+  description: string | null;
+  acceptance_criteria: string[];
+  status: string;
+  position: string;
+  version: number;
+  implementation_refs: object[];
+  updated_at: string;
+}
+
+export const wireTask = (sequence: number, more: Partial<WireTask> = {}): WireTask => ({
+  id: `task-${sequence}`,
+  project_id: 'shop',
+  sequence,
+  display_id: `T-${sequence}`,
+  title: `Task ${sequence}`,
+  description: null,
+  acceptance_criteria: [],
+  status: 'backlog',
+  position: `0${sequence}`,
+  version: 1,
+  implementation_refs: [],
+  updated_at: '2026-01-01T10:00:00Z',
+  ...more,
+});
+
+/** The Tasks service with the tasks that a test gives it, which others may change as well. */
+export function stubTasks(...tasks: WireTask[]) {
+  const board = { tasks, isAway: false, listing: Promise.resolve() };
+
+  function change({ path, body }: SentRequest) {
+    const { expected_version, patch, target_status } = body as {
+      expected_version: number;
+      patch?: object;
+      target_status?: string;
+    };
+    const task = board.tasks.find(({ id }) => path.includes(`/tasks/${id}`));
+    if (!task) return reply({ error: { message: 'Task not found.' } }, 404);
+    if (task.version !== expected_version) {
+      const message = 'This task has changed. Look at it again.';
+      return reply({ error: { message } }, 409);
+    }
+    Object.assign(task, patch, target_status && { status: target_status });
+    task.version += 1;
+    return { ...task };
+  }
+
+  const service = stubService(async (request) => {
+    if (board.isAway) throw new TypeError('Failed to fetch');
+    if (request.path.endsWith('/reconcile-pr-state')) return { committed: false, results: [] };
+    if (request.method !== 'GET') return change(request);
+    await board.listing;
+    const project = request.path.split('/')[2];
+    return {
+      tasks: board.tasks.filter(({ project_id }) => project_id === project).map((t) => ({ ...t })),
+    };
+  });
+  return { ...service, board };
+}

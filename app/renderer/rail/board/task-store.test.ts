@@ -1,0 +1,135 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
+import type { Task } from './task';
+import { stubTasks, wireTask } from './task-fixture';
+import { TaskStore } from './task-store';
+
+let unfollow = () => {};
+afterEach(() => {
+  unfollow();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function openBoard(...tasks: ReturnType<typeof wireTask>[]) {
+  const service = stubTasks(...tasks);
+  const store = new TaskStore();
+  unfollow = store.follow();
+  store.enter('shop', null);
+  await vi.waitFor(() => expect(store.getState().isRead).toBe(true));
+  const find = (id: string) => store.getState().tasks.find((task) => task.id === id) as Task;
+  return { ...service, store, find };
+}
+
+const tell = (projectId: string) =>
+  userRealtimeChannel.emit('tasksChanged', {
+    projectId,
+    taskId: 'any',
+    taskVersion: 2,
+    status: null,
+    activityType: 'moved',
+  });
+
+const settled = () => new Promise((done) => setTimeout(done, 20));
+
+it('says why a move was refused until the next one, and shows where the task is now', async () => {
+  const { store, board, find } = await openBoard(wireTask(1), wireTask(2));
+  Object.assign(board.tasks[0] ?? {}, { status: 'review', version: 2 });
+  await store.moveTask(find('task-1'), 'done');
+  await vi.waitFor(() => expect(find('task-1').status).toBe('review'));
+  tell('shop');
+  await settled();
+  expect(store.getState().changeError).toBe('This task has changed. Look at it again.');
+
+  await store.moveTask(find('task-1'), 'done');
+  expect(store.getState()).toMatchObject({ changeError: null, busyTaskIds: new Set() });
+  expect(store.getState().byStatus.done.map(({ id }) => id)).toEqual(['task-1']);
+});
+
+it('shows no task of the project that was left while it loaded', async () => {
+  const service = stubTasks(wireTask(1), wireTask(2, { project_id: 'blog' }));
+  const store = new TaskStore();
+  unfollow = store.follow();
+  let list = () => {};
+  service.board.listing = new Promise((resolve) => {
+    list = resolve;
+  });
+  store.enter('shop', null);
+  await vi.waitFor(() => expect(service.lines()).toHaveLength(1));
+  store.enter('blog', null);
+  await vi.waitFor(() => expect(service.lines()).toHaveLength(2));
+  list();
+  await vi.waitFor(() => expect(store.getState().isRead).toBe(true));
+  await settled();
+  expect(store.getState().tasks.map(({ id }) => id)).toEqual(['task-2']);
+});
+
+it('reads again what changed while it read, and after a lost connection', async () => {
+  const { store, board, lines } = await openBoard(wireTask(1));
+  const loads = () => lines().length;
+  const before = loads();
+  void store.refresh();
+  tell('shop');
+  tell('shop');
+  tell('blog');
+  await settled();
+  expect(loads() - before).toBe(2);
+
+  board.tasks.push(wireTask(2));
+  userRealtimeChannel.emit('reconcileRequired');
+  await vi.waitFor(() => expect(store.getState().tasks).toHaveLength(2));
+});
+
+it('keeps its tasks when a chat moves into a worktree, and when the service is away', async () => {
+  const { store, board } = await openBoard(wireTask(1));
+  store.enter('shop', '/worktree');
+  expect(store.getState().tasks).toHaveLength(1);
+  board.isAway = true;
+  await store.refresh();
+  expect(store.getState()).toMatchObject({ tasks: [{ id: 'task-1' }], loaded: true });
+  expect(store.getState().loadError).toBeTruthy();
+  board.isAway = false;
+  await store.refresh();
+  expect(store.getState().loadError).toBeNull();
+});
+
+it('looks at pull requests once for several reasons, and once more for those that come meanwhile', async () => {
+  const reference = { repository_full_name: 'ann/notes', number: 7 };
+  const { store, bridge, lines } = await openBoard(
+    wireTask(1, { implementation_refs: [reference] }),
+  );
+  let answer = () => {};
+  bridge.answer(
+    PROJECT_SOURCE_IPC.observeTaskPullRequests,
+    () =>
+      new Promise((resolve) => {
+        answer = () => resolve({ success: true as const, observations: [] });
+      }),
+  );
+  const looks = () =>
+    bridge.sent.filter(({ channel }) => channel === PROJECT_SOURCE_IPC.observeTaskPullRequests.name)
+      .length;
+  const told = () => lines().filter((line) => line.endsWith('/reconcile-pr-state')).length;
+  vi.useFakeTimers();
+  store.enter('shop', '/shop');
+  for (let n = 0; n < 3; n += 1) window.dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(600);
+  expect(looks()).toBe(1);
+
+  for (let n = 0; n < 2; n += 1) {
+    window.dispatchEvent(new Event('vostrel:task-pr-reconcile-needed'));
+    await vi.advanceTimersByTimeAsync(600);
+  }
+  expect(looks()).toBe(1);
+  answer();
+  await vi.advanceTimersByTimeAsync(100);
+  expect([looks(), told()]).toEqual([2, 1]);
+  answer();
+  await vi.advanceTimersByTimeAsync(100);
+
+  // Nothing is new to it after a load.
+  await store.refresh();
+  await vi.advanceTimersByTimeAsync(600);
+  expect(looks()).toBe(2);
+});

@@ -1,0 +1,120 @@
+import { cleanup, createEvent, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ACTION_SNACKBAR_EVENT } from '../../services/action-snackbar';
+import { TASK_DRAG_TYPE } from './task-card';
+import { stubTasks, wireTask } from './task-fixture';
+import { TaskStore } from './task-store';
+import { TasksBoard } from './tasks-board';
+
+let unfollow = () => {};
+afterEach(() => {
+  cleanup();
+  unfollow();
+  vi.unstubAllGlobals();
+});
+
+async function showBoard(...tasks: ReturnType<typeof wireTask>[]) {
+  const service = stubTasks(...tasks);
+  const store = new TaskStore();
+  unfollow = store.follow();
+  store.enter('shop', null);
+  render(<TasksBoard store={store} onHeaderActionsChange={() => {}} />);
+  await screen.findByRole('region', { name: 'Backlog' });
+  return service;
+}
+
+const column = (name: string) => screen.getByRole('region', { name });
+const open = (title: RegExp) => fireEvent.click(screen.getByRole('button', { name: title }));
+const drawer = () => within(screen.getByTestId('task-details-drawer'));
+
+function drag(type: string, id: string, onto: HTMLElement) {
+  const dataTransfer = { types: [type], getData: () => id, dropEffect: '' };
+  const over = createEvent.dragOver(onto, { dataTransfer });
+  fireEvent(onto, over);
+  fireEvent.drop(onto, { dataTransfer });
+  return over.defaultPrevented;
+}
+
+it('moves a card that is dropped on another column, and nothing else', async () => {
+  const { lines } = await showBoard(wireTask(1));
+  expect(drag('text/plain', 'task-1', column('Done'))).toBe(false);
+  drag(TASK_DRAG_TYPE, 'task-1', column('Backlog'));
+  drag(TASK_DRAG_TYPE, 'unknown', column('Done'));
+  expect(drag(TASK_DRAG_TYPE, 'task-1', column('Done'))).toBe(true);
+  await within(column('Done')).findByText('Task 1');
+  expect(lines().filter((line) => line.startsWith('POST'))).toEqual([
+    'POST /projects/shop/tasks/task-1/move',
+  ]);
+});
+
+it('opens the editor again with the typed text when it could not be saved', async () => {
+  const { board } = await showBoard(wireTask(1));
+  open(/Task 1/);
+  fireEvent.click(drawer().getByRole('button', { name: 'Task 1' }));
+  const title = () => drawer().getByRole<HTMLInputElement>('textbox', { name: /Edit title/ });
+  fireEvent.change(title(), { target: { value: ' ' } });
+  fireEvent.keyDown(title(), { key: 'Enter' });
+  fireEvent.change(title(), { target: { value: 'Typed ' } });
+  board.isAway = true;
+  fireEvent.keyDown(title(), { key: 'Enter' });
+  expect(drawer().queryByRole('textbox')).toBeNull();
+  await screen.findByRole('alert');
+  expect(title().value).toBe('Typed');
+
+  board.isAway = false;
+  fireEvent.keyDown(title(), { key: 'Enter' });
+  await drawer().findByRole('button', { name: 'Typed' });
+  expect(screen.queryByRole('alert')).toBeNull();
+});
+
+it('ends editing with the first Escape, and closes the task with the second', async () => {
+  await showBoard(wireTask(1));
+  open(/Task 1/);
+  fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
+  fireEvent.keyDown(drawer().getByRole('textbox', { name: /description/ }), { key: 'Escape' });
+  fireEvent.keyDown(drawer().getByRole('button', { name: 'No description' }), { key: 'Escape' });
+  expect(screen.queryByTestId('task-details-drawer')).toBeNull();
+  expect(document.activeElement?.textContent).toContain('Task 1');
+});
+
+it('shows markup as text, and links only what leads to the web', async () => {
+  const reference = (number: number, url: string) => ({
+    repository_full_name: 'ann/notes',
+    number,
+    url,
+  });
+  await showBoard(
+    wireTask(1, {
+      title: '<img src=x>',
+      implementation_refs: [
+        reference(7, 'https://github.com/ann/notes/pull/7'),
+        reference(8, 'javascript:alert(1)'),
+      ],
+    }),
+  );
+  open(/<img src=x>/);
+  expect(drawer().getByText('#8')).toBeTruthy();
+  expect(
+    drawer()
+      .getAllByRole('link')
+      .map(({ textContent }) => textContent),
+  ).toEqual(['#7']);
+});
+
+it('lets the user take back that a task is archived', async () => {
+  const { lines } = await showBoard(wireTask(1));
+  const offered = new Promise<() => void>((resolve) =>
+    window.addEventListener(
+      ACTION_SNACKBAR_EVENT,
+      ({ detail }) => resolve(() => void detail.onUndo()),
+      { once: true },
+    ),
+  );
+  open(/Task 1/);
+  fireEvent.click(drawer().getByRole('button', { name: 'Archive' }));
+  const card = screen.getByRole('button', { name: /Task 1/ });
+  expect(card.getAttribute('aria-busy')).toBe('true');
+  (await offered)();
+  await vi.waitFor(() => expect(card.getAttribute('aria-busy')).toBeNull());
+  expect(lines().some((line) => line.endsWith('/archive'))).toBe(false);
+});
