@@ -184,7 +184,8 @@ export function TaskDetailsDrawer({
         )}
       </div>
       <footer>
-        <DropdownMenu>
+        {/* A modal one has the browser look at every card of the board anew. */}
+        <DropdownMenu modal={false}>
           <DropdownMenuTrigger asChild disabled={isBusy}>
             <Button variant="outline" size="sm" disabled={isBusy}>
               Move to

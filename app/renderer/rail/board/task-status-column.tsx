@@ -1,4 +1,4 @@
-import { type DragEvent, memo, type ReactNode, useState } from 'react';
+import { type DragEvent, memo, type ReactNode, useDeferredValue, useState } from 'react';
 import { classNames } from '../../kit';
 import type { Task, TaskStatus } from './task';
 import { TASK_DRAG_TYPE, TaskCard } from './task-card';
@@ -20,6 +20,9 @@ interface TaskStatusColumnProps {
   children?: ReactNode;
 }
 
+/** More than are in sight at first; the others follow without holding up the window. */
+const DRAWN_AT_ONCE = 16;
+
 const carriesTask = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TASK_DRAG_TYPE);
 
 export const TaskStatusColumn = memo(function TaskStatusColumn({
@@ -35,6 +38,7 @@ export const TaskStatusColumn = memo(function TaskStatusColumn({
   children,
 }: TaskStatusColumnProps) {
   const [isOver, setIsOver] = useState(false);
+  const drawn = useDeferredValue(Number.POSITIVE_INFINITY, DRAWN_AT_ONCE);
   const label = taskStatusLabels[status];
   return (
     <section
@@ -62,7 +66,7 @@ export const TaskStatusColumn = memo(function TaskStatusColumn({
         {label}
         {isCounted && <small>{tasks.length}</small>}
       </h3>
-      {tasks.map((task) => (
+      {tasks.slice(0, drawn).map((task) => (
         <TaskCard
           key={task.id}
           task={task}

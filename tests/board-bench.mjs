@@ -1,0 +1,70 @@
+// Prints the longest time for which the window's main thread was busy at a stretch, in milliseconds, while
+// a board of 200 tasks is opened and one of them is moved: the median of several rounds. The second figure
+// leaves out the time in which the machine was busy with other programs.
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { runnerImport } from 'vite';
+import { build } from '../scripts/build.mjs';
+import { longestTask, medianOf, print } from './main-thread.mjs';
+
+const TASKS = 200;
+const ROUNDS = 7;
+const STATUSES = ['backlog', 'in_progress', 'review', 'done'];
+
+await build(['proto', 'window']);
+const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
+const window = await module.prepareWindowPage();
+const { page, call } = window;
+const panel = page.locator('.right-rail__slot');
+
+// Found by their classes: looking for roles and names is work of the page, too.
+const cardOf = (column, title) =>
+  panel.locator(`.task-column:nth-child(${column}) .task-card`, { hasText: title });
+
+async function openBoard() {
+  await panel.locator('.tool-picker__option', { hasText: 'Tasks' }).click();
+  await cardOf(1, `Task ${TASKS}`).waitFor();
+  await delay(300);
+}
+
+async function moveFirst(from, to) {
+  await cardOf(from, 'Task 001').click();
+  await panel.locator('.task-drawer footer button').first().click();
+  await page.locator('[role="menuitem"]', { hasText: to.name }).click();
+  await cardOf(to.column, 'Task 001').waitFor();
+  await delay(300);
+}
+
+try {
+  const chat = await window.createProjectChat('runtime');
+  const [project] = await call('GET', '/projects');
+  for (let number = 1; number <= TASKS; number++) {
+    const status = STATUSES[number % STATUSES.length];
+    await call('POST', `/projects/${project.id}/tasks`, {
+      title: `Task ${String(number).padStart(3, '0')}`,
+      status,
+    });
+  }
+  await window.open(`/chat/${chat}`);
+  await page.getByRole('button', { name: /^Open side panel/ }).click();
+  await delay(1500);
+  const rounds = [];
+  const [review, done] = [
+    { name: 'Review', column: 3 },
+    { name: 'Done', column: 4 },
+  ];
+  for (let round = 0; round < ROUNDS; round++) {
+    const [from, to] = round === 0 ? [2, done] : round % 2 === 0 ? [3, done] : [4, review];
+    rounds.push(
+      await longestTask(page, async () => {
+        await openBoard();
+        await moveFirst(from, to);
+      }),
+    );
+    await panel.getByRole('tab', { name: 'Tasks' }).press('Delete');
+    await delay(300);
+  }
+  print('board-longest-block', medianOf(rounds));
+} finally {
+  await window.close();
+}
