@@ -22,7 +22,7 @@ const cardOf = (column, title) =>
   panel.locator(`.task-column:nth-child(${column}) .task-card`, { hasText: title });
 
 async function openBoard() {
-  await panel.locator('.tool-picker__option', { hasText: 'Tasks' }).click();
+  await panel.locator('.tool-picker__option', { hasText: 'Track tasks' }).click();
   await cardOf(1, `Task ${TASKS}`).waitFor();
   await delay(300);
 }

@@ -1,0 +1,92 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
+import { TestApplication } from './application-fixture';
+import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { seriousFindings } from './serious-findings';
+import { signIn } from './signed-in-window';
+import { WorkingApplication } from './working-application';
+
+let working: WorkingApplication;
+beforeEach(async () => {
+  working = await WorkingApplication.start();
+}, 120_000);
+afterEach(() => working.stop());
+
+async function openBoard(page: Page, chat: string) {
+  await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  await page.locator(`.chat-thread-scroll[data-conversation-id="${chat}"]`).waitFor(WAIT);
+  await page.getByRole('button', { name: /^Open side panel/ }).click(WAIT);
+  const panel = page.locator('.right-rail__slot');
+  await panel.getByRole('button', { name: /^Tasks/ }).click(WAIT);
+  const column = (name: string) => panel.getByRole('region', { name, exact: true });
+  await column('Backlog').waitFor(WAIT);
+  return {
+    panel,
+    column,
+    shows: (name: string, titles: string[]) =>
+      eventually(async () =>
+        expect(await column(name).locator('.task-card__title').allTextContents()).toEqual(titles),
+      ),
+  };
+}
+
+it('a board is kept by its user, his agent and a collaborator together', async () => {
+  const { page, cloud, checkout } = working;
+  const chat = await working.newChat('ask_first');
+  const board = await openBoard(page, chat);
+
+  await board.panel.getByRole('button', { name: 'New task' }).press('Enter');
+  for (const title of ['Read notes', 'Write notes', 'Print notes']) {
+    await page.keyboard.type(title);
+    await page.keyboard.press('Enter');
+    await board.column('Backlog').locator('.task-card', { hasText: title }).waitFor(WAIT);
+  }
+  await page.keyboard.press('Escape');
+
+  await board.panel.locator('.task-card', { hasText: 'Write' }).dragTo(board.column('In Progress'));
+  await board.shows('In Progress', ['Write notes']);
+
+  // What dragging does, and the rest, by keyboard alone.
+  await board.panel.locator('.task-card', { hasText: 'Read' }).press('Enter');
+  const drawer = board.panel.getByRole('region', { name: 'Details for T-1' });
+  expect(await seriousFindings(page)).toEqual([]);
+  await drawer.getByRole('button', { name: 'Read notes' }).press('Enter');
+  await page.keyboard.type(' aloud');
+  await page.keyboard.press('Enter');
+  await board.shows('Backlog', ['Read notes aloud', 'Print notes']);
+  await drawer.getByRole('button', { name: 'Move to' }).press('Enter');
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await board.shows('Done', ['Read notes aloud']);
+  await eventually(async () =>
+    expect(await page.evaluate('document.activeElement.textContent')).toContain('T-1'),
+  );
+
+  const guest = await working.addCollaborator();
+  const { id: guestsChat } = await guest('POST', '/chat/conversations', {
+    project_id: checkout.id,
+  });
+  const other = await TestApplication.start(cloud.address);
+  onTestFinished(() => other.remove());
+  const guestsBoard = await openBoard(
+    await signIn(other, cloud, 'collaborator'),
+    String(guestsChat),
+  );
+
+  const changes = [
+    { action: 'add', title: 'Sort notes' },
+    { action: 'move', task: 'T-3', version: 1, status: 'review' },
+  ];
+  await sendPrompt(page, `use change_task_board ${JSON.stringify({ changes })}`);
+  await working.allowOnce();
+  for (const { shows } of [board, guestsBoard]) {
+    await shows('Backlog', ['Sort notes']);
+    await shows('In Progress', ['Write notes']);
+    await shows('Review', ['Print notes']);
+    await shows('Done', ['Read notes aloud']);
+  }
+  // It was no work on files: the chat stays where it was.
+  expect(await working.folderOf(chat)).toBe(working.project);
+});
