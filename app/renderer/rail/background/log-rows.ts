@@ -6,14 +6,16 @@ const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)
 const lastWriting = (line: string) =>
   line.includes('\r') ? (line.replace(/\r+$/, '').split('\r').at(-1) ?? '') : line;
 
-/** All that is kept of a log, as it would be read in a terminal. */
-export const readableLog = (log: string): string =>
-  log.replace(TERMINAL_CODES, '').trimEnd().split('\n').map(lastWriting).join('\n');
+const readableLines = (log: string): string[] =>
+  log.replace(TERMINAL_CODES, '').trimEnd().split('\n').map(lastWriting);
+
+/** A log as it would be read in a terminal. */
+export const readableLog = (log: string): string => readableLines(log).join('\n');
 
 /** A log in rows of equal height, none of them wider than the place for it. */
 export function logRows(log: string, columns: number): string[] {
   const rows: string[] = [];
-  for (const line of readableLog(log).split('\n')) {
+  for (const line of readableLines(log)) {
     for (let from = 0; from === 0 || from < line.length; from += columns) {
       rows.push(line.slice(from, from + columns));
     }
