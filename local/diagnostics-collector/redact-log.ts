@@ -22,6 +22,14 @@ const PATTERNS: readonly (readonly [RegExp, string])[] = [
     new RegExp(`(${NAMED}["']?\\s*[:=]\\s*(["'\`]))(?:\\\\.|(?!\\2)[^\\\\])+`, 'gis'),
     `$1${REDACTED}`,
   ],
+  // A password can be short, and without quotes.
+  [
+    /((?<![\w-])[\w-]{0,80}(?:passw(?:or)?d|passphrase|secret)\s*[:=]\s*)[^\s"'`,;&)}\]]+/gi,
+    `$1${REDACTED}`,
+  ],
+  [/((?<![\w-])[\w-]{0,80}(?:token|api[_-]?key)=)[^\s"'`,;&)}\]]+/gi, `$1${REDACTED}`],
+  [/(\bauthorization["']?\s*[:=]\s*["'`]?(?:basic|digest|token)\s+)[^"'`\r\n]+/gi, `$1${REDACTED}`],
+  [/(\b(?:set-)?cookie["']?\s*:\s*["'`]?)[^"'`\r\n]+/gi, `$1${REDACTED}`],
   // Bounded, and begun at a word's beginning: a long text is read once.
   [/(?<![\w.+%-])[\w.+%-]{1,64}?(?:@|%40)(?:[\w-]{1,63}\.){1,8}[a-z]{2,24}\b/gi, '[e-mail]'],
   [/(?:\/home|\/Users)\/[^/\s:;,'"`)\]}]+/g, '~'],

@@ -37,6 +37,25 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+it('lets a person end what was agreed to while the service is away', async () => {
+  const fake = createFakeBridge();
+  vi.stubGlobal('DesktopBridge', fake.bridge);
+  fake.answer(diagnosticsChannels.getConsent, () => {
+    throw new Error('fetch failed');
+  });
+  fake.answer(diagnosticsChannels.setConsent, () => {
+    fake.answer(diagnosticsChannels.getConsent, () =>
+      consentStatus({ state: 'denied_pending_sync' }),
+    );
+    throw new Error('fetch failed');
+  });
+  render(<DiagnosticsSettings {...({ active: true } as SettingsSectionProps)} />);
+  await screen.findByText('Diagnostics consent is currently unavailable.');
+  expect(screen.queryByText(OFF)).toBeNull();
+  fireEvent.click(screen.getByRole('button', { name: 'Disable diagnostics' }));
+  await screen.findByText('Disabled locally. Waiting to confirm with the server.');
+});
+
 it('no longer says that logs are shared once they are not, though the service has not heard of it', async () => {
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);

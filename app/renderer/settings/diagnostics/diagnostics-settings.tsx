@@ -8,7 +8,7 @@ import { useDiagnosticsConsent } from './use-diagnostics-consent';
 /** Whether this computer shares its logs. */
 export function DiagnosticsSettings({ active, openSection }: SettingsSectionProps) {
   const { status, error, isChanging, retry, change } = useDiagnosticsConsent(active);
-  const { warnings, line, button, enables } = sharingTexts(status);
+  const { warnings, line, button, enables } = sharingTexts(status, error !== null);
   return (
     <>
       <SectionHeader

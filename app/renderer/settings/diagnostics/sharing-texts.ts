@@ -11,8 +11,22 @@ export interface SharingTexts {
 const NEEDS_CONFIRMATION =
   'Diagnostic sharing needs your confirmation. Review the description above and enable sharing to continue.';
 
-/** What the section says of a decision; null stands for one that is not known yet. */
-export function sharingTexts(status: DiagnosticsConsentStatus | null): SharingTexts {
+/**
+ * What the section says of a decision; null stands for one that is not known yet, or that could not be
+ * read: then it may be on, and whoever wants to can still end it.
+ */
+export function sharingTexts(
+  status: DiagnosticsConsentStatus | null,
+  isUnreadable = false,
+): SharingTexts {
+  if (!status && isUnreadable) {
+    return {
+      warnings: [],
+      line: 'It is not known now whether sharing is on. You can switch it off all the same.',
+      button: 'Disable diagnostics',
+      enables: false,
+    };
+  }
   if (!status) return off([]);
   const { enabled, uploadAvailable, pendingSync } = status;
   const isAllowed = status.state === 'allowed';
