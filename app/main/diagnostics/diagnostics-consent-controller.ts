@@ -28,8 +28,13 @@ export interface ConsentControllerOptions {
   store: Pick<LocalConsentStore, 'read' | 'write' | 'remove'>;
   runtime: Pick<DiagnosticsRuntime, 'apply' | 'deactivate'>;
   getAccessToken: () => string | null;
+  /** Who is signed in, also while the cloud service is away and there is no access token. */
+  getAccountId: () => string | null;
   now?: () => number;
 }
+
+const SIGNED_OUT = 'Authentication is required';
+const UNREADABLE = 'Cannot check diagnostic sharing. Please try again.';
 
 /** The token is not good for this, which no second attempt changes. */
 const isUnauthorized = (error: unknown) =>
@@ -66,7 +71,9 @@ export class DiagnosticsConsentController {
 
   setConsent = async (enabled: boolean): Promise<DiagnosticsConsentStatus> => {
     this.refuseWhenDisposed();
-    if (!this.options.getAccessToken()) throw new Error('Authentication is required');
+    if (!this.options.getAccessToken() && (enabled || !this.options.getAccountId())) {
+      throw new Error(SIGNED_OUT);
+    }
     this.cancelRequests();
     this.latestChange += 1;
     const change = this.latestChange;
@@ -101,7 +108,7 @@ export class DiagnosticsConsentController {
     const { api, runtime, device } = this.options;
     const { generation } = this;
     const token = this.options.getAccessToken();
-    if (!token) return this.forgetAccount();
+    if (!token) return this.readAlone();
     const scope = await this.selectScope(token);
     const local = await this.recordOf(scope);
     if (local.state === 'denied_pending_sync') {
@@ -128,14 +135,29 @@ export class DiagnosticsConsentController {
     if (this.generation !== generation) return this.storedStatus(scope);
     if (!answer) {
       if (this.verified.has(scope)) await this.sync(scope, local);
-      throw new Error('Cannot check diagnostic sharing. Please try again.');
+      throw new Error(UNREADABLE);
     }
     return this.accept(scope, withoutForeignAllowance(fromRemote(answer, this.now()), local));
   }
 
+  /** What is known without the cloud service: only that somebody wants no sharing. */
+  private async readAlone(): Promise<DiagnosticsConsentStatus> {
+    const accountId = this.options.getAccountId();
+    if (!accountId) return this.forgetAccount();
+    const local = await this.recordOf(await this.enterScope(accountId));
+    if (local.state === 'allowed' || local.state === 'unset') throw new Error(UNREADABLE);
+    return toStatus(local, this.now());
+  }
+
   private async changeConsent(enabled: boolean): Promise<DiagnosticsConsentStatus> {
     const token = this.options.getAccessToken();
-    if (!token) throw new Error('Authentication is required');
+    if (!token) {
+      const accountId = this.options.getAccountId();
+      if (enabled || !accountId) throw new Error(SIGNED_OUT);
+      const scope = await this.enterScope(accountId);
+      await this.denyHere(scope, await this.recordOf(scope), randomUUID());
+      return this.storedStatus(scope);
+    }
     const { generation } = this;
     const scope = await this.selectScope(token);
     const current = await this.recordOf(scope);
@@ -218,6 +240,10 @@ export class DiagnosticsConsentController {
   private async selectScope(token: string): Promise<string> {
     const subject = nonEmptyText(readTokenClaims(token).sub);
     if (!subject) throw new Error('Invalid access token');
+    return this.enterScope(subject);
+  }
+
+  private async enterScope(subject: string): Promise<string> {
     const scope = await this.options.device.accountScope(subject);
     if (this.scope !== null && this.scope !== scope) this.endSharing();
     this.scope = scope;

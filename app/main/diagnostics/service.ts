@@ -77,6 +77,7 @@ export const diagnosticsConsent: Service<
       ...diagnosticsSharing,
       store: new LocalConsentStore(join(userDataPath, 'diagnostics', 'consent')),
       getAccessToken: sessionSupervisor.getAccessToken,
+      getAccountId: () => sessionSupervisor.getSnapshot().user?.id ?? null,
     });
     const removeChannels = setupDiagnosticsIpc(shell.channels, controller);
     return {

@@ -41,6 +41,7 @@ let folder: string;
 let service: TestService;
 let host: TestCaller;
 let token: string | null;
+let account: string | null;
 let isAway: boolean;
 let runtimes: DiagnosticsRuntime[];
 beforeEach(async () => {
@@ -48,6 +49,7 @@ beforeEach(async () => {
   service = await startTestService(undefined, { diagnosticsFolder: join(folder, 'arrived') });
   host = await service.signIn('host');
   token = host.token;
+  account = host.id;
   isAway = false;
   runtimes = [];
 });
@@ -81,6 +83,7 @@ function start() {
     store,
     runtime,
     getAccessToken: () => token,
+    getAccountId: () => account,
   });
   const change = async (state: 'allowed' | 'denied', expectedRevision: number) =>
     api.set(host.token, await device.getDeviceId(), {
@@ -130,6 +133,21 @@ it('shares from the click that allows it to the click that ends it', async () =>
   expect(await next.setConsent(true)).toMatchObject({ state: 'allowed', enabled: true });
 });
 
+it('can be ended after a start without the service, which hears of it later', async () => {
+  const first = start();
+  await first.controller.setConsent(true);
+  await first.runtime.suspend();
+  // Who is signed in is known; the access token comes from the service.
+  token = null;
+  const { controller } = start();
+  await expect(controller.getConsent()).rejects.toThrow('Cannot check diagnostic sharing.');
+  expect(await namesIn('sharing')).toHaveLength(1);
+  expect(await controller.setConsent(false)).toMatchObject({ pendingSync: true, enabled: false });
+  expect(await namesIn('sharing')).toEqual([]);
+  token = host.token;
+  expect(await start().controller.getConsent()).toMatchObject({ state: 'denied', revision: 2 });
+});
+
 it('does not begin with an allowance that was given elsewhere', async () => {
   const { controller, change } = start();
   await change('allowed', 0);
@@ -154,7 +172,7 @@ it('ends with the account that allowed it', async () => {
   controller.cancelRequests();
   expect(await controller.getConsent()).toMatchObject({ state: 'unset' });
   await eventually(async () => expect(await namesIn('sharing')).toEqual([]));
-  token = null;
+  token = account = null;
   expect(await controller.getConsent()).toMatchObject({ state: 'unset', revision: 0 });
   expect(await arrived()).toBe('');
 });
