@@ -1,10 +1,11 @@
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually } from './eventually';
 import { GitHub, hasGh, type User } from './github/github';
-import { callBridge, signIn } from './signed-in-window';
+import { callBridge, createCloudClient, signIn } from './signed-in-window';
 
 let github: GitHub;
 let cloud: TestCloud;
@@ -29,28 +30,61 @@ afterAll(async () => {
 const connection = (member: string, ...args: unknown[]) =>
   callBridge(page, `githubIntegration.${member}`, ...args);
 
-it.runIf(hasGh)('connects the GitHub App by a code, and keeps its tokens to itself', async () => {
-  onTestFailed(() => console.log(application.output));
-  await eventually(async () => {
-    expect(await connection('status')).toMatchObject({ status: { selected: 'cli' } });
+/** A new project of the account that is kept on GitHub. */
+async function makeProject(name: string) {
+  const ask = await createCloudClient(cloud);
+  const projectPath = join(application.home, name);
+  await mkdir(projectPath);
+  await writeFile(join(projectPath, 'notes.txt'), 'Good day');
+  const device_id = (await callBridge(page, 'getDeviceIdentity')).device_id;
+  const { id } = await ask('POST', '/projects', {
+    ...{ name, project_origin: 'new', source_provider: 'github' },
+    checkout: {
+      ...{ device_id, local_path: projectPath, realpath_key: `path:${projectPath}` },
+      ...{ git_remote_fingerprint: 'none', git_root_fingerprint: 'none', checkout_kind: 'unknown' },
+    },
   });
-  await page.evaluate(`DesktopBridge.githubIntegration.onDeviceApproval((approval) => {
+  await eventually(async () => {
+    const registered = await callBridge(page, 'registerProjectPath', projectPath);
+    expect(registered).toEqual({ success: true });
+  });
+  return { projectId: id, projectPath };
+}
+
+it.runIf(hasGh)(
+  'works with the GitHub App once the user has let it in, until he disconnects it',
+  async () => {
+    onTestFailed(() => console.log(application.output));
+    await eventually(async () => {
+      expect(await connection('status')).toMatchObject({ status: { selected: 'cli' } });
+    });
+    await page.evaluate(`DesktopBridge.githubIntegration.onDeviceApproval((approval) => {
     window.approval = approval;
   })`);
-  const connected = connection('connect');
-  expect(await application.openedAddress()).toBe('https://github.com/login/device');
-  const { userCode } = (await page.evaluate('window.approval')) as { userCode: string };
-  github.devices.set(userCode, github.users[0] as User);
-  expect(await connected).toMatchObject({
-    success: true,
-    status: { selected: 'app', app: { login: 'ada' }, cli: { login: 'ada' } },
-  });
+    const connected = connection('connect');
+    expect(await application.openedAddress()).toBe('https://github.com/login/device');
+    const approval = await page.waitForFunction('window.approval');
+    const { userCode } = (await approval.jsonValue()) as { userCode: string };
+    github.devices.set(userCode, github.users[0] as User);
+    expect(await connected).toMatchObject({
+      success: true,
+      status: { selected: 'app', app: { login: 'ada' }, cli: { login: 'ada' } },
+    });
 
-  const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);
-  expect(tokens).toHaveLength(1);
-  const files = [...(await application.files())].filter(([, text]) => text.includes(`${tokens}`));
-  expect(files.map(([path]) => path)).toEqual([]);
-  expect(application.output).not.toContain(`${tokens}`);
+    const project = await makeProject('shop');
+    expect(await callBridge(page, 'syncGitHubRepo', project)).toMatchObject({
+      ...{ success: true, repositoryFullName: 'ada/shop', createdCommit: true },
+    });
+    expect(await github.read('ada/shop', 'show', 'main:notes.txt')).toBe('Good day');
+    // What `gh` would have asked.
+    expect(github.requests).not.toContain('POST /graphql');
 
-  expect(await connection('disconnect')).toMatchObject({ status: { selected: 'cli' } });
-});
+    const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);
+    expect(tokens).toHaveLength(1);
+    const files = [...(await application.files())].filter(([, text]) => text.includes(`${tokens}`));
+    expect(files.map(([path]) => path)).toEqual([]);
+    expect(application.output).not.toContain(`${tokens}`);
+
+    expect(await connection('disconnect')).toMatchObject({ status: { selected: 'cli' } });
+  },
+);
