@@ -1,5 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useRef } from 'react';
-import { isLoopbackUrl } from '../../shared/loopback-url';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { ChatLanding } from '../composer/landing/chat-landing';
 import { NoProviderNotice } from '../composer/landing/no-provider-notice';
 import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
@@ -8,8 +7,7 @@ import { classNames } from '../kit';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
-import { resolveCloudPreviewLink } from '../services/links/cloud-preview-links';
-import { CloudPreviewLinkProvider } from '../services/links/use-cloud-preview-links';
+import { PreviewLinks } from '../services/links/preview-links';
 import { usePlatform } from '../services/platform/platform-provider';
 import { useAuth } from '../services/session/auth-provider';
 import { ChatMessageRow } from '../transcript/messages/chat-message-row';
@@ -39,22 +37,13 @@ function ChatLinks({
   children: ReactNode;
 }) {
   const { openExternal } = usePlatform();
-  const isElsewhere = Boolean(projectSurface.remoteConversationId);
-  const openPreview = useCallback(
-    async (link: string) => {
-      const preview = resolveCloudPreviewLink(conversationId, link);
-      if (!preview) return;
-      const isHere = !isElsewhere && isLoopbackUrl(preview.url);
-      try {
-        if (!isHere || !(await openPage(preview.url))) openExternal(preview.url);
-      } catch (error) {
-        showError((error as Error).message);
-      }
-    },
-    [conversationId, isElsewhere, openPage, openExternal, showError],
-  );
   return (
-    <CloudPreviewLinkProvider conversationId={conversationId} openPreview={openPreview}>
+    <PreviewLinks
+      conversationId={conversationId}
+      isElsewhere={Boolean(projectSurface.remoteConversationId)}
+      openPage={openPage}
+      onError={showError}
+    >
       <PullRequestLinkProvider
         conversation={thread.conversation}
         project={activeProject}
@@ -62,7 +51,7 @@ function ChatLinks({
       >
         {children}
       </PullRequestLinkProvider>
-    </CloudPreviewLinkProvider>
+    </PreviewLinks>
   );
 }
 

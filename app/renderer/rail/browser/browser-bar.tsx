@@ -91,10 +91,12 @@ interface BrowserBarProps {
   tab: BrowserTab | null;
   request: ReturnType<typeof useAttempt>;
   addressRef: Ref<HTMLInputElement>;
+  /** The tab has gone to the address that was typed. */
+  onArrival(): void;
 }
 
 /** Where the page is, and the ways to others. */
-export function BrowserBar({ browser, tab, request, addressRef }: BrowserBarProps) {
+export function BrowserBar({ browser, tab, request, addressRef, onArrival }: BrowserBarProps) {
   const { attempt, isUnderWay, forget } = request;
   const { openExternal } = usePlatform();
   const outside = tab && normalizeAndValidateBrowserUrl(tab.url).url;
@@ -127,9 +129,11 @@ export function BrowserBar({ browser, tab, request, addressRef }: BrowserBarProp
       <AddressField
         ref={addressRef}
         tab={tab}
-        onNavigate={async (address) =>
-          tab !== null && attempt(browser.navigateTab(tab.tabId, address))
-        }
+        onNavigate={async (address) => {
+          const hasGone = tab !== null && (await attempt(browser.navigateTab(tab.tabId, address)));
+          if (hasGone) onArrival();
+          return hasGone;
+        }}
         onChange={forget}
       />
       <BarButton

@@ -85,6 +85,8 @@ it('leaves alone what is typed as an address, until the tab goes there or anothe
     url: 'http://localhost:5000/',
   });
   expect(screen.queryByText('Only http and https URLs.')).toBeNull();
+  // Whoever has opened a page goes on in it.
+  expect(document.activeElement).toBe(screen.getByRole('region', { name: 'Page' }));
 });
 
 it('says why a page is missing, also while it is tried again', async () => {

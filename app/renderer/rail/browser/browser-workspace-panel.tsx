@@ -53,17 +53,21 @@ export function BrowserWorkspacePanel({ isOpen, onAskAgent }: BrowserWorkspacePa
   const isPage = tab !== null && !hasFailed && !isBlank;
   return (
     <div ref={panel} className="browser-panel">
-      <BrowserBar browser={browser} tab={tab} request={request} addressRef={address} />
+      <BrowserBar
+        browser={browser}
+        tab={tab}
+        request={request}
+        addressRef={address}
+        onArrival={() => {
+          const hasPage = activeTabOf(browser.getView())?.loadErrorMessage === '';
+          if (hasPage && document.activeElement === address.current) area.current?.focus();
+        }}
+      />
       {request.error && request.error !== tab?.loadErrorMessage && (
         <ErrorBanner title={request.error} />
       )}
       {/* Whoever comes here by the keyboard comes to the page that lies over it. */}
-      <section
-        ref={area}
-        className="browser-view"
-        aria-label="Page"
-        tabIndex={isPage ? 0 : undefined}
-      >
+      <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && (
           <BrowserLoadErrorPage
             key={tab.tabId}

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames } from '../../kit';
+import { PreviewLinks } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
 import type { TaskStore } from '../board/task-store';
@@ -90,12 +91,19 @@ export function ChatPageLayout({
         <FileTabsProvider value={files}>
           <BackgroundWorkProvider value={background}>
             <TaskStoreProvider value={taskStore}>
-              <RightRailPanel
-                panelTabs={panelTabs}
-                tabs={tabs}
-                isLoading={isLoading}
-                inputs={inputs}
-              />
+              {/* Documents of a project lead to its pages also beside a new chat. */}
+              <PreviewLinks
+                conversationId={inputs.conversationId ?? view.scopeKey}
+                isElsewhere={Boolean(remoteConversationId)}
+                openPage={panelTabs.openPage}
+              >
+                <RightRailPanel
+                  panelTabs={panelTabs}
+                  tabs={tabs}
+                  isLoading={isLoading}
+                  inputs={inputs}
+                />
+              </PreviewLinks>
             </TaskStoreProvider>
           </BackgroundWorkProvider>
         </FileTabsProvider>

@@ -1,5 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { PlatformProvider } from '../platform/platform-provider';
 import { CLOUD_PREVIEW_LINK, resolveCloudPreviewLink } from './cloud-preview-links';
 import {
   cloudPreviewRevision,
@@ -7,6 +8,7 @@ import {
   unregisterCloudPreview,
 } from './cloud-preview-registry';
 import { linkTargetKind, parseLinkTarget } from './link-target';
+import { PreviewLinks } from './preview-links';
 import { joinPath, resolveRelativeProjectPath } from './project-path';
 import { CloudPreviewLinkProvider, useCloudPreviewLinks } from './use-cloud-preview-links';
 
@@ -119,4 +121,34 @@ describe('a link to a preview', () => {
       expect(openPreview).not.toHaveBeenCalled();
     });
   });
+});
+
+function LocalLink() {
+  const { open } = useCloudPreviewLinks();
+  return (
+    <button type="button" onClick={() => open('http://localhost:3000/')}>
+      Local
+    </button>
+  );
+}
+
+it.each([
+  ['here, into the browser beside the chat', false, true, []],
+  ['here, outside when the chat has no browser', false, false, ['http://localhost:3000/']],
+  ['on another computer, outside', true, true, ['http://localhost:3000/']],
+])('a link to what runs %s', async (_where, isElsewhere, hasBrowser, outside) => {
+  const opened: string[] = [];
+  const openPage = vi.fn(async () => hasBrowser);
+  const service = { openExternal: (url: string) => opened.push(url) } as never;
+  const { unmount } = render(
+    <PlatformProvider service={service}>
+      <PreviewLinks conversationId="c" isElsewhere={isElsewhere} openPage={openPage}>
+        <LocalLink />
+      </PreviewLinks>
+    </PlatformProvider>,
+  );
+  await act(async () => screen.getByRole('button', { name: 'Local' }).click());
+  unmount();
+  expect(opened).toEqual(outside);
+  expect(openPage).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
 });
