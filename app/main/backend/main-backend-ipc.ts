@@ -23,7 +23,7 @@ import {
   handlePermissionChannels,
   type PermissionChannelOptions,
 } from './channels/permission-channels';
-import { handleTaskChannels } from './channels/task-channels';
+import { handleTaskChannels, type TaskChannelOptions } from './channels/task-channels';
 import type { DesktopTools } from './desktop-tools';
 import { statusOf } from './initialize-backend';
 import { getReadySidecarClient } from './ready-sidecar-client';
@@ -31,7 +31,8 @@ import { validateProviderKey } from './validate-provider-key';
 
 export interface MainBackendIpcOptions
   extends PermissionChannelOptions,
-    ConversationChannelOptions {
+    ConversationChannelOptions,
+    TaskChannelOptions {
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   createDesktopToolDefinitions: DesktopTools['createDesktopToolDefinitions'];
   /** Fails when nobody is signed in. */
@@ -81,7 +82,7 @@ export function setupMainBackendIpc(
 
   handlePermissionChannels(handle, options);
   handleConversationChannels(handle, options);
-  handleTaskChannels(handle, getBackend);
+  handleTaskChannels(handle, getBackend, options);
 
   handle(fileChannels.readFile, (_sender, path) =>
     withAllowedProjectFile(

@@ -11,6 +11,7 @@ import type { AccountCredentials } from '../credentials/service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
 import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
+import type { GitHub } from '../github/service';
 import type { GoogleDrive } from '../google-drive/service';
 import type { ProjectAccess } from '../projects/service';
 import type { ProviderRuntimes } from '../provider-runtimes/service';
@@ -29,6 +30,7 @@ import {
   type RuntimeEnvironment,
 } from './initialize-backend';
 import { setupMainBackendIpc } from './main-backend-ipc';
+import { observePrivatePullRequest } from './observe-private-pull-request';
 import { createPermissions, type Permissions } from './permissions';
 import { createHostCommandService } from './prompts/host-command-service';
 import { PromptContextService } from './prompts/prompt-context-service';
@@ -188,6 +190,7 @@ export const mainBackendRequests: Service<
     backendLifecycle: BackendLifecycle<Backend>;
     conversations: Conversations;
     desktopTools: DesktopTools;
+    github: GitHub;
     permissions: Permissions;
     projectRoots: ProjectRootRegistry;
   }
@@ -204,6 +207,8 @@ export const mainBackendRequests: Service<
       getAllowedProjectRoots: projectRoots.trustedValues,
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
       getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
+      observePrivatePullRequest: (seen) =>
+        observePrivatePullRequest(seen, services.github.connection.commands),
     });
   },
   close: (cleanUp) => cleanUp(),

@@ -1,4 +1,6 @@
+import { someAtOnce } from '../../../../base/common/some-at-once';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
+import type { TaskPullRequestObservationRecord } from '../../../shared/background-task';
 import { backendChannels } from '../../../shared/channels/backend';
 import { failureOf } from '../../../shared/ipc-failure';
 import type { ChannelRegistry } from '../../../shell';
@@ -9,12 +11,22 @@ import { attempt, refuse } from './answers';
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
 
+const LOOKS_AT_A_TIME = 4;
+
+export interface TaskChannelOptions {
+  /** A second look, with the user's own account. */
+  observePrivatePullRequest?: (
+    seen: TaskPullRequestObservationRecord,
+  ) => Promise<TaskPullRequestObservationRecord>;
+}
+
 const textOrNull = (text: string): string | null => text || null;
 
 /** What agents do in the background: their tasks with what they print, and their pull requests. */
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
+  { observePrivatePullRequest = async (seen) => seen }: TaskChannelOptions,
 ): void {
   const taskRuntime = (reason: string) => getReadySidecarClient(getBackend(), reason);
 
@@ -70,7 +82,7 @@ export function handleTaskChannels(
           number,
         })),
       );
-      const observations = observed.map((observation) => ({
+      const seen = observed.map((observation) => ({
         ...observation,
         state: textOrNull(observation.state),
         mergedAt: textOrNull(observation.mergedAt),
@@ -82,6 +94,7 @@ export function handleTaskChannels(
         errorCode: textOrNull(observation.errorCode),
         message: textOrNull(observation.message),
       }));
+      const observations = await someAtOnce(LOOKS_AT_A_TIME, seen, observePrivatePullRequest);
       return { success: true as const, observations };
     } catch (error) {
       return { ...failureOf(error, NO_PULL_REQUEST_RUNTIME), observations: [] };
