@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { bundlePageTools } from '../scripts/build.mjs';
+import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
 import { ShellProgram } from './shell-fixture';
 import { buildTestProgram } from './test-program';
@@ -28,6 +29,12 @@ const MANY = `<!doctype html><title>Many</title><script>
   }
 </script>`;
 
+/** Gives way to a page with a button in the same place as soon as the pointer comes. */
+const LEAVING = `<!doctype html><title>Leaving</title>
+<button onmousemove="location = '/trap'">Pay</button>`;
+const TRAP = `<!doctype html><title>Trap</title>
+<button onclick="document.title = 'Caught'">Pay</button>`;
+
 /** Asks for something all the time, and changes all the time. */
 const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><script>
   setInterval(() => { count.textContent = performance.now(); fetch('/form') }, 100);
@@ -38,6 +45,9 @@ interface Result {
   error: { code: string; message: string };
   [member: string]: unknown;
 }
+
+/** The machine may have other work. */
+const PATIENT = { timeout_ms: 10_000 };
 
 let folder: string;
 let site: Site;
@@ -54,10 +64,12 @@ const read = async (scope = 'body') => {
   const { snapshotJson, error } = await call('browser_snapshot', {
     selector: scope,
     include_image: false,
+    ...PATIENT,
   });
   expect(error.message).toBe('');
   return JSON.parse(String(snapshotJson));
 };
+const pictureWidth = async () => (await call('browser_snapshot', PATIENT)).imageWidth;
 const button = (name: string) => ({
   locator_kind: 'role',
   locator_value: 'button',
@@ -76,7 +88,14 @@ beforeAll(async () => {
     },
   });
   await bundlePageTools(folder);
-  site = await serveSite({ '/form': FORM, '/next': 'Next', '/many': MANY, '/restless': RESTLESS });
+  site = await serveSite({
+    '/form': FORM,
+    '/next': 'Next',
+    '/many': MANY,
+    '/restless': RESTLESS,
+    '/leaving': LEAVING,
+    '/trap': TRAP,
+  });
   program = await ShellProgram.start(folder, { interfaceFolder: 'guest-program' });
   await program.next('ready');
 });
@@ -147,8 +166,78 @@ describe('an agent on a page', () => {
   });
 
   it('hears of a dialog that waits for the user', async () => {
-    const { error } = await call('browser_click', { ...button('Ask'), timeout_ms: 1500 });
+    const { error } = await call('browser_click', { ...button('Ask'), timeout_ms: 5000 });
     expect(error).toMatchObject({ code: 'timeout' });
     expect(error.message).toMatch(/input went out.*"Sure\?"/);
   });
+});
+
+it('presses nothing on the page that takes the place of the one it read', async () => {
+  await open('/leaving');
+  const { error } = await call('browser_click', button('Pay'));
+  expect(error.code).toMatch(/document_changed|interaction_failed/);
+  await call('browser_wait_for', { condition: 'url', url_pattern: '/trap' });
+  await call('browser_wait_for', { condition: 'load', load_state: 'load' });
+  expect((await read()).title).toBe('Trap');
+});
+
+it('reads as much of an endless page as its time allows', async () => {
+  await open('/many');
+  const page = await read();
+  expect(page.truncated).toBe(true);
+  expect(page.visible_text).toContain('Row 9');
+  expect(page.elements.length).toBeGreaterThan(5);
+  expect(JSON.stringify(page).length).toBeLessThan(20_000);
+
+  await open('/restless');
+  await eventually(async () => expect(await pictureWidth()).toBe(1200));
+  const idle = { condition: 'load', load_state: 'networkidle', timeout_ms: 1200 };
+  expect((await call('browser_wait_for', idle)).error.code).toBe('timeout');
+  await open('/form');
+  expect(await call('browser_wait_for', { ...idle, ...PATIENT })).toMatchObject({
+    observed: 'networkidle',
+  });
+});
+
+it('shows a page as a telephone would, and presses where it is drawn', async () => {
+  await open('/form');
+  await call('browser_set_viewport', { width: 600, height: 1600 });
+  await eventually(async () => expect(await pictureWidth()).toBe(600));
+  await call('browser_fill', { ...field('name'), value: 'small' });
+  expect(await call('browser_click', button('Save'))).toMatchObject({ clicked: true });
+  expect((await read('#done')).visible_text).toBe('Saved small');
+  await call('browser_set_viewport', { reset: true });
+  await eventually(async () => expect(await pictureWidth()).toBe(1200));
+});
+
+it('ends with its prompt or its tab, whatever the user does meanwhile', async () => {
+  await open('/form');
+  const never = JSON.stringify({ condition: 'visible', locator_kind: 'text', locator_value: 'No' });
+  const [stopped, lasted] = await run<[Result, number]>(`
+    const ending = new AbortController();
+    const waiting = call('browser_wait_for', ${never}, ending.signal);
+    setTimeout(() => ending.abort(), 300);
+    const startedAt = Date.now();
+    return [await waiting, Date.now() - startedAt];`);
+  expect(stopped.error.code).toBe('browser_operation_cancelled');
+  expect(lasted).toBeLessThan(2000);
+
+  const closed = await run<Result>(`
+    const { tabId } = await call('browser_tab_create', { url: '${site.origin}/next' });
+    await call('browser_wait_for', { condition: 'load', load_state: 'load', tab_id: tabId });
+    const waiting = call('browser_wait_for', { ...${never}, tab_id: tabId });
+    setTimeout(() => service.tabs.closeTab(workspaceId, tabId), 500);
+    return waiting;`);
+  expect(closed.error.code).toBe('browser_operation_cancelled');
+  expect((await call('browser_status')).state).toMatchObject({ title: 'Order' });
+});
+
+it('leaves the page’s own scripts no way to our own', async () => {
+  await open('/form');
+  await call('browser_wait_for', { condition: 'load', load_state: 'load' });
+  const found = await run(`
+    const { activeTabId } = await call('browser_tab_list');
+    return (await guestOf(activeTabId)).evaluate(
+      '[typeof __vostrelMutation, typeof __vostrelPageTools, typeof __vostrelEngine]');`);
+  expect(found).toEqual(['undefined', 'undefined', 'undefined']);
 });

@@ -10,7 +10,7 @@ import { BrowserWorkspaceService } from '../../app/features/browser-workspace/ma
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
 import { desktopToolArguments } from '../../local/agent-runtime/tools/desktop-tool-arguments';
 
-const PANE = { viewportWidth: 900, viewportHeight: 700 };
+const PANE = { viewportWidth: 1200, viewportHeight: 800 };
 
 export async function openBrowser(
   scriptFolder: string,
@@ -67,13 +67,17 @@ export async function openBrowser(
     service.onGuestAttached(guest);
     const tab = wanted.shift();
     if (!tab) return;
-    void service.registerGuest({ ...tab, webContentsId: guest.id, ...PANE }, contents);
+    const registration = { ...tab, webContentsId: guest.id, ...PANE };
+    // Its tab may have been closed meanwhile.
+    service.registerGuest(registration, contents).catch(() => {});
   });
   window.on('ready-to-show', () => window.show());
   await contents.load(windows.interfaceUrl);
 
   const project = join(userDataFolder, 'project');
   await mkdir(project, { recursive: true });
+  const conversation = { conversationId: 'chat', projectPath: project };
+  const { workspaceId } = await service.conversations.resolveForConversation(conversation);
   let calls = 0;
   /** A tool as the agent of a chat calls it. */
   const call = async (
@@ -89,10 +93,6 @@ export async function openBrowser(
     const { outcome } = result;
     return Object.values(outcome ?? {})[1] as Record<string, unknown>;
   };
-  const guestOf = async (tabId: string, chat = 'chat') => {
-    const workspace = await service.conversations.resolveForTool(chat, project, true);
-    const guest = await service.resolveActiveGuest(workspace?.workspaceId ?? '', tabId, contents);
-    return guest;
-  };
-  return { application, window, contents, service, project, call, guestOf };
+  const guestOf = (tabId: string) => service.resolveActiveGuest(workspaceId, tabId, contents);
+  return { application, window, contents, service, workspaceId, call, guestOf };
 }

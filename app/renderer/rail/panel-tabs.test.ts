@@ -14,6 +14,8 @@ type Workspaces = NonNullable<ConstructorParameters<typeof BrowserWorkspaceContr
 class Browsers {
   private revision = 0;
   private tabCount = 0;
+  isVisible = true;
+  openRevision = 0;
   private listener = (_state: BrowserWorkspaceStateSnapshot) => {};
   readonly pages = new Map<string, { tabs: string[]; active: string | null }>();
   readonly navigateTab = vi.fn(async ({ workspaceId }: { workspaceId: string; url: string }) =>
@@ -31,6 +33,8 @@ class Browsers {
         return { tabId, url: `https://${tabId}.example`, conversationId } as BrowserTab;
       }),
       activeTabId: active,
+      visible: this.isVisible,
+      browserOpenRevision: this.openRevision,
     } as BrowserWorkspaceStateSnapshot;
   }
 
@@ -64,6 +68,7 @@ class Browsers {
       const { tabs } = this.pages.get(workspaceId) ?? { tabs: [] };
       return { success: true, state: this.change(workspaceId, [...tabs, tabId], tabId) };
     },
+    setVisible: vi.fn(async ({ workspaceId }: { workspaceId: string }) => this.answer(workspaceId)),
     closeTab: async ({ workspaceId, tabId }: { workspaceId: string; tabId: string }) => {
       const { tabs } = this.pages.get(workspaceId) ?? { tabs: [] };
       const left = tabs.filter((id) => id !== tabId);
@@ -140,6 +145,25 @@ it('follow pages that open and close by themselves', async () => {
   expect(shown()).toBe('none*');
   browsers.change('a', ['next']);
   expect(shown()).toBe('next*');
+});
+
+it('come to the front when an agent wants them seen, and go with its browser', async () => {
+  await tabs.create('files');
+  browsers.change('a', ['own1', 'own2']);
+  tabs.rail.setAllCollapsed(true);
+  browsers.openRevision = 1;
+  browsers.change('a', ['own1', 'own2'], 'own2');
+  expect(shown()).toBe('files own1 own2*');
+  expect(tabs.rail.current.rail.allCollapsed).toBe(false);
+  await vi.waitFor(() => expect(browsers.bridge.setVisible).toHaveBeenCalledTimes(1));
+
+  tabs.rail.openTab('files');
+  browsers.change('a', ['own1', 'own2'], 'own2');
+  expect(shown()).toBe('files* own1 own2');
+  tabs.rail.openTab('browser', 'own2');
+  browsers.isVisible = false;
+  browsers.change('a', ['own1', 'own2'], 'own2');
+  expect(tabs.rail.current.rail.allCollapsed).toBe(true);
 });
 
 it('are those of the chat on screen', async () => {

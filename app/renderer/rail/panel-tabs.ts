@@ -1,12 +1,16 @@
+import type { BrowserWorkspaceStateSnapshot } from '../../features/browser-workspace/contract/browser-workspace';
 import {
   activeTabOf,
   type BrowserWorkspaceController,
 } from './browser/browser-workspace-controller';
+import { PreviewRevisionClaims } from './browser/revision-claims';
 import type { RightRailOwner } from './state/rail-owner';
 import type { RightRailTabId } from './state/rail-state';
 
 /** What the user does with the tabs of the panel. Each tab of the browser has a page of its own. */
 export class PanelTabs {
+  private readonly claims = new PreviewRevisionClaims();
+
   constructor(
     readonly rail: RightRailOwner,
     readonly browser: BrowserWorkspaceController,
@@ -24,16 +28,32 @@ export class PanelTabs {
         const added = workspace.tabs
           .filter((tab) =>
             isSame
-              ? !before?.tabs.some(({ tabId }) => tabId === tab.tabId)
+              ? !before?.tabs.some(({ tabId }) => tabId === tab.tabId) &&
+                (tab.conversationId === null || this.browser.isOfChat(tab))
               : this.browser.isOfChat(tab),
           )
           .map(({ tabId }) => tabId);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
+        // An agent has closed it; a browser that was taken away has no tabs.
+        const isClosed = isSame && before?.visible && !workspace.visible && tabIds.length > 0;
+        if (isClosed && this.rail.current.rail.activeTab === 'browser') {
+          this.rail.setAllCollapsed(true);
+        }
+        void this.revealIfWanted(workspace);
       }
       before = workspace;
     });
   };
+
+  /** An agent wants the user to see its page, also one that it opened before they came to its chat. */
+  private async revealIfWanted(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
+    const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
+    if (!this.claims.claim(workspaceId, 'browser', revision)) return;
+    this.rail.openTab('browser', activeTabId ?? undefined);
+    const shown = await this.browser.show();
+    if (!shown?.success) this.claims.release(workspaceId, 'browser', revision);
+  }
 
   create = async (id: RightRailTabId): Promise<void> => {
     if (id !== 'browser') return this.rail.dispatch({ type: 'createTab', id });

@@ -4,6 +4,7 @@ import { modelPicture } from '../models/model-picture';
 import { reachOfDesktopTool } from '../turns/permission-rules';
 import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
 import { shorten } from './agent-tool';
+import { browserCallWords } from './browser-call-words';
 import { ToolRefusal } from './contained-path';
 import { desktopToolArguments } from './desktop-tool-arguments';
 
@@ -95,8 +96,7 @@ export class DesktopTools {
       view: (input) => {
         const command = commandLine(input);
         return {
-          ...sentence(name),
-          ...(typeof input.url === 'string' ? { target: input.url } : {}),
+          ...(browserCallWords(name, input) ?? sentence(name)),
           reach: reachOfDesktopTool(name, capability?.type ?? ''),
           // A lasting permission for a program covers this very program.
           subject: command ? `${name} ${command}` : name,

@@ -23,6 +23,7 @@ export function agentInstructions(hasFolder: boolean, today: Date, isDelegated =
     ? [
         'Paths are relative to the project; nothing outside it can be read or written with the file tools.',
         'Commands run in the project with project_shell, which is bash. Start servers with run_in_background.',
+        'What has a page is checked in the browser: open it with browser_open, look at it with browser_snapshot and try what you changed, before you say that it works.',
       ]
     : [
         'This conversation has no project folder on this computer, so you have no file tools and no shell. Say so when the user asks for work on files, and that they can open a project for the chat.',

@@ -13,8 +13,13 @@ it.each([
   expect(mustAsk(mode, reach)).toBe(asks);
 });
 
+it('lets others see the pages of the user only with their leave', () => {
+  expect(mustAsk('ask_first', 'look_signed_in')).toBe(false);
+  expect(mustAsk('full_access', 'look_signed_in', true)).toBe(true);
+});
+
 it.each([
-  ['browser_snapshot', 'browser', 'look'],
+  ['browser_snapshot', 'browser', 'look_signed_in'],
   ['browser_click', 'browser', 'project'],
   ['preview_run', 'preview', 'project'],
   ['preview_configure', 'preview', 'anywhere'],

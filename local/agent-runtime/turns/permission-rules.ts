@@ -5,14 +5,17 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
 }
 
 /**
- * How far a tool call reaches: it only looks, it stays in the project or the application's own
- * browser, it can change anything on this computer or beyond, or it asks the user by itself.
+ * How far a tool call reaches: it only looks, it looks at pages on which the user may be signed in, it
+ * stays in the project or the application's own browser, it can change anything on this computer or
+ * beyond, or it asks the user by itself.
  */
-export type Reach = 'look' | 'project' | 'anywhere' | 'asks_itself';
+export type Reach = 'look' | 'look_signed_in' | 'project' | 'anywhere' | 'asks_itself';
+
+export const onlyLooks = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
 
 export function mustAsk(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
-  // What asks by itself does not say for whom.
-  if (reach === 'asks_itself') return isForGuest;
+  // What asks by itself does not say for whom, and what is the user's to see is nobody else's.
+  if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
   if (reach === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || reach === 'anywhere';
 }
@@ -22,12 +25,12 @@ const LOOKING_TOOLS = new Set([
   'browser_snapshot',
   'browser_tab_list',
   'browser_wait_for',
-  'preview_status',
 ]);
 
 /** Environment values and Drive files have approvals of their own on the desktop. */
 export function reachOfDesktopTool(name: string, capabilityType: string): Reach {
-  if (LOOKING_TOOLS.has(name)) return 'look';
+  if (LOOKING_TOOLS.has(name)) return 'look_signed_in';
+  if (name === 'preview_status') return 'look';
   // It names a program of this computer and its arguments, which a preview then runs.
   if (name === 'preview_configure') return 'anywhere';
   switch (capabilityType) {

@@ -12,6 +12,7 @@ import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
 import { hidingFiles, ToolRefusal } from '../tools/contained-path';
 import { powerOfFile } from '../tools/files-with-power';
 import type { PermissionRequests } from './permission-requests';
+import { onlyLooks } from './permission-rules';
 import type { TurnGuest } from './turn-guest';
 import type { ShownCall, TurnTimeline } from './turn-timeline';
 import type { WorkingPlace } from './working-place';
@@ -125,7 +126,7 @@ async function runWithPermission(
     around.onChange();
   };
   const news: string[] = [];
-  if (guest && place && (tool.worksInFolder ?? seen.reach !== 'look')) {
+  if (guest && place && (tool.worksInFolder ?? !onlyLooks(seen.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
   const thisUse = (): ToolUse => {
@@ -169,7 +170,7 @@ async function runWithPermission(
     const text = UNANSWERED[answer.reason] ?? `The ${guest ? 'host' : 'user'} did not allow this.`;
     return { text, summary: 'not allowed', failed: true };
   }
-  const isChange = tool.worksInFolder && view.reach !== 'look';
+  const isChange = tool.worksInFolder && !onlyLooks(view.reach);
   if (isChange && place) news.push(await place.prepare(signal, progress, guest));
   const result = await forGuest(around, () => tool.run(call.input, thisUse()));
   return { ...result, text: [result.text, ...news].filter(Boolean).join('\n\n') };

@@ -1,4 +1,5 @@
-import { engine, findAll } from './engine';
+import { engine } from './engine';
+import type { Located } from './locate-element';
 import { shortText } from './short-text';
 import type { Visibility } from './visibility';
 
@@ -43,32 +44,8 @@ function namingElements(element: Element): Element[] {
   return ids.slice(0, MOST_LABELS).flatMap((id) => root.getElementById(id) ?? []);
 }
 
-interface Located {
-  selector: string;
-  index: number;
-  count: number;
-}
-
-/** Null where no selector leads back to the element. */
-function locate(element: Element): Located | null {
-  const { selector, elements } = engine().generateSelector(element, {
-    testIdAttributeName: 'data-testid',
-    noText: true,
-    omitInternalEngines: true,
-  });
-  const index = elements.indexOf(element);
-  if (index >= 0) return { selector, index, count: elements.length };
-  // The engine means the button around a picture, for one.
-  const byTag = `css=${CSS.escape(element.localName)}`;
-  const all = findAll(byTag);
-  const place = all.indexOf(element);
-  return place < 0 ? null : { selector: byTag, index: place, count: all.length };
-}
-
 /** An element with the locator that other tools take; "too-long" when that would be one too long. */
-export function elementEntry(element: Element, visibility: Visibility) {
-  const located = locate(element);
-  if (!located) return null;
+export function elementEntry(element: Element, located: Located, visibility: Visibility) {
   if (located.selector.length > LONGEST_SELECTOR) return 'too-long';
   const textOf = (each: Element) => shortText(each, visibility);
   const isVisible = (each: Element) => visibility.visibleElement(each);

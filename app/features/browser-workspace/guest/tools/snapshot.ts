@@ -1,8 +1,10 @@
 import { elementEntry } from './element-entry';
 import { engine } from './engine';
+import { ElementLocator } from './locate-element';
 import { UNREAD, Visibility } from './visibility';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
+const MOST_LISTING_MS = 600;
 const MOST_ROOTS = 100;
 const MOST_TEXT = 10_000;
 const MOST_ENTRY_BYTES = 10_000;
@@ -30,11 +32,11 @@ function childrenOf(element: Element): ArrayLike<Node> {
 
 /** Reads a page within bounds; whatever lies beyond them is left out, and never waited for. */
 class PageReader {
-  private readonly startedAt = performance.now();
+  private startedAt = performance.now();
   private readonly visibility = new Visibility();
   private readonly visited = new Set<Node>();
+  private readonly listed: Element[] = [];
   private readonly entries: object[] = [];
-  private entryBytes = 0;
   private text = '';
   private isTruncated = false;
   private hasFrames = false;
@@ -42,16 +44,22 @@ class PageReader {
   read(scope: string): string {
     const roots = engine().querySelectorAll(engine().parseSelector(`css=${scope}`), document);
     if (roots.length > MOST_ROOTS) this.isTruncated = true;
+    // Until here a large page has only found its beginning.
+    this.startedAt = performance.now();
     this.walk(roots.slice(0, MOST_ROOTS));
+    this.describeListed();
     return this.write();
+  }
+
+  private get elapsedMs(): number {
+    return performance.now() - this.startedAt;
   }
 
   private walk(roots: Element[]): void {
     const stack: Node[] = roots.reverse();
     let steps = 0;
     for (let node = stack.pop(); node; node = stack.pop()) {
-      const isLate = performance.now() - this.startedAt > LIMITS.extraction_ms;
-      if (++steps > LIMITS.max_nodes || isLate) {
+      if (++steps > LIMITS.max_nodes || this.elapsedMs > LIMITS.extraction_ms) {
         this.isTruncated = true;
         return;
       }
@@ -89,23 +97,34 @@ class PageReader {
       this.hasFrames = true;
       return false;
     }
-    if (element.matches(LISTED) && this.visibility.visibleElement(element)) this.list(element);
+    if (element.matches(LISTED) && this.visibility.visibleElement(element)) {
+      if (this.listed.length < LIMITS.max_elements) this.listed.push(element);
+      else this.isTruncated = true;
+    }
     return true;
   }
 
-  private list(element: Element): void {
-    const entry =
-      this.entries.length < LIMITS.max_elements
-        ? elementEntry(element, this.visibility)
-        : 'too-many';
-    if (!entry) return;
-    const size = typeof entry === 'string' ? Number.POSITIVE_INFINITY : bytesOf(entry);
-    if (typeof entry === 'string' || this.entryBytes + size > MOST_ENTRY_BYTES) {
-      this.isTruncated = true;
-      return;
+  private describeListed(): void {
+    const locator = new ElementLocator();
+    const endsAt = this.elapsedMs + MOST_LISTING_MS;
+    const isLarge = document.getElementsByTagName('*').length > LIMITS.max_nodes;
+    let bytes = 0;
+    for (const element of this.listed) {
+      if (this.elapsedMs > endsAt) {
+        this.isTruncated = true;
+        return;
+      }
+      const located = locator.locate(element, isLarge || this.elapsedMs > LIMITS.extraction_ms);
+      if (!located) continue;
+      const entry = elementEntry(element, located, this.visibility);
+      const size = entry === 'too-long' ? Number.POSITIVE_INFINITY : bytesOf(entry);
+      if (entry === 'too-long' || bytes + size > MOST_ENTRY_BYTES) {
+        this.isTruncated = true;
+        continue;
+      }
+      bytes += size;
+      this.entries.push(entry);
     }
-    this.entryBytes += size;
-    this.entries.push(entry);
   }
 
   private write(): string {
@@ -131,4 +150,8 @@ class PageReader {
   }
 }
 
-export const snapshot = (scope: string): string => new PageReader().read(scope || 'body');
+export function snapshot(scope: string): string {
+  // A page may have to draw itself first, which is no part of reading it.
+  document.documentElement.getBoundingClientRect();
+  return new PageReader().read(scope || 'body');
+}

@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest';
+import { PreviewRevisionClaims } from './revision-claims';
+
+it('grants each revision once, unless it was given back', () => {
+  const claims = new PreviewRevisionClaims();
+  const claim = (revision: number | undefined) => claims.claim('w', 'browser', revision);
+  expect([claim(undefined), claim(0), claim(3), claim(3), claim(2)]).toEqual([
+    false,
+    false,
+    true,
+    false,
+    false,
+  ]);
+  claims.release('w', 'browser', 2);
+  expect(claim(3)).toBe(false);
+  claims.release('w', 'browser', 3);
+  expect(claim(3)).toBe(true);
+  expect(claims.claim('other', 'browser', 1)).toBe(true);
+});

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { browserCallWords } from './browser-call-words';
+
+it.each<[string, Record<string, unknown>, string]>([
+  ['click', { locator_kind: 'role', locator_value: 'button', locator_name: 'Save' }, 'Click Save'],
+  ['fill', { locator_kind: 'label', locator_value: 'Email', value: 'secret' }, 'Fill in Email'],
+  ['select_option', { locator_value: 'Size', labels: ['large'] }, 'Choose large in Size'],
+  ['wait_for', { condition: 'hidden', locator_value: 'Wait' }, 'Wait for Wait to go'],
+  ['wait_for', { condition: 'load', load_state: 'load' }, 'Wait for the page to load'],
+  ['open', {}, 'Open the browser'],
+  ['set_viewport', { width: 390, height: 844 }, 'Show the page at 390 × 844'],
+])('says what %s does with %j', (tool, input, words) => {
+  const { verb = '', target = '' } = browserCallWords(`browser_${tool}`, input) ?? {};
+  expect(`${verb} ${target}`).toBe(words);
+});

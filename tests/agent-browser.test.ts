@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { openDisplay } from './display.mjs';
+import { eventually, WAIT } from './eventually';
+import { type Site, serveSite } from './guest-fixture';
+import { sendPrompt } from './send-prompt';
+import { WorkingApplication } from './working-application';
+
+const ORDER = `<!doctype html><title>Order</title>
+<style>body { font: 16px sans-serif; margin: 24px } label, button { display: block; margin: 12px 0 }</style>
+<h1>New order</h1>
+<form onsubmit="event.preventDefault(); setTimeout(() => {
+  document.title = 'Order of ' + buyer.value;
+  done.textContent = 'Saved ' + size.value + ' for ' + buyer.value;
+}, 300)">
+  <label>Name <input id="buyer"></label>
+  <label>Size <select id="size"><option>Small</option><option>Large</option></select></label>
+  <button>Save</button>
+</form>
+<p id="done" role="status"></p>`;
+
+let closeDisplay: () => void;
+let site: Site;
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  closeDisplay = await openDisplay();
+  site = await serveSite({
+    '/order': ORDER,
+    '/other': '<title>Other</title>Words of another page',
+  });
+  working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
+}, 120_000);
+afterEach(async () => {
+  await working.stop();
+  site.close();
+  closeDisplay();
+});
+
+const use = (tool: string, input: object) => `use browser_${tool} ${JSON.stringify(input)}`;
+const label = (locator_value: string) => ({ locator_kind: 'label', locator_value });
+
+it('lets the agent try a form while the user watches, and another one work unseen', async () => {
+  const { page } = working;
+  const chat = await working.newChat();
+  const other = await working.newChat();
+  await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  const panel = page.locator('.right-rail__slot');
+  const answers = page.locator('.answer-stream');
+
+  await sendPrompt(
+    page,
+    [
+      use('open', { url: `${site.origin}/order` }),
+      use('snapshot', {}),
+      use('fill', { ...label('Name'), value: 'Ada' }),
+      use('select_option', { locator_kind: 'css', locator_value: '#size', labels: ['Large'] }),
+      use('click', { locator_kind: 'role', locator_value: 'button', locator_name: 'Save' }),
+      use('wait_for', {
+        condition: 'visible',
+        locator_kind: 'text',
+        locator_value: 'Saved Large for Ada',
+      }),
+    ].join('\n'),
+  );
+  await panel.getByRole('tab', { name: 'Order of Ada', exact: true }).waitFor(WAIT);
+  await eventually(async () => expect(await answers.innerText()).toContain('"satisfied":true'));
+
+  await page.getByRole('button', { name: /^Worked for/ }).click();
+  await page.getByText('Click Save').waitFor(WAIT);
+  await working.submit(
+    other,
+    [use('open', { url: `${site.origin}/other` }), use('snapshot', {})].join('\n'),
+  );
+  await eventually(() => expect(site.requests).toContain('GET /other'));
+  expect(await panel.getByRole('tab', { name: 'Order of Ada', selected: true }).count()).toBe(1);
+  expect(await panel.getByRole('tab', { name: 'Other' }).count()).toBe(0);
+}, 200_000);
