@@ -33,4 +33,5 @@ const child = spawn(process.execPath, [join(folder, 'bench.js'), join(outputFold
 });
 [process.exitCode] = await once(child, 'exit');
 await import('./guest-bench.mjs');
+await import('./browser-bench.mjs');
 closeDisplay();
