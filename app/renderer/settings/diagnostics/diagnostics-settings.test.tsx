@@ -34,10 +34,12 @@ it.each<[Partial<DiagnosticsConsentStatus>, RegExp | null, RegExp, string]>([
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
-it('lets a person end what was agreed to while the service is away', async () => {
+it('lets a person end what was agreed to while the service is away, and says when it knows', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(diagnosticsChannels.getConsent, () => {
@@ -54,6 +56,10 @@ it('lets a person end what was agreed to while the service is away', async () =>
   expect(screen.queryByText(OFF)).toBeNull();
   fireEvent.click(screen.getByRole('button', { name: 'Disable diagnostics' }));
   await screen.findByText('Disabled locally. Waiting to confirm with the server.');
+  fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state: 'denied' }));
+  await vi.advanceTimersByTimeAsync(5000);
+  await waitFor(() => expect(screen.queryByText(/^Disabled locally/)).toBeNull());
+  screen.getByText(OFF);
 });
 
 it('no longer says that logs are shared once they are not, though the service has not heard of it', async () => {

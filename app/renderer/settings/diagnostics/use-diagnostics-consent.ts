@@ -4,6 +4,8 @@ import { diagnostics } from '../../services/platform/main-process';
 
 type Door = NonNullable<ReturnType<typeof diagnostics>>;
 
+const READ_AGAIN_MS = 5000;
+
 const read = (door: Door) => door.getConsent();
 
 /** The decision as the main process knows it, asked anew each time that the section is shown. */
@@ -31,6 +33,23 @@ export function useDiagnosticsConsent(active: boolean) {
   useEffect(() => {
     if (active) void ask(read, 'Diagnostics consent is currently unavailable.');
   }, [active, ask]);
+
+  // The cloud service is away: what is missing comes by itself once it is there again.
+  const isUnread = status === null && error !== null;
+  const isWaiting = active && !isChanging && (isUnread || status?.pendingSync === true);
+  useEffect(() => {
+    if (!isWaiting) return;
+    const timer = setInterval(async () => {
+      const before = latest.current;
+      const answer = await diagnostics()
+        ?.getConsent()
+        .catch(() => null);
+      if (!answer || before !== latest.current) return;
+      setStatus(answer);
+      if (isUnread) setError(null);
+    }, READ_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [isWaiting, isUnread]);
 
   return {
     status,
