@@ -9,6 +9,7 @@ import {
   updateCachedConversation,
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import { wasDeletedHere } from '../../services/cloud/conversations/deleted-here';
 import type { Project } from '../../services/cloud/projects/project';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import {
@@ -131,7 +132,7 @@ export function createAccessReconciliation({
       invalidateSidebar();
       refreshCollaborators();
       if (action !== 'revoked') return;
-      if (owner.current.conversationId === conversationId) {
+      if (owner.current.conversationId === conversationId && !wasDeletedHere(conversationId)) {
         tellOfLoss(readCachedConversation(client, conversationId)?.title);
       }
       forgetAndLeave(conversationId);

@@ -224,10 +224,25 @@ describe('losing access', () => {
   });
 
   it('of a chat closes it at once, and a late record does not bring it back', async () => {
-    start().selectConversation(inA);
-    reconcile().conversationAccessChanged({ conversationId: 'in-a', action: 'revoked' });
+    start().selectConversation(chat('lost', 'a'));
+    reconcile().conversationAccessChanged({ conversationId: 'lost', action: 'revoked' });
     expect(place()).toBe('– – /');
     expect(told).toHaveLength(1);
+  });
+
+  it('says nothing of a chat that the user deletes himself', async () => {
+    const actions = start();
+    actions.selectConversation(inB);
+    const { conversationAccessChanged } = reconcile();
+    stubService(({ method }) => {
+      // It tells before it answers.
+      if (method === 'DELETE') {
+        conversationAccessChanged({ conversationId: 'in-b', action: 'revoked' });
+      }
+      return reply({});
+    });
+    await actions.deleteActiveConversation();
+    expect([place(), told]).toEqual(['– – /', []]);
   });
 });
 

@@ -10,6 +10,7 @@ import {
   withStatus,
 } from '../request';
 import type { Conversation, ConversationStatus } from './conversation';
+import { deleteHere } from './deleted-here';
 
 type Answer = Record<string, unknown>;
 
@@ -151,13 +152,14 @@ export const conversationRequests = {
     return withStatus('Failed to reconcile conversation access')(response);
   },
 
-  async deleteConversation(id: string): Promise<void> {
-    const refusal = withDetails('Failed to remove this chat. Please try again.');
-    const response = await apiFetch(pathOf(id), { method: 'DELETE' });
-    // Of a chat that is gone nothing stays here either, whoever deleted it.
-    if (response.ok || response.status === 404) keptTexts().forgetChat(id);
-    if (!response.ok) await refusal(response);
-  },
+  deleteConversation: (id: string): Promise<void> =>
+    deleteHere(id, async () => {
+      const refusal = withDetails('Failed to remove this chat. Please try again.');
+      const response = await apiFetch(pathOf(id), { method: 'DELETE' });
+      // Of a chat that is gone nothing stays here either, whoever deleted it.
+      if (response.ok || response.status === 404) keptTexts().forgetChat(id);
+      if (!response.ok) await refusal(response);
+    }),
 
   updateConversationMetadata: (id: string, metadata: object) =>
     read<Answer>(
