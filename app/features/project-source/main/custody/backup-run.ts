@@ -118,8 +118,10 @@ export async function runBackup(
     repositoryPath,
     identity,
   }).catch(failAs('checkpoint'));
-  if (pruneError || conflicted || excluded.some(({ reason }) => reason === 'unreadable')) {
-    throw new BackupEnd('incomplete-checkpoint', pruneError);
+  const unreadable = excluded.filter(({ reason }) => reason === 'unreadable');
+  if (pruneError || conflicted || unreadable.length > 0) {
+    // The log names what the user has to look at.
+    throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted, unreadable });
   }
   if (isThereAlready(tree)) return null;
 
