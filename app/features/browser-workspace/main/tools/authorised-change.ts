@@ -1,12 +1,6 @@
-import { messageOf } from '../../../../../base/common/message-of';
 import type { PageOutcome, SelectionRequest, ValueRequest } from '../../contract/page-tools';
 import type { PageAction } from './page-action';
-import {
-  BrowserInspectionTimeoutError,
-  BrowserOperationCancelledError,
-  CANCELLED,
-  ToolFailure,
-} from './tool-errors';
+import { ToolFailure, toolFailure } from './tool-errors';
 
 export type PageChange =
   | { tool: 'select'; request: Omit<SelectionRequest, 'token' | 'expected'> }
@@ -60,11 +54,7 @@ export async function changePage(
       await time.pause(signal);
     }
   } catch (error) {
-    if (error instanceof ToolFailure) throw error;
-    if (error instanceof BrowserInspectionTimeoutError) throw action.timeout(error.message);
-    const isCancelled = error instanceof BrowserOperationCancelledError;
-    const code = isCancelled ? CANCELLED.code : 'interaction_failed';
-    throw new ToolFailure(code, messageOf(error) || sentences.otherwise);
+    throw toolFailure(error, () => action.timeout(sentences.timeout), sentences.otherwise);
   }
   check();
   throw action.timeout(sentences.timeout);

@@ -1,18 +1,11 @@
 import type { BrowserLocator } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { messageOf } from '../../../../../base/common/message-of';
 import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { type ActionTime, pageInspectionWithTimeout } from './action-time';
 import { elementQuery, strictLocatorError, validateLocator } from './locators';
 import type { BrowserPageRuntime } from './page-runtime';
-import {
-  BrowserInspectionTimeoutError,
-  BrowserOperationCancelledError,
-  CANCELLED,
-  isTransientPageExecutionError,
-  ToolFailure,
-} from './tool-errors';
+import { CANCELLED, isTransientPageExecutionError, ToolFailure, toolFailure } from './tool-errors';
 import { validateInteractionUrl } from './tool-targets';
 
 type Test = (element: ProbedElement) => boolean;
@@ -74,7 +67,7 @@ export class PageAction {
         }
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
-          throw this.failure(error, timeout, 'Could not inspect the page.');
+          throw toolFailure(error, timeout, 'Could not inspect the page.');
         }
       }
       await this.time.pause(this.signal);
@@ -94,7 +87,7 @@ export class PageAction {
     const { selected } = await this.probe(locator, flags).catch((error) => {
       const timeout = () =>
         this.timeout('The browser action timed out while revalidating its target.');
-      throw this.failure(error, timeout, 'Could not revalidate the target element.');
+      throw toolFailure(error, timeout, 'Could not revalidate the target element.');
     });
     if (selected?.hitTarget && isActionable(selected)) return selected;
     throw new ToolFailure(
@@ -140,16 +133,8 @@ export class PageAction {
     } catch (error) {
       const timeout = () =>
         this.timeout('The input went out, but the page did not answer it in time.');
-      throw this.failure(error, timeout, otherwise);
+      throw toolFailure(error, timeout, otherwise);
     }
-  }
-
-  private failure(error: unknown, timeout: () => ToolFailure, otherwise: string): ToolFailure {
-    if (error instanceof ToolFailure) return error;
-    if (error instanceof BrowserInspectionTimeoutError) return timeout();
-    const isCancelled = error instanceof BrowserOperationCancelledError;
-    const code = isCancelled ? CANCELLED.code : 'interaction_failed';
-    return new ToolFailure(code, messageOf(error) || otherwise);
   }
 }
 

@@ -11,6 +11,7 @@ import type {
   BrowserStatusParams,
   BrowserStatusResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { withAbortSignal } from '../../../../../base/common/deadline';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   type BrowserError,
@@ -22,8 +23,16 @@ import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-worksp
 import { resolveCloudPreviewReference } from '../cloud-preview-references';
 import type { BrowserLoadResult } from '../guest-contract';
 import type { WorkspaceTabs } from '../workspace-tabs';
-import { browserContextError, browserToolError, NOT_OPEN } from './tool-errors';
+import { pageInspectionWithTimeout } from './action-time';
+import {
+  BrowserInspectionTimeoutError,
+  browserContextError,
+  browserToolError,
+  NOT_OPEN,
+} from './tool-errors';
 import type { TabCall, ToolTargets } from './tool-targets';
+
+const MOST_LOADING_MS = 30_000;
 
 const isWithin = (value: number, least: number, most: number) =>
   Number.isInteger(value) && value >= least && value <= most;
@@ -41,6 +50,7 @@ export class PageOperations {
   async openToolTarget(
     workspace: BrowserWorkspaceRecord,
     params: BrowserOpenParams,
+    signal: AbortSignal,
   ): Promise<BrowserOpenResult> {
     const { targets } = this;
     const tab = targets.show(workspace, params);
@@ -52,7 +62,7 @@ export class PageOperations {
       targets.tell(workspace);
       return { success: false, opened: false, state: targets.stateOf(workspace, tab), error };
     }
-    const loaded = await this.load(workspace, tab, params, url);
+    const loaded = await this.load(workspace, tab, params, url, signal);
     return {
       success: loaded.ok,
       opened: loaded.ok,
@@ -64,6 +74,7 @@ export class PageOperations {
   async navigateToolTarget(
     workspace: BrowserWorkspaceRecord,
     params: BrowserNavigateParams,
+    signal: AbortSignal,
   ): Promise<BrowserNavigateResult> {
     const { targets } = this;
     const tab = targets.show(workspace, params);
@@ -82,16 +93,17 @@ export class PageOperations {
       targets.tell(workspace);
       return answer(error ?? browserContextError());
     }
-    const loaded = await this.load(workspace, tab, params, url);
+    const loaded = await this.load(workspace, tab, params, url, signal);
     return answer(loaded.ok ? null : loaded.error);
   }
 
   async refreshToolTarget(
     workspace: BrowserWorkspaceRecord,
     params: BrowserRefreshParams,
+    signal: AbortSignal,
   ): Promise<BrowserRefreshResult> {
     const tab = this.targets.show(workspace, params);
-    const loaded = await this.load(workspace, tab, params, tab.url);
+    const loaded = await this.load(workspace, tab, params, tab.url, signal);
     return {
       success: loaded.ok,
       refreshed: loaded.ok,
@@ -185,6 +197,7 @@ export class PageOperations {
     tab: BrowserTabRecord,
     { conversationId }: TabCall,
     url: string,
+    signal: AbortSignal,
   ): Promise<BrowserLoadResult> {
     const { guests } = this.targets;
     if (isBlankBrowserUrl(url)) {
@@ -194,7 +207,16 @@ export class PageOperations {
     }
     // A blank tab is anybody's.
     if (isBlankBrowserUrl(tab.url)) tab.conversationId = conversationId;
-    const guest = await guests.ensure(workspace.workspaceId, tab.tabId);
-    return guests.load(workspace, tab, guest, url);
+    const guest = await withAbortSignal(
+      () => guests.ensure(workspace.workspaceId, tab.tabId),
+      signal,
+    );
+    const loading = guests.load(workspace, tab, guest, url);
+    // Some pages are there long before their last picture, which may never come.
+    return pageInspectionWithTimeout(loading, MOST_LOADING_MS, signal).catch((error) => {
+      if (!(error instanceof BrowserInspectionTimeoutError)) throw error;
+      const message = 'The page is still loading. Look at it with browser_snapshot.';
+      return { ok: false, error: browserToolError('load_timeout', message) };
+    });
   }
 }

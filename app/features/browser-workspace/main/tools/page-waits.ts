@@ -3,7 +3,6 @@ import {
   type BrowserWaitForResult,
   BrowserWaitCondition as Condition,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { messageOf } from '../../../../../base/common/message-of';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { LocatorProbe } from '../../contract/page-tools';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
@@ -18,13 +17,7 @@ import {
 import { startNetworkTracker } from './network-tracker';
 import { PageAction } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
-import {
-  BrowserInspectionTimeoutError,
-  BrowserOperationCancelledError,
-  CANCELLED,
-  isTransientPageExecutionError,
-  ToolFailure,
-} from './tool-errors';
+import { CANCELLED, isTransientPageExecutionError, ToolFailure, toolFailure } from './tool-errors';
 import { type ToolTargets, validateInteractionUrl } from './tool-targets';
 import { urlMatchesPattern } from './url-pattern';
 
@@ -109,10 +102,7 @@ async function poll(watch: Watch, label: string, look: () => Promise<boolean> | 
       if (error instanceof ToolFailure) throw error;
       if (!isTransientPageExecutionError(error)) {
         watch.observed = guest.url();
-        if (error instanceof BrowserInspectionTimeoutError) throw timeout();
-        const isCancelled = error instanceof BrowserOperationCancelledError;
-        const code = isCancelled ? CANCELLED.code : 'interaction_failed';
-        throw new ToolFailure(code, messageOf(error) || 'Could not inspect the page.');
+        throw toolFailure(error, timeout, 'Could not inspect the page.');
       }
     }
     await time.pause(signal);

@@ -48,15 +48,15 @@ export function isTransientPageExecutionError(error: unknown): boolean {
   return OF_A_CHANGING_PAGE.some((part) => message.includes(part));
 }
 
-/** `timeout` and `otherwise` are for errors that don't speak for themselves. */
-export function toolErrorOf(
+/** `timeout` speaks for time that ran out, `otherwise` for errors that say nothing. */
+export function toolFailure(
   error: unknown,
-  { timeout, otherwise }: { timeout: BrowserError; otherwise: BrowserError },
-): BrowserError {
-  if (error instanceof ToolFailure) return browserToolError(error.code, error.message);
-  if (error instanceof BrowserOperationCancelledError) {
-    return browserToolError(CANCELLED.code, error.message);
-  }
-  if (error instanceof BrowserInspectionTimeoutError) return timeout;
-  return browserToolError(otherwise.code, messageOf(error) || otherwise.message);
+  timeout: () => ToolFailure,
+  otherwise: string,
+): ToolFailure {
+  if (error instanceof ToolFailure) return error;
+  if (error instanceof BrowserInspectionTimeoutError) return timeout();
+  const isCancelled = error instanceof BrowserOperationCancelledError;
+  const code = isCancelled ? CANCELLED.code : 'interaction_failed';
+  return new ToolFailure(code, messageOf(error) || otherwise);
 }

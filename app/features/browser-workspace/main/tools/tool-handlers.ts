@@ -75,7 +75,7 @@ export function createToolHandlers(
     browserOpen: {
       scope: 'page',
       without: () => ({ opened: false }),
-      run: (workspace, params) => pages.openToolTarget(workspace, params),
+      run: (...call) => pages.openToolTarget(...call),
     },
     browserClose: {
       scope: 'panel',
@@ -85,12 +85,12 @@ export function createToolHandlers(
     browserNavigate: {
       scope: 'page',
       without: () => ({ navigated: false, finalUrl: '' }),
-      run: (workspace, params) => pages.navigateToolTarget(workspace, params),
+      run: (...call) => pages.navigateToolTarget(...call),
     },
     browserRefresh: {
       scope: 'page',
       without: () => ({ refreshed: false }),
-      run: (workspace, params) => pages.refreshToolTarget(workspace, params),
+      run: (...call) => pages.refreshToolTarget(...call),
     },
     browserStatus: {
       scope: 'page',

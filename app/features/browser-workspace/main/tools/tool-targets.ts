@@ -1,4 +1,5 @@
 import type { BrowserState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { withAbortSignal } from '../../../../../base/common/deadline';
 import type { GuestContents } from '../../../../shell';
 import { type BrowserError, isBlankBrowserUrl } from '../../contract/browser-url';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
@@ -87,7 +88,9 @@ export class ToolTargets {
     const tab = this.show(workspace, call);
     const { workspaceId } = workspace;
     const isBlank = isBlankBrowserUrl(tab.url);
-    const guest = isBlank ? undefined : await this.guests.ensure(workspaceId, tab.tabId);
+    const guest = isBlank
+      ? undefined
+      : await withAbortSignal(() => this.guests.ensure(workspaceId, tab.tabId), signal);
     if (guest) await this.whenArrived(tab, guest, signal);
     this.tell(workspace);
     return { tab, guest };

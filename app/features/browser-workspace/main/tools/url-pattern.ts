@@ -1,19 +1,21 @@
 /** "*" is any text without a slash, "**" any text at all. Takes its time once, whatever is asked. */
 function matchesGlob(text: string, pattern: string): boolean {
-  // The places in the text that the pattern can have come to so far.
-  let places = Array.from({ length: text.length + 1 }, (_, place) => place === 0);
+  const size = text.length + 1;
+  // The places in the text that the pattern can have come to so far, as ones.
+  let places = new Uint8Array(size);
+  places[0] = 1;
   for (const part of pattern.match(/\*+|[^*]/gs) ?? []) {
-    const next = places.map(() => false);
-    for (let place = 0; place <= text.length; place++) {
+    const next = new Uint8Array(size);
+    const isWild = part.startsWith('*');
+    for (let place = 0; place < size; place++) {
       const character = text[place - 1];
-      if (part === character && part !== '*') next[place] = places[place - 1] === true;
-      if (!part.startsWith('*')) continue;
-      const goesOn = next[place - 1] === true && (part !== '*' || character !== '/');
-      next[place] = places[place] === true || goesOn;
+      const before = (isWild ? next : places)[place - 1] ?? 0;
+      const goesOn = isWild ? part !== '*' || character !== '/' : part === character;
+      next[place] = (isWild && places[place]) || (goesOn ? before : 0);
     }
     places = next;
   }
-  return places.at(-1) === true;
+  return places[text.length] === 1;
 }
 
 /** A pattern that begins with a slash is one of the path and all that follows it. */

@@ -1,0 +1,45 @@
+import { beforeEach, expect, it } from 'vitest';
+import type { ShellImage } from '../../../../shell';
+import { createMemoryShell } from '../../../../shell/memory';
+import { ActionTime } from './action-time';
+import { captureSnapshotImage } from './snapshot-image';
+
+/** Has as many bytes as pixels, times a factor. */
+function image(width: number, height: number, bytesOfPixel: number): ShellImage {
+  return {
+    isEmpty: () => width === 0,
+    size: () => ({ width, height }),
+    resize: async (size) => {
+      const scale = (size.width ?? width) / width;
+      return image(Math.floor(width * scale), Math.floor(height * scale), bytesOfPixel);
+    },
+    toPng: async () => new Uint8Array(width * height * bytesOfPixel),
+  } as ShellImage;
+}
+
+const { signal } = new AbortController();
+let capture: (picture: ShellImage, isSame?: boolean) => Promise<string>;
+
+beforeEach(() => {
+  const page = createMemoryShell().windows.create({ title: '', width: 1, height: 1 }).contents;
+  const guest = page.attachGuest({ partition: 'persist:a' });
+  capture = async (picture, isSame = true) => {
+    if (!guest) throw new Error('The guest was refused.');
+    guest.picture = picture;
+    const time = new ActionTime(3000);
+    const { width, height } = await captureSnapshotImage(guest, time, signal, () => isSame);
+    return `${width}x${height}`;
+  };
+});
+
+it('makes pictures small enough for an answer', async () => {
+  expect(await capture(image(900, 700, 1))).toBe('900x700');
+  expect(await capture(image(2560, 1440, 1))).toBe('1280x720');
+  expect(await capture(image(1280, 720, 3))).toBe('640x360');
+});
+
+it('says why there is none', async () => {
+  await expect(capture(image(0, 0, 1))).rejects.toThrow('empty image');
+  await expect(capture(image(300, 2000, 9))).rejects.toThrow('byte limit');
+  await expect(capture(image(900, 700, 1), false)).rejects.toThrow('changed during image');
+});
