@@ -58,7 +58,8 @@ export class BackupEnd extends Error {
 }
 
 export interface Backup {
-  sha: string;
+  /** Null when the host had this state already. */
+  sha: string | null;
   tree: string;
   /** The files that were left out. */
   excluded: number;
@@ -78,7 +79,7 @@ const checkpointInStore = async (request: CheckpointRequest) => {
 };
 
 /**
- * Records the project's state and sends it to Vostrel Git. Null when the host has this state already.
+ * Records the project's state and sends it to Vostrel Git, if the host does not have it already.
  * `isWanted` is asked before each step that others see: an account never sends another one's files.
  */
 export async function runBackup(
@@ -87,7 +88,7 @@ export async function runBackup(
   isWanted: () => boolean,
   isThereAlready: (tree: string) => boolean,
   services: BackupServices,
-): Promise<Backup | null> {
+): Promise<Backup> {
   const { client, checkpoint = checkpointInStore, push = pushCheckpoint, now, wait } = services;
   const check = () => {
     if (!isWanted()) throw new BackupEnd(null);
@@ -123,7 +124,7 @@ export async function runBackup(
     // The log names what the user has to look at.
     throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted, unreadable });
   }
-  if (isThereAlready(tree)) return null;
+  if (isThereAlready(tree)) return { sha: null, tree, excluded: excluded.length };
 
   const { enabled } = await checked(() => client.refreshCapability());
   if (!enabled) throw new BackupEnd('mint-disabled');

@@ -77,8 +77,16 @@ describe('a backup', () => {
     const done = { kind: 'backed-up', at: 1000, excluded: 1 };
     expect(states).toEqual([{ kind: 'working' }, done]);
     now += HOUR_MS;
+    // A repository inside the project changes nothing of what is backed up.
+    const nested = { path: 'lib', reason: 'nested-repository' as const };
+    checkpoint.mockResolvedValue(
+      written({ excluded: [{ path: '.env', reason: 'sensitive' }, nested] }),
+    );
     await service.requestBackup(input);
-    expect(states.slice(2)).toEqual([{ kind: 'working', lastBackedUpAt: 1000 }, done]);
+    expect(states.slice(2)).toEqual([
+      { kind: 'working', lastBackedUpAt: 1000 },
+      { ...done, excluded: 2 },
+    ]);
     expect(push).toHaveBeenCalledTimes(1);
 
     push.mockResolvedValueOnce({ status: 'unreachable' });

@@ -129,14 +129,18 @@ export class ForgeCustodyService {
 
     show({ kind: 'working' });
     try {
-      const backup = await runBackup(input, accountId, isWanted, isThereAlready, this.services);
-      if (!backup) {
-        show(before);
-        return null;
-      }
-      known.pushedTree = backup.tree;
-      show({ kind: 'backed-up', at: this.services.now(), excluded: backup.excluded });
-      return backup.sha;
+      const { sha, tree, excluded } = await runBackup(
+        input,
+        accountId,
+        isWanted,
+        isThereAlready,
+        this.services,
+      );
+      known.pushedTree = tree;
+      const isOld = sha === null && before.kind === 'backed-up';
+      // What is left out may have changed all the same.
+      show({ kind: 'backed-up', at: isOld ? before.at : this.services.now(), excluded });
+      return sha;
     } catch (error) {
       const failure = error instanceof BackupEnd ? error.failure : 'unexpected';
       const shown = failure && SHOWN_FAILURES[failure];
