@@ -13,7 +13,7 @@ import { optional } from '../request-fields';
 import { namedPullRequest } from './named-pull-request';
 import { createObservedPullRequests, observations } from './observed-pull-requests';
 import { createTaskBoard } from './task-board';
-import { createTaskStore, TASK_STATUSES } from './task-store';
+import { createTaskStore, TASK_STATUSES, type Task } from './task-store';
 import { readTexts, textFields } from './task-texts';
 
 const version = z.object({ expected_version: z.number() });
@@ -105,7 +105,8 @@ export function createTasks(context: CloudContext, projects: ProjectStore) {
     /** After a pull request of Vostrel Git was stored. */
     followPullRequest(pullRequest: PullRequest): void {
       try {
-        for (const task of takeHosted(pullRequest)) board.tell(task, 'moved');
+        const changed: Task[] = database.transaction(() => takeHosted(pullRequest))();
+        for (const task of changed) board.tell(task, 'moved');
       } catch (error) {
         // The pull request itself is as it shall be.
         console.error('[cloud] The tasks of a pull request could not be moved:', error);

@@ -49,7 +49,9 @@ export function stubTasks(...tasks: WireTask[]) {
     }
     Object.assign(task, patch, target_status && { status: target_status });
     task.version += 1;
-    return { ...task };
+    if (!path.endsWith('/archive')) return { ...task };
+    board.tasks = board.tasks.filter((other) => other !== task);
+    return { task };
   }
 
   const service = stubService(async (request) => {

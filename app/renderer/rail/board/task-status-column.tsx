@@ -21,7 +21,7 @@ interface TaskStatusColumnProps {
 }
 
 /** More than are in sight at first; the others follow without holding up the window. */
-const DRAWN_AT_ONCE = 16;
+const DRAWN_AT_ONCE = 12;
 
 const carriesTask = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TASK_DRAG_TYPE);
 

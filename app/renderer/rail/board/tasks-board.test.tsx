@@ -1,6 +1,14 @@
-import { cleanup, createEvent, fireEvent, render, screen, within } from '@testing-library/react';
+import {
+  act,
+  cleanup,
+  createEvent,
+  fireEvent,
+  render,
+  screen,
+  within,
+} from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { ACTION_SNACKBAR_EVENT } from '../../services/action-snackbar';
+import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 import { TASK_DRAG_TYPE } from './task-card';
 import { stubTasks, wireTask } from './task-fixture';
 import { TaskStore } from './task-store';
@@ -101,20 +109,23 @@ it('shows markup as text, and links only what leads to the web', async () => {
   ).toEqual(['#7']);
 });
 
-it('lets the user take back that a task is archived', async () => {
-  const { lines } = await showBoard(wireTask(1));
-  const offered = new Promise<() => void>((resolve) =>
-    window.addEventListener(
-      ACTION_SNACKBAR_EVENT,
-      ({ detail }) => resolve(() => void detail.onUndo()),
-      { once: true },
-    ),
-  );
-  open(/Task 1/);
-  fireEvent.click(drawer().getByRole('button', { name: 'Archive' }));
-  const card = screen.getByRole('button', { name: /Task 1/ });
-  expect(card.getAttribute('aria-busy')).toBe('true');
-  (await offered)();
-  await vi.waitFor(() => expect(card.getAttribute('aria-busy')).toBeNull());
-  expect(lines().some((line) => line.endsWith('/archive'))).toBe(false);
+it('archives a task unless the user takes it back', async () => {
+  await showBoard(wireTask(1));
+  const offers: ActionSnackbarDetail[] = [];
+  const hear = ({ detail }: CustomEvent<ActionSnackbarDetail>) => offers.push(detail);
+  window.addEventListener(ACTION_SNACKBAR_EVENT, hear);
+  const archive = () => {
+    open(/Task 1/);
+    fireEvent.click(drawer().getByRole('button', { name: 'Archive' }));
+  };
+  const card = () => screen.queryByRole('button', { name: /Task 1/ });
+  archive();
+  expect(card()?.getAttribute('aria-busy')).toBe('true');
+  act(() => void offers[0]?.onUndo());
+  expect(card()?.getAttribute('aria-busy')).toBeNull();
+
+  archive();
+  offers[1]?.onAutoClose?.();
+  await vi.waitFor(() => expect(card()).toBeNull());
+  window.removeEventListener(ACTION_SNACKBAR_EVENT, hear);
 });
