@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { SourceStorageProvider } from '../features/project-source/contract/custody';
 import type { AttachmentRecord } from './services/cloud/attachments/attachment-records';
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { ProviderAvailability } from './services/cloud/credentials/model-selection';
@@ -89,6 +90,8 @@ export interface CreateProjectOptions {
   /** Begins a chat that gets a preview running. */
   setupDevEnvironment: boolean;
   displayName?: string;
+  /** Where the user wants its code kept. */
+  sourceProvider?: SourceStorageProvider;
 }
 
 export interface AppSidebarProps {

@@ -28,6 +28,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   // The last of those that answer the window: a sign-in that waits is cancelled.
   'githubRequests',
   'githubCommandSignIn',
+  'githubInstallation',
   'credentialBroker',
   'filePreview',
   'wireframePreviews',

@@ -35,7 +35,7 @@ import {
   gitWorktrees,
   hostOperations,
 } from '../git/service';
-import { github, githubCommandSignIn, githubRequests } from '../github/service';
+import { github, githubCommandSignIn, githubInstallation, githubRequests } from '../github/service';
 import { googleDrive, googleDriveRequests } from '../google-drive/service';
 import { keptTexts } from '../kept-texts/service';
 import {
@@ -92,6 +92,7 @@ export const SERVICES = {
   github,
   githubRequests,
   githubCommandSignIn,
+  githubInstallation,
   sessionRequests,
   credentialRequests,
   providerSignInRequests,

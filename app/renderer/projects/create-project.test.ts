@@ -2,6 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { authSession } from '../services/session/auth-session';
+import * as showing from '../services/show-alert';
 import { createProject } from './create-project';
 import { readSetupKickoff } from './setup-kickoff-outbox';
 import { unfinishedSetup } from './unfinished-setup';
@@ -84,4 +85,28 @@ it('takes up the chat that the service had made when the application ended', asy
   expect(creation.openConversation).toHaveBeenCalledWith(expect.objectContaining({ id: 'c0' }));
   expect(readSetupKickoff('c0')).not.toBeNull();
   expect(localStorage.getItem('vostrel.unfinished-setup.ada')).toBeNull();
+});
+
+it('gives a project for GitHub its repository, and says what did not go well', async () => {
+  const kept = { ...project, source_provider: 'github' };
+  vi.spyOn(cloudApi, 'createProject').mockResolvedValue(kept as never);
+  bridge.getProjectCheckoutRegistration.mockResolvedValue({
+    ...{ success: true, project_origin: 'new', managed_source_eligible: true },
+    checkout: { local_path: '/p' },
+  });
+  const offer = { route: 'github', suggestedName: 'p', ghAccount: 'ada', pushEligible: true };
+  const ensureGitHubRepo = vi.fn(async () => ({ success: true, error: 'Taken.' }));
+  const custodyProbe = async () => ({ success: true, ...offer });
+  vi.stubGlobal('DesktopBridge', { ...bridge, custodyProbe, ensureGitHubRepo });
+  const alerts = vi.spyOn(showing, 'showAlert').mockReturnValue();
+  const options = { setupDevEnvironment: false, sourceProvider: 'github' as const };
+  expect(await createProject('/p', options, creation)).toEqual(kept);
+  expect(cloudApi.createProject).toHaveBeenCalledWith(
+    expect.objectContaining({ source_provider: 'github' }),
+  );
+  expect(ensureGitHubRepo).toHaveBeenCalledExactlyOnceWith({
+    ...{ projectId: 'proj_1', projectPath: '/p', repositoryName: 'p' },
+    ...{ expectedAccount: 'ada', allowPush: true },
+  });
+  expect(alerts).toHaveBeenCalledExactlyOnceWith('Taken.');
 });

@@ -5,6 +5,8 @@ import type { Conversation } from '../services/cloud/conversations/conversation'
 import type { Project } from '../services/cloud/projects/project';
 import { writeProjectQuery } from '../services/placement/project-query';
 import { projectFolders } from '../services/platform/main-process';
+import { showAlert } from '../services/show-alert';
+import { createRepositoryAfterProjectCreation } from './create-github-repository';
 import { beginSetupChat, type NewChatDefaults } from './setup-chat';
 import { noteSetup, unfinishedSetup } from './unfinished-setup';
 
@@ -29,7 +31,7 @@ const nameOfFolder = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? 
 /** Makes a project of a folder, and opens it. */
 export async function createProject(
   folderPath: string,
-  { setupDevEnvironment, displayName }: CreateProjectOptions,
+  { setupDevEnvironment, displayName, sourceProvider }: CreateProjectOptions,
   { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
 ): Promise<Project> {
   const isResumed = unfinishedSetup() === folderPath;
@@ -38,16 +40,24 @@ export async function createProject(
     const { checkout, repository, managed_source_eligible, project_origin } =
       await inspectProjectCheckout(folderPath);
     const { local_path: localPath } = checkout;
-    const project = await cloudApi.createProject({
+    const isFree = managed_source_eligible && !repository;
+    let project = await cloudApi.createProject({
       name: displayName?.trim() || nameOfFolder(localPath),
       checkout,
       repository,
       managed_source_eligible,
       project_origin,
+      ...(isFree && sourceProvider && { source_provider: sourceProvider }),
     });
     await writeProjectQuery(client, project);
     const isStillThere = openProject(project);
     invalidateSidebar();
+    if (project.source_provider === 'github' && managed_source_eligible) {
+      const step = await createRepositoryAfterProjectCreation(project, localPath);
+      project = step.project;
+      await writeProjectQuery(client, project);
+      if (step.message && isStillThere()) showAlert(step.message);
+    }
     if (!setupDevEnvironment) {
       // Whoever works there registers the folder again.
       void projectFolders()

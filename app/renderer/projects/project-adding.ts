@@ -1,3 +1,4 @@
+import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { toast } from '../kit';
 import type { CreateProjectOptions } from '../regions';
 import { failureText } from '../services/cloud/errors/failure-text';
@@ -79,14 +80,20 @@ export class ProjectAdding {
   };
 
   /** Answers where the new project lies, or null when there is none; the user knows why by then. */
-  createNew = async (name: string): Promise<string | null> => {
+  createNew = async (
+    name: string,
+    sourceProvider: SourceStorageProvider | null = null,
+  ): Promise<string | null> => {
     if (this.inputs.isDesktopSetupPending()) return null;
     const folder = await this.ask(
       (folders) => folders.createProjectFolder(name, 'scratch'),
       'Failed to create project folder.',
     );
     if (!folder) return null;
-    const options = { setupDevEnvironment: false, displayName: name };
+    const options = {
+      ...{ setupDevEnvironment: false, displayName: name },
+      ...(sourceProvider && { sourceProvider }),
+    };
     return (await this.add(folder.path, options)) ? folder.path : null;
   };
 

@@ -1,7 +1,9 @@
 import { CircleCheck, Folder, LoaderCircle } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { normalizeProjectFolderName } from '../../shared/project-folder-name';
 import { AppModal, Button, Icon, Input, ProgressBar } from '../kit';
+import { CodeBackupField, useCodeBackupChoice } from './code-backup-field';
 import { projectNameError, useProjectNameValidation } from './use-project-name-validation';
 import './project-modals.css';
 
@@ -13,7 +15,7 @@ interface StartProjectModalProps {
   desktopSetupPending?: boolean;
   onCancel(): void;
   /** Answers the folder of the new project, or null when there is none. */
-  onCreate(name: string): Promise<string | null>;
+  onCreate(name: string, destination: SourceStorageProvider | null): Promise<string | null>;
 }
 
 function PathPreview({ path }: { path: string }) {
@@ -46,6 +48,7 @@ function NewProjectForm({
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const { error, isPending } = useProjectNameValidation(name);
+  const backup = useCodeBackupChoice();
   const shownError = wasTried || name.trim() ? error : null;
   const folder = name.trim() && !error ? normalizeProjectFolderName(name) : 'my_project';
 
@@ -61,7 +64,9 @@ function NewProjectForm({
     setWasTried(true);
     onPhaseChange('submitting');
     // Whoever types and at once presses Enter is ahead of the last answer.
-    const createdPath = (await projectNameError(name)) ? null : await onCreate(name.trim());
+    const createdPath = (await projectNameError(name))
+      ? null
+      : await onCreate(name.trim(), backup.destination);
     onPhaseChange(createdPath ? { createdPath } : 'editing');
   };
 
@@ -98,6 +103,7 @@ function NewProjectForm({
         <span>Project folder</span>
         <PathPreview path={`${PROJECTS_FOLDER}/${folder}`} />
       </div>
+      <CodeBackupField {...backup} disabled={isSubmitting} />
       {isSubmitting && <ProgressBar aria-label="Creating the project" />}
       <footer className="modal-footer">
         <Button variant="outline" disabled={isSubmitting} onClick={onCancel}>

@@ -58,11 +58,14 @@ export function SettingRow({
   mark,
   title,
   description,
+  details,
   children,
 }: {
   mark?: ReactNode;
   title: ReactNode;
   description?: ReactNode;
+  /** Lines of their own below it. */
+  details?: ReactNode;
   children?: ReactNode;
 }) {
   return (
@@ -71,6 +74,7 @@ export function SettingRow({
       <div className="setting__text">
         <h3>{title}</h3>
         {description && <p>{description}</p>}
+        {details}
       </div>
       {children}
     </div>

@@ -109,5 +109,6 @@ it.each<[string, Partial<CodeBackupInputs>, string, number]>([
   await tell({ kind: 'backed-up', at: Date.now(), excluded: 0 });
   expect(custodyProbe).toHaveBeenCalledTimes(probes);
   expect(custodyRequestBackup).not.toHaveBeenCalled();
-  expect(screen.queryByRole('button')).toBeNull();
+  const sync = facts.project?.repository_full_name ? 'Sync GitHub' : undefined;
+  expect(screen.queryByRole('button')?.textContent).toBe(sync);
 });

@@ -6,9 +6,6 @@ import type { GitNotice } from './git-notice';
 import { GitHubSyncControl } from './github-sync-control';
 import { useManagedCustodyBackup } from './use-managed-custody-backup';
 
-/** The main process has no answer to it yet. */
-const IS_GITHUB_SYNC_OFFERED: boolean = false;
-
 const AGENT_RUNS = 'The agent is running. Wait for it to finish before backing up the repository.';
 
 export interface CodeBackupInputs {
@@ -50,7 +47,6 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
     const disabledReason = isAgentBusy ? AGENT_RUNS : undefined;
     if (isOnGitHub) {
       return (
-        IS_GITHUB_SYNC_OFFERED &&
         syncPath && (
           <GitHubSyncControl
             project={project}

@@ -1,8 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useLatest } from '../../kit/use-latest';
-import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
-import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
+import { linkedToRepository } from '../../services/placement/linked-to-repository';
 import { codeBackups } from '../../services/platform/main-process';
 import type { GitNotice } from './git-notice';
 import { githubSyncNotice, SYNC_FAILED, type SyncRemedies } from './github-sync-outcome';
@@ -22,18 +21,6 @@ export interface GitHubSyncInputs {
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
   onOpenGitHubSettings?(): void;
-}
-
-/** The project as the service knows it once its folder has a repository on GitHub. */
-async function relink(project: Project, path: string, repository: string): Promise<Project | null> {
-  try {
-    await refreshProjectCheckout(project.id, path);
-    const linked = await cloudApi.getProject(project.id, { fresh: true });
-    const isSame = linked.repository_full_name?.toLowerCase() === repository.toLowerCase();
-    return isSame ? linked : null;
-  } catch {
-    return null;
-  }
 }
 
 /** Brings the project's work to GitHub when asked, and tells how that went. */
@@ -81,7 +68,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       setSyncedAt(answer.at ?? Date.now());
       dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       if (project.repository_full_name || !answer.repositoryFullName) return;
-      const linked = await relink(project, projectPath, answer.repositoryFullName);
+      const linked = await linkedToRepository(project, projectPath, answer.repositoryFullName);
       if (!isCurrent()) return;
       if (linked) latest().onProjectUpdated(linked);
       else {

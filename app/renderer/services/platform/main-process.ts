@@ -120,6 +120,7 @@ export const codeBackups = ():
       | 'custodyGetState'
       | 'onCustodyStateChanged'
       | 'custodyRequestBackup'
+      | 'ensureGitHubRepo'
       | 'syncGitHubRepo'
       | 'githubIntegration'
     >

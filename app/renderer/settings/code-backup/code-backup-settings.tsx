@@ -1,16 +1,24 @@
+import { useState } from 'react';
 import appIcon from '../../../../build/icon.svg';
 import { Badge, ErrorBanner, Skeleton } from '../../kit';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
-import { useCodeBackupStatus } from './use-code-backup-status';
+import { GitHubAccounts } from './github-accounts';
+import { DeviceApprovalDialog, DisconnectDialog, GitHubCliDialog } from './github-dialogs';
+import { useGitHubConnection } from './use-github-connection';
+import './code-backup-settings.css';
 
 const STORAGE =
   'Private source storage managed by Vostrel. No GitHub account required. Projects that you open with a Git history of their own are not backed up here.';
 
 /** Where the user's code is backed up. */
 export function CodeBackupSettings({ active }: SettingsSectionProps) {
-  const { isOffered, status, error, retry } = useCodeBackupStatus(active);
+  const github = useGitHubConnection(active);
+  const { isOffered, status, error } = github;
+  const [dialog, setDialog] = useState<'cli' | 'disconnect' | null>(null);
+  const close = () => setDialog(null);
+  if (!active && dialog) close();
   const isPending = isOffered && !status && !error;
   return (
     <>
@@ -24,7 +32,7 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
           title="Code backup connections are available in the Vostrel desktop app."
         />
       )}
-      {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: retry }} />}
+      {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: github.refresh }} />}
       <SettingsBlock
         title={
           <>
@@ -45,6 +53,14 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
           )}
         </SettingRow>
       </SettingsBlock>
+      <GitHubAccounts
+        github={github}
+        onConnectCli={() => setDialog('cli')}
+        onDisconnect={() => setDialog('disconnect')}
+      />
+      <DeviceApprovalDialog approval={github.approval} onCancel={github.cancel} />
+      <GitHubCliDialog open={dialog === 'cli'} github={github} onClose={close} />
+      <DisconnectDialog open={dialog === 'disconnect'} github={github} onClose={close} />
     </>
   );
 }

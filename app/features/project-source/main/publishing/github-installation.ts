@@ -1,0 +1,115 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { isRecord } from '../../../../../base/common/is-record';
+import { messageOf } from '../../../../../base/common/message-of';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import type { ServiceRecord } from '../../../../shared/ipc-result';
+import { installationPage } from '../custody/github/describe-status';
+import { PublishPreparationError } from './github-publish-state';
+import { responseJson } from './response-json';
+
+export interface InstallationOptions {
+  apiBaseUrl: string;
+  getAccessToken: () => Promise<string | null>;
+  /** Leaves for the user's browser. */
+  openExternal: (url: string) => Promise<void>;
+  installationPollIntervalMs?: number;
+  installationTimeoutMs?: number;
+}
+
+interface Source {
+  projectId: string;
+  repositoryFullName: string;
+}
+
+const DEPLOYMENT_API_REQUEST_TIMEOUT_MS = 30_000;
+const POLL_INTERVAL_MS = 3000;
+const LONGEST_INSTALLATION_MS = 600_000;
+const CANCELLED = 'Deployment request was cancelled.';
+
+async function preflightGithubInstallation(
+  { projectId, repositoryFullName }: Source,
+  accessToken: string,
+  apiBaseUrl: string,
+  signal?: AbortSignal,
+) {
+  const response = await sendToCloud(apiBaseUrl, '/github/installations/preflight', {
+    method: 'POST',
+    body: { project_id: projectId, repository_full_name: repositoryFullName },
+    timeoutMs: DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
+    ...{ accessToken, signal },
+  });
+  const { enabled, installed, install_url } = await responseJson(response);
+  if (enabled !== true) {
+    throw new Error('GitHub App integration is not configured on this backend.');
+  }
+  return { isInstalled: installed === true, page: installationPage(install_url) };
+}
+
+/** Waits until the GitHub App may read the repository; the user is led to where that is allowed. */
+export async function ensureGithubDeploymentInstallation(
+  source: Source,
+  accessToken: string,
+  options: InstallationOptions,
+  signal?: AbortSignal,
+): Promise<void> {
+  const { installationPollIntervalMs = POLL_INTERVAL_MS, openExternal } = options;
+  const { installationTimeoutMs = LONGEST_INSTALLATION_MS } = options;
+  if (!hasText(source.projectId) || !/^[\w.-]+\/[\w.-]+$/.test(source.repositoryFullName)) {
+    throw new PublishPreparationError(
+      'INVALID_GITHUB_SOURCE',
+      'A valid project and GitHub repository are required.',
+    );
+  }
+  const look = () => preflightGithubInstallation(source, accessToken, options.apiBaseUrl, signal);
+  let state = await look();
+  signal?.throwIfAborted();
+  if (state.isInstalled) return;
+  if (!state.page) {
+    throw new PublishPreparationError(
+      'GITHUB_APP_INSTALLATION_UNAVAILABLE',
+      'GitHub App installation is required, but its setup URL is unavailable.',
+    );
+  }
+  await openExternal(state.page).catch(() => {
+    throw new PublishPreparationError(
+      'GITHUB_APP_INSTALLATION_OPEN_FAILED',
+      'Could not open GitHub App setup in the browser.',
+    );
+  });
+  const end = performance.now() + installationTimeoutMs;
+  while (!state.isInstalled && performance.now() < end) {
+    await wait(installationPollIntervalMs, undefined, { signal });
+    state = await look();
+  }
+  if (state.isInstalled) return;
+  throw new PublishPreparationError(
+    'GITHUB_APP_INSTALLATION_TIMEOUT',
+    'GitHub App setup timed out. Click Publish to try again.',
+  );
+}
+
+/** The same for the window. It never throws. */
+export async function prepareGithubDeployment(
+  request: unknown,
+  options: InstallationOptions,
+  signal?: AbortSignal,
+): Promise<ServiceRecord> {
+  const { projectId, repositoryFullName } = isRecord(request) ? request : {};
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+  try {
+    const accessToken = await options.getAccessToken();
+    if (!accessToken) throw new Error('Sign in before publishing.');
+    const source = {
+      projectId: textOf(projectId),
+      repositoryFullName: textOf(repositoryFullName),
+    };
+    await ensureGithubDeploymentInstallation(source, accessToken, options, signal);
+    return { success: true };
+  } catch (error) {
+    const isCancelled = signal?.aborted || (error as Error | null)?.name === 'AbortError';
+    const message = messageOf(error) || 'Could not prepare GitHub for deployment.';
+    const code = error instanceof PublishPreparationError ? { code: error.code } : {};
+    return { success: false, error: isCancelled ? CANCELLED : message, ...code };
+  }
+}

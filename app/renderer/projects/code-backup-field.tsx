@@ -1,0 +1,67 @@
+import { useEffect, useId, useState } from 'react';
+import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
+import { Badge, RadioGroup, RadioGroupItem } from '../kit';
+import { codeBackups } from '../services/platform/main-process';
+import { type CodeBackupChoice, codeBackupChoice } from './code-backup-choice';
+
+/** Null while nobody knows, and where nobody can tell. */
+export function useCodeBackupChoice() {
+  const github = codeBackups()?.githubIntegration;
+  const [isLoading, setIsLoading] = useState(github !== undefined);
+  const [choice, setChoice] = useState<CodeBackupChoice | null>(null);
+  const [chosen, setChosen] = useState<SourceStorageProvider | null>(null);
+  useEffect(() => {
+    if (!github) return;
+    let isOpen = true;
+    github
+      .status()
+      .then((answer) => isOpen && answer.success && setChoice(codeBackupChoice(answer.status)))
+      .catch(() => {})
+      .finally(() => isOpen && setIsLoading(false));
+    return () => {
+      isOpen = false;
+    };
+  }, [github]);
+  return { isLoading, choice, destination: chosen ?? choice?.usual ?? null, choose: setChosen };
+}
+
+/** Asks where a new project's code is kept. */
+export function CodeBackupField({
+  isLoading,
+  choice,
+  destination,
+  choose,
+  disabled,
+}: ReturnType<typeof useCodeBackupChoice> & { disabled: boolean }) {
+  const labelId = useId();
+  if (!isLoading && !choice) return null;
+  const { account, obstacle, usual } = choice ?? {};
+  return (
+    <div className="start-project__field start-project__backup">
+      <span id={labelId}>Code Backup</span>
+      {choice ? (
+        <RadioGroup
+          aria-labelledby={labelId}
+          value={destination}
+          disabled={disabled}
+          onValueChange={(value) => choose(value === 'github' ? 'github' : 'vostrel')}
+        >
+          <RadioGroupItem value="vostrel">Vostrel Git</RadioGroupItem>
+          <RadioGroupItem value="github" disabled={Boolean(obstacle) && usual !== 'github'}>
+            Your GitHub
+            {account && (
+              <Badge variant="outline" title="Connected GitHub account">
+                {account}
+              </Badge>
+            )}
+          </RadioGroupItem>
+          {(obstacle || destination === 'github') && (
+            <p className="start-project__note">{obstacle ?? 'Saved when you press Sync GitHub.'}</p>
+          )}
+        </RadioGroup>
+      ) : (
+        <p role="status">Checking online…</p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,42 @@
+import { ErrorBanner } from '../../kit';
+import { githubNotices, type NoticeRemedy } from './github-notices';
+import type { GitHubConnection } from './use-github-connection';
+
+/** What stands between the user and GitHub, each with its remedy. */
+export function GitHubNoticeBanners({
+  github,
+  onChangeCli,
+}: {
+  github: GitHubConnection;
+  onChangeCli(): void;
+}) {
+  const { isBusy: disabled, isRefreshing, status } = github;
+  const connect = (label: string) => ({
+    ...{ label, disabled, variant: 'primary' as const },
+    onClick: () => void github.connect(),
+  });
+  const refresh = {
+    label: isRefreshing ? 'Checking…' : 'Refresh accounts',
+    disabled,
+    variant: 'secondary' as const,
+    onClick: github.refresh,
+  };
+  const actions = {
+    authorize: { action: connect('Authorize GitHub App') },
+    reconnect: { action: connect('Reconnect GitHub App') },
+    refresh: { action: refresh },
+    accounts: {
+      action: {
+        ...{ label: 'Change CLI', disabled, variant: 'primary' as const },
+        onClick: onChangeCli,
+      },
+      secondaryAction: refresh,
+    },
+  } satisfies Record<NoticeRemedy, object>;
+  return (
+    status &&
+    githubNotices(status).map(({ remedy, ...notice }) => (
+      <ErrorBanner key={notice.title} {...notice} {...(remedy && actions[remedy])} />
+    ))
+  );
+}

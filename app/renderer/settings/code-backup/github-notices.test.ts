@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest';
+import type { GitHubIntegrationStatus } from '../../../features/project-source/contract/github';
+import { githubNotices } from './github-notices';
+
+const cli = { installed: true, connected: true, login: 'ada' };
+const app = { configured: true, connected: true, login: 'ada' };
+const status: GitHubIntegrationStatus = {
+  ...{ cli, app, pat: { connected: false }, selected: 'app' },
+  projectCreation: { state: 'ready' },
+  managedSourceAvailable: true,
+  sourceProvider: 'vostrel',
+};
+const other = 'GitHub CLI is signed in as @grace, but the App as @ada.';
+const lost = { configured: true, connected: false, error: 'Reconnect.' };
+const needsCredential = { state: 'credential_required', message: 'Reconnect.' } as const;
+
+it.each<[string, Partial<GitHubIntegrationStatus>, [title: string, remedy?: string][]]>([
+  ['nothing is missing', {}, []],
+  [
+    'only gh is signed in',
+    { app: { configured: true, connected: false } },
+    [['GitHub App is not connected', 'authorize']],
+  ],
+  [
+    'no App is known',
+    { app: { configured: false, connected: false } },
+    [['GitHub App is not connected', undefined]],
+  ],
+  [
+    'the accounts differ',
+    { cli: { ...cli, blockedReason: other } },
+    [['GitHub accounts must match', 'accounts']],
+  ],
+  [
+    'gh does not say who it is',
+    { cli: { ...cli, blockedReason: 'Could not verify it.' } },
+    [['GitHub CLI needs attention', 'accounts']],
+  ],
+  [
+    'the App is lost, which is said once',
+    { app: { ...lost, recovery: 'reconnect' }, projectCreation: needsCredential },
+    [['GitHub App needs attention', 'reconnect']],
+  ],
+  [
+    'the service is away',
+    { app: { ...lost, recovery: 'retry' } },
+    [['GitHub App needs attention', 'refresh']],
+  ],
+])('tells what to do when %s', (_case, facts, expected) => {
+  const notices = githubNotices({ ...status, ...facts });
+  expect(notices.map(({ title, remedy }) => [title, remedy])).toEqual(expected);
+});

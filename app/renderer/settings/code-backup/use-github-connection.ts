@@ -1,0 +1,100 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useRef, useState } from 'react';
+import type {
+  GitHubDeviceApproval,
+  GitHubIntegrationStatus,
+} from '../../../features/project-source/contract/github';
+import { useLatest } from '../../kit/use-latest';
+import { codeBackups } from '../../services/platform/main-process';
+import { STATUS_QUERY, useCodeBackupStatus } from './use-code-backup-status';
+
+export type GitHubOperation = 'connect-app' | 'disconnect-app' | 'manage-app';
+
+interface Answer {
+  success: boolean;
+  status?: GitHubIntegrationStatus;
+  error?: string;
+}
+
+const NOT_UPDATED = 'Could not update the GitHub connection.';
+const NO_ANSWER = 'Could not reach GitHub. Try again.';
+
+/** The account's connection to GitHub, and what the user does with it, one thing at a time. */
+export function useGitHubConnection(active: boolean) {
+  const client = useQueryClient();
+  const [operation, setOperation] = useState<GitHubOperation | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+  const [approval, setApproval] = useState<GitHubDeviceApproval | null>(null);
+  /** The disconnection can no longer be taken back. */
+  const [isCommitted, setIsCommitted] = useState(false);
+  const running = useRef<GitHubOperation | null>(null);
+  const { isOffered, status, error, isRefreshing, refresh } = useCodeBackupStatus(
+    active,
+    operation === null,
+  );
+  const latest = useLatest({ active, isCommitted });
+  const github = codeBackups()?.githubIntegration;
+
+  useEffect(() => {
+    const ends = [
+      github?.onDisconnectCommitted?.(() => setIsCommitted(true)),
+      github?.onDeviceApproval?.((shown) => latest().active && setApproval(shown)),
+    ];
+    return () => {
+      for (const end of ends) end?.();
+    };
+  }, [github, latest]);
+
+  useEffect(() => {
+    if (!active) return;
+    return () => {
+      setApproval(null);
+      setFailure(null);
+      const isKept = running.current === 'disconnect-app' && latest().isCommitted;
+      if (running.current && running.current !== 'manage-app' && !isKept) void github?.cancel();
+    };
+  }, [active, github, latest]);
+
+  async function run(kind: GitHubOperation, call: () => Promise<Answer>): Promise<boolean> {
+    if (running.current) return false;
+    running.current = kind;
+    setOperation(kind);
+    setFailure(null);
+    setIsCommitted(false);
+    const tell = (text: string) => latest().active && setFailure(text);
+    try {
+      // What is being read would come late, and be old by then.
+      await client.cancelQueries({ queryKey: STATUS_QUERY });
+      const answer = await call();
+      if (answer.status) client.setQueryData(STATUS_QUERY, answer.status);
+      const isConnected = kind === 'connect-app' && answer.status?.app.connected;
+      if (!answer.success && !isConnected) tell(answer.error || NOT_UPDATED);
+      return answer.success;
+    } catch {
+      tell(NO_ANSWER);
+      return false;
+    } finally {
+      running.current = null;
+      setOperation(null);
+      setApproval(null);
+      setIsCommitted(false);
+    }
+  }
+
+  return {
+    ...{ isOffered, status, operation, approval, isCommitted, isRefreshing },
+    error: failure ?? error,
+    isBusy: operation !== null || isRefreshing,
+    refresh() {
+      setFailure(null);
+      refresh();
+    },
+    tell: setFailure,
+    connect: () => github && run('connect-app', github.connect),
+    disconnect: () => github && run('disconnect-app', () => github.disconnect('app')),
+    manageRepositories: () => github && run('manage-app', github.manageRepositories),
+    cancel: () => void github?.cancel(),
+  };
+}
+
+export type GitHubConnection = ReturnType<typeof useGitHubConnection>;

@@ -1,0 +1,59 @@
+import { appendFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest';
+import { TestApplication, TestCloud } from './application-fixture';
+import { openDisplay } from './display.mjs';
+import { eventually, WAIT } from './eventually';
+import { GitHub, hasGh } from './github/github';
+import { sendPrompt } from './send-prompt';
+import { signIn } from './signed-in-window';
+
+let closeDisplay: () => void;
+let github: GitHub;
+let cloud: TestCloud;
+let application: TestApplication;
+
+beforeAll(async () => {
+  closeDisplay = await openDisplay();
+  vi.stubEnv('GIT_SSL_CAINFO', undefined);
+  github = await GitHub.start();
+  cloud = await TestCloud.start();
+  const display = { DISPLAY: process.env.DISPLAY ?? '' };
+  application = await TestApplication.start(cloud.address, { ...github.settings, ...display });
+  const { home } = application;
+  await github.signIn(home, undefined, join(home, 'config'));
+  await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
+}, 120_000);
+afterAll(async () => {
+  await application.remove();
+  await cloud.stop();
+  await github.stop();
+  vi.unstubAllEnvs();
+  closeDisplay();
+});
+
+it.runIf(hasGh)(
+  "brings an agent's work in a new project to GitHub",
+  async () => {
+    onTestFailed(() => console.log(application.output));
+    const page = await signIn(application, cloud);
+    await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
+    await page.getByRole('dialog').getByRole('textbox').fill('My App');
+    await page.getByRole('radio', { name: 'Your GitHub' }).click(WAIT);
+    await page.getByText('Saved when you press Sync GitHub.').waitFor();
+    await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
+    await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
+    expect([...github.repositories.keys()]).toEqual(['ada/my_app']);
+
+    await sendPrompt(page, 'write notes.txt: Good day');
+    await page.getByRole('button', { name: 'Allow once' }).click(WAIT);
+    await page.getByRole('button', { name: 'Sync GitHub', disabled: false }).click(WAIT);
+    await page.getByText(/^Synced to GitHub/).waitFor(WAIT);
+    await eventually(async () => {
+      const branches = await github.read('ada/my_app', 'for-each-ref', '--format=%(refname)');
+      const texts = branches.split('\n').map((branch) => `${branch}:notes.txt`);
+      expect(await github.read('ada/my_app', 'show', texts.at(-1) ?? '')).toBe('Good day');
+    });
+  },
+  200_000,
+);
