@@ -43,10 +43,11 @@ it.runIf(hasGh)(
     await page.getByText('Saved when you press Sync GitHub.').waitFor();
     await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
     await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
-    expect([...github.repositories.keys()]).toEqual(['ada/my_app']);
+    await eventually(async () => expect([...github.repositories.keys()]).toEqual(['ada/my_app']));
+    await page.getByRole('dialog').waitFor({ state: 'hidden', ...WAIT });
 
     await sendPrompt(page, 'write notes.txt: Good day');
-    await page.getByRole('button', { name: 'Allow once' }).click(WAIT);
+    await page.getByText(/^Worked for/).waitFor(WAIT);
     await page.getByRole('button', { name: 'Sync GitHub', disabled: false }).click(WAIT);
     await page.getByText(/^Synced to GitHub/).waitFor(WAIT);
     await eventually(async () => {

@@ -52,19 +52,19 @@ export async function createProject(
     await writeProjectQuery(client, project);
     const isStillThere = openProject(project);
     invalidateSidebar();
+    if (!setupDevEnvironment) {
+      // Whoever works there registers the folder again.
+      void projectFolders()
+        ?.registerProjectPath(localPath)
+        .catch(() => {});
+    }
     if (project.source_provider === 'github' && managed_source_eligible) {
       const step = await createRepositoryAfterProjectCreation(project, localPath);
       project = step.project;
       await writeProjectQuery(client, project);
       if (step.message && isStillThere()) showAlert(step.message);
     }
-    if (!setupDevEnvironment) {
-      // Whoever works there registers the folder again.
-      void projectFolders()
-        ?.registerProjectPath(localPath)
-        .catch(() => {});
-      return project;
-    }
+    if (!setupDevEnvironment) return project;
     const conversation = await beginSetupChat(project, localPath, newChatDefaults(), isResumed);
     if (isStillThere()) openConversation(conversation);
     else invalidateSidebar();

@@ -173,7 +173,7 @@ it('pushes nothing where the origin leads elsewhere', async () => {
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/other.git');
   expect(await sync(project)).toMatchObject({ code: 'GITHUB_SOURCE_CHANGED' });
   await git('remote', 'set-url', 'origin', 'https://example.com/ada/other.git');
-  expect(await sync(project)).toMatchObject({ success: false });
+  expect(await sync(project)).toMatchObject({ code: 'GITHUB_SOURCE_CHANGED' });
   expect(await github.read('ada/other', 'for-each-ref')).toBe('');
 });
 

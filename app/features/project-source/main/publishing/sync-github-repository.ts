@@ -3,12 +3,14 @@ import { messageOf } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
+  GIT_HOOK_TIMEOUT_MS,
   resolvedGitPath,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import { isSameName } from '../checkouts/github-identity';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
@@ -119,7 +121,8 @@ async function pushTrunkFirst(
   gitPath?: string,
 ): Promise<void> {
   if (TRUNKS.includes(localBranch)) return;
-  const git = (...args: string[]) => runGit(args, root, { env, gitPath });
+  const run = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
+  const git = (...args: string[]) => runGit(args, root, run);
   const find = (name: string) =>
     git('rev-parse', '--verify', '--quiet', `refs/heads/${name}`).catch(() => '');
   for (const trunk of TRUNKS) {
@@ -167,19 +170,21 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
     repositoryName: options.repositoryName,
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
+  const origin = await runGit(['config', '--get', 'remote.origin.url'], root, { gitPath });
+  const expected = knownRepository ?? repository?.fullName;
+  const found = parseGitHubRepositoryFullName(origin);
+  if (!found || (expected && !isSameName(expected, found))) {
+    throw new GitHubSyncError(
+      'GITHUB_SOURCE_CHANGED',
+      'The workspace remote does not match this project’s GitHub repository.',
+    );
+  }
   const state = await resolveGithubPublishState(root, {
     gitPath,
     allowUnpushed: true,
     preferredRemote: 'origin',
   });
   const { repositoryFullName, branch, expectedSha: commit } = state;
-  const expected = knownRepository ?? repository?.fullName;
-  if (expected && !isSameName(expected, repositoryFullName)) {
-    throw new GitHubSyncError(
-      'GITHUB_SOURCE_CHANGED',
-      'The workspace remote does not match this project’s GitHub repository.',
-    );
-  }
   assertCurrent();
   await registerRepository?.({ fullName: repositoryFullName, id: repository?.id });
   assertCurrent();
