@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import type { SourceStorageProvider } from '../features/project-source/contract/custody';
 import type { AttachmentRecord } from './services/cloud/attachments/attachment-records';
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { ProviderAvailability } from './services/cloud/credentials/model-selection';
@@ -91,7 +90,7 @@ export interface CreateProjectOptions {
   setupDevEnvironment: boolean;
   displayName?: string;
   /** Where the user wants its code kept. */
-  sourceProvider?: SourceStorageProvider;
+  sourceProvider?: 'vostrel' | 'github';
 }
 
 export interface AppSidebarProps {

@@ -36,7 +36,12 @@ export function GitHubNoticeBanners({
   return (
     status &&
     githubNotices(status).map(({ remedy, ...notice }) => (
-      <ErrorBanner key={notice.title} {...notice} {...(remedy && actions[remedy])} />
+      <ErrorBanner
+        key={notice.title}
+        className="github-notice"
+        {...notice}
+        {...(remedy && actions[remedy])}
+      />
     ))
   );
 }

@@ -21,11 +21,7 @@ it.each<[string, Partial<GitHubIntegrationStatus>, [title: string, remedy?: stri
     { app: { configured: true, connected: false } },
     [['GitHub App is not connected', 'authorize']],
   ],
-  [
-    'no App is known',
-    { app: { configured: false, connected: false } },
-    [['GitHub App is not connected', undefined]],
-  ],
+  ['there is no App to connect', { app: { configured: false, connected: false } }, []],
   [
     'the accounts differ',
     { cli: { ...cli, blockedReason: other } },

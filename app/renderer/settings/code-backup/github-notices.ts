@@ -20,13 +20,13 @@ export function githubNotices({
   projectCreation,
 }: GitHubIntegrationStatus): GitHubNotice[] {
   const notices: GitHubNotice[] = [];
-  if (cli.connected && !app.connected && !app.error) {
+  if (cli.connected && app.configured && !app.connected && !app.error) {
     notices.push({
       tone: 'info',
       title: 'GitHub App is not connected',
       description:
         'Your CLI account is connected. Authorize the GitHub App to set up publishing access.',
-      ...(app.configured && { remedy: 'authorize' }),
+      remedy: 'authorize',
     });
   }
   if (projectCreation.state === 'git_identity_required') {
