@@ -33,12 +33,10 @@ it('a new user reads that an AI is missing, connects one, and asks it what none 
   await composer.press('Enter');
   await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
 
-  await press('Connect a provider');
-  const field = page.getByRole('textbox', { name: 'Anthropic API key' });
+  const field = card.getByRole('textbox', { name: 'Anthropic or OpenAI API key' });
   await field.fill('sk-ant-key-of-the-user', WAIT);
   await field.press('Enter');
-  await page.getByRole('img', { name: 'Anthropic API key is valid' }).waitFor(WAIT);
-  await press('Back to chat');
+  await card.waitFor({ state: 'detached', ...WAIT });
   await press('Ask again');
   await page.locator(':focus', { hasText: 'Build a shop' }).press('Enter', WAIT);
   await page.getByText('Good day from /anthropic').waitFor(WAIT);

@@ -1,4 +1,4 @@
-import { type Ref, useEffect } from 'react';
+import type { Ref } from 'react';
 import { attachmentProcessingNotice } from '../attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { isUnsupportedFileType } from '../attachments/unsupported-file-type';
@@ -19,6 +19,7 @@ import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
+import { useFocusAfterCard } from './use-focus-after-card';
 import { useGitBar } from './use-git-bar';
 import { useRepeatOffer } from './use-repeat-offer';
 import { suggestedNextActions } from './visible-rows';
@@ -72,16 +73,6 @@ function alertsOf(
   });
 }
 
-/** The composer comes back in the place of an answered question, and with it whoever was there. */
-function useFocusAfterQuestion(isAsked: boolean, focusComposer: () => void): void {
-  useEffect(() => {
-    if (!isAsked) return;
-    return () => {
-      if (document.activeElement === document.body) focusComposer();
-    };
-  }, [isAsked, focusComposer]);
-}
-
 /** What stands under the transcript: all that concerns the next prompt. */
 export function ChatControls(props: ChatControlsProps) {
   const { page, session, composer, sendFacts, composing } = props;
@@ -90,7 +81,7 @@ export function ChatControls(props: ChatControlsProps) {
   const gitBar = useGitBar(page, session);
   const question = chat.pendingPermissionPrompt;
   const replacesComposer = question !== null && !leavesComposer(question);
-  useFocusAfterQuestion(replacesComposer, composing.focusComposer);
+  useFocusAfterCard(replacesComposer, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;
   const refusal = sendRefusal(sendFacts);
@@ -103,7 +94,10 @@ export function ChatControls(props: ChatControlsProps) {
     <div ref={props.ref} className="chat-controls">
       <SearchHistoryBar history={history} />
       {composer.showChatLanding && !isReadOnly && (
-        <MissingProvider onNavigateToSettings={page.onNavigateToSettings} />
+        <MissingProvider
+          onNavigateToSettings={page.onNavigateToSettings}
+          focusComposer={composing.focusComposer}
+        />
       )}
       <ChatAlertList
         key={`alerts ${conversation?.id}`}

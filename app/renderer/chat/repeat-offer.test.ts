@@ -1,6 +1,7 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import { isUnheard, modelForRepeat } from './repeat-offer';
+import { unheardChats } from './unheard-chats';
 
 const sol = { provider: 'openai', model_id: 'sol' };
 const opus = { provider: 'anthropic', model_id: 'opus' };
@@ -34,4 +35,14 @@ it.each([
   expect(isUnheard(facts)).toBe(unheard);
   expect(modelForRepeat(facts)).toEqual(model);
   expect(modelForRepeat({ ...facts, isTurnActive: true })).toBeNull();
+});
+
+it('remembers over a restart which chats no AI has read', async () => {
+  for (let count = 0; count <= 50; count++) unheardChats.add(`chat ${count}`);
+  unheardChats.delete('chat 7');
+  vi.resetModules();
+  const { unheardChats: later } = await import('./unheard-chats');
+  expect(['chat 0', 'chat 1', 'chat 7', 'chat 50'].map(later.has)).toEqual([
+    ...[false, true, false, true],
+  ]);
 });

@@ -2,10 +2,8 @@ import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
 import { latestPrompt } from './latest-user-turn';
 import { isUnheard, modelForRepeat } from './repeat-offer';
+import { unheardChats } from './unheard-chats';
 import type { ChatSession } from './use-chat-session';
-
-/** Chats whose last prompt no AI has read. Their page goes while a provider is connected. */
-const unheardChats = new Set<string>();
 
 /** Offers the last prompt again to the first AI that is connected after it. */
 export function useRepeatOffer(
@@ -27,8 +25,8 @@ export function useRepeatOffer(
     if (chatId && isUnheardNow) unheardChats.add(chatId);
   }, [chatId, isUnheardNow]);
 
-  const model = chatId && unheardChats.has(chatId) ? modelForRepeat(facts) : null;
-  if (!model || !chatId || !prompt) return null;
+  const model = modelForRepeat(facts);
+  if (!model || !chatId || !prompt || !unheardChats.has(chatId)) return null;
   const forget = () => {
     unheardChats.delete(chatId);
     setAnswered((count) => count + 1);

@@ -75,7 +75,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./files/files-tab-body')).FilesTabBody,
     })),
     relevant: ({ status, hasFileTabs }) => status !== 'projectless' || hasFileTabs,
-    description: 'Browse project files and opened documents.',
+    description: 'Read the files and documents that you open from the chat.',
   },
   {
     id: 'changes',

@@ -1,5 +1,6 @@
 import { KeyRound } from 'lucide-react';
 import { Button, ClaudeLogo, Icon, OpenAILogo, OpenRouterLogo } from '../../kit';
+import { ProviderKeyField } from './provider-key-field';
 import { SidebarNudgeCard } from './sidebar-nudge-card';
 
 const LOGO_SIZE = 18;
@@ -29,8 +30,9 @@ export function AiProviderNudge({
         Connect a paid ChatGPT or OpenRouter plan, or add an API key, to make that provider
         available in Vostrel.
       </p>
-      <Button variant="outline" size="sm" onClick={onConnect}>
-        Connect a provider
+      <ProviderKeyField />
+      <Button variant="ghost" size="sm" onClick={onConnect}>
+        Connect ChatGPT or OpenRouter
       </Button>
     </SidebarNudgeCard>
   );

@@ -3,16 +3,18 @@ import {
   isEntryUsable,
   isModelEnabled,
   type ProviderAvailability,
+  shownProviderOf,
 } from '../../services/cloud/credentials/model-selection';
 
 /** Google's models are for other work. */
-const PROVIDER_PICKER_ORDER = ['openai', 'anthropic', 'openrouter'] as const;
+const PROVIDER_PICKER_ORDER = ['openai', 'anthropic', 'openrouter', 'built-in'] as const;
 
 const PROVIDER_LABELS: Readonly<Record<string, string>> = {
   openai: 'OpenAI',
   anthropic: 'Claude',
   google: 'Gemini',
   openrouter: 'OpenRouter',
+  'built-in': 'Built in',
 };
 
 export const providerPickerLabel = (provider: string): string =>
@@ -31,7 +33,7 @@ export function groupCatalogByProvider(availability: ProviderAvailability): Mode
   return PROVIDER_PICKER_ORDER.map((provider) => ({
     provider,
     label: providerPickerLabel(provider),
-    models: offered.filter((entry) => entry.provider === provider),
+    models: offered.filter((entry) => shownProviderOf(entry) === provider),
   })).filter(({ models }) => models.length > 0);
 }
 
@@ -55,7 +57,9 @@ function isProviderGroupConnected(group: ModelGroup, availability: ProviderAvail
 /** Nothing of it can be chosen before the user has connected the provider. */
 export const needsConnecting = (group: ModelGroup, availability: ProviderAvailability): boolean =>
   !group.models.some((entry) => isEntryUsable(entry, availability)) &&
-  !isProviderGroupConnected(group, availability);
+  // Also counted as connected: one of which the service pays for another model.
+  (!isProviderGroupConnected(group, availability) ||
+    group.models.every((entry) => !entry.unavailable_reason));
 
 export function modelRowTitle(entry: CatalogModel, isSelectable: boolean): string | undefined {
   if (entry.unavailable_reason) return entry.unavailable_reason;

@@ -71,6 +71,17 @@ it.each([
     { codex_subscription_connected: true },
     ['OpenAI: ✓GPT (Quick)', 'Claude: Connect (Connect Claude in Settings)'],
   ],
+  [
+    'what is no AI apart from the provider that it speaks for',
+    {
+      model_catalog: [
+        model('openrouter', 'Kimi', { available: false }),
+        model('openrouter', 'Rehearsal', { is_ai: false }),
+      ],
+      openrouter: true,
+    },
+    ['OpenRouter: Connect (Connect OpenRouter in Settings)', 'Built in: Rehearsal (undefined)'],
+  ],
 ])('offers %s', (_case, facts, rows) => {
   expect(offered(facts, () => {})).toEqual(rows);
 });

@@ -121,7 +121,7 @@ export function FilesTabBody({
       />
     ) : (
       <p className="right-rail__empty">
-        No active project. Open a project from the sidebar to browse files.
+        No active project. Open a project from the sidebar to read its files.
       </p>
     );
   }

@@ -1,10 +1,10 @@
 import { ArrowLeft } from 'lucide-react';
 import { useState, useSyncExternalStore } from 'react';
+import { createApiKeys } from '../../account/provider-keys/api-keys';
 import { ErrorBanner, IconButton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { SectionHeader, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
-import { createApiKeys } from './api-keys';
 import { CodexOAuthControl } from './codex-oauth-control';
 import { OpenRouterOAuthControl } from './open-router-oauth-control';
 import { ProviderKeyRow } from './provider-key-row';

@@ -1,9 +1,13 @@
-import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
+import {
+  type CatalogModel,
+  shownProviderOf,
+} from '../../services/cloud/credentials/model-selection';
 
 const PROVIDER_NAMES: Readonly<Record<string, string>> = {
   anthropic: 'Claude',
   openai: 'OpenAI',
   openrouter: 'OpenRouter',
+  'built-in': 'Built in',
 };
 
 export interface ModelChoice extends Pick<CatalogModel, 'label'> {
@@ -28,7 +32,8 @@ export function modelGroups(
   const enabled = selectable.filter(isEnabled);
   const groups = new Map<string, ModelGroup>();
   for (const model of selectable) {
-    const { provider, model_id, label, help } = model;
+    const { model_id, label, help } = model;
+    const provider = shownProviderOf(model);
     const heading = PROVIDER_NAMES[provider] ?? provider;
     const group = groups.get(provider) ?? { provider, heading, models: [] };
     groups.set(provider, group);

@@ -1,10 +1,16 @@
 import { Check, Eye, EyeOff, LoaderCircle, Save, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { ValidationStatus } from '../../../shared/channels/credentials';
+import type { ApiKeys } from '../../account/provider-keys/api-keys';
+import {
+  type KeyProvider,
+  type KeyRowView,
+  type KeysState,
+  keyFields,
+  keyRow,
+} from '../../account/provider-keys/key-rows';
 import { Badge, Button, ConfirmDialog, Icon, IconButton, Input, ProviderLogo } from '../../kit';
 import type { CredentialReadiness } from '../../services/cloud/credentials/provider-configuration';
-import type { ApiKeys } from './api-keys';
-import { type KeyProvider, type KeyRowView, type KeysState, keyFields, keyRow } from './key-rows';
 
 function SavedKeyMark({ label, status }: { label: string; status: ValidationStatus }) {
   if (status !== 'valid') {

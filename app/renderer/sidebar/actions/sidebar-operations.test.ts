@@ -56,18 +56,16 @@ beforeEach(() => {
   vi.spyOn(cloudApi, 'listProjects').mockResolvedValue([]);
 });
 
-it('touches nothing before the moment for taking it back is over', async () => {
+it('asks before it removes a chat for good, and then offers no way back', async () => {
+  inputs.confirm.mockResolvedValueOnce(false);
   await operations.removeChat(chats[0] as never);
-  expect(snackbar?.message).toBe('Removing chat “One”…');
-  void snackbar?.onUndo();
-  await letItClose();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
 
   // One that is not open is forgotten, too.
   await operations.removeChat(chats[1] as never);
-  await letItClose();
   expect(cloudApi.deleteConversation).toHaveBeenCalledWith('c2');
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c2');
+  expect(snackbar).toBeNull();
 });
 
 it('removes a project that is gone in part, and lists what is left when it can’t', async () => {
@@ -85,7 +83,6 @@ it('removes a project that is gone in part, and lists what is left when it can�
   sidebar.removeProjectFromSidebar.mockClear();
   vi.mocked(cloudApi.listProjects).mockResolvedValue([project]);
   await operations.removeProject(project);
-  await letItClose();
   expect(sidebar.removeProjectFromSidebar).not.toHaveBeenCalled();
   expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p');
   expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
@@ -100,8 +97,9 @@ it('ends every removal before it lists what is left, and leaves a chat that is g
         })
       : Promise.reject(new Error('Busy.')),
   );
-  await operations.removeProject(project);
-  await letItClose();
+  void operations.removeProject(project);
+  await vi.waitFor(() => expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(2));
+  await new Promise((resolve) => setTimeout(resolve));
   expect(sidebar.refreshConversationGroup).not.toHaveBeenCalled();
   removeLast();
   await vi.waitFor(() => expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p'));
@@ -118,11 +116,9 @@ it('ends the browsers beside the chats first, and keeps a project whose browser 
     browserWorkspace: { teardownConversation, teardownProject },
   });
   await operations.removeChat(chats[0] as never);
-  await letItClose();
   expect(teardownConversation).toHaveBeenCalledWith('c1');
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c1');
   await operations.removeProject(project);
-  await letItClose();
   expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(1);
   expect(waitingAlerts.getSnapshot()).toEqual(['Failed to stop the project preview.']);
 });

@@ -35,7 +35,6 @@ const CHATS_NOT_ARCHIVED = 'Some chats could not be archived. Please try again.'
 const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
 
 const groupOf = ({ project_id }: Conversation) => project_id ?? 'none';
-const titleOf = ({ title }: Conversation) => title || 'New chat';
 const counted = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 const isNotFound = (error: unknown) => error instanceof ChatApiError && error.status === 404;
 
@@ -70,8 +69,8 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
 }
 
 /**
- * What takes a chat or a project away: a question where nothing brings it back later, then a moment
- * in which the user can take it back, then the work.
+ * What takes a chat or a project away. What nothing brings back later is asked first; what is not
+ * asked can be taken back for a moment.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
@@ -81,7 +80,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     console.error(fallback, error);
     showAlert(failureText(error, fallback));
   };
-  const attempt = (fallback: string, work: () => Promise<void>) => async () => {
+  const attempt = async (fallback: string, work: () => Promise<void>) => {
     try {
       await work();
     } catch (error) {
@@ -100,11 +99,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   async function askToRemoveChat(conversation: Conversation): Promise<void> {
     if (!(await confirm(await removeChatConfirmText(conversation.id), 'Remove'))) return;
-    const remove = attempt(CHAT_NOT_REMOVED, async () => {
-      await deleteConversationWithBrowser(conversation.id);
-      await takeOut(conversation, true);
-    });
-    scheduleUndoableAction(`Removing chat “${titleOf(conversation)}”…`, remove);
+    await deleteConversationWithBrowser(conversation.id);
+    await takeOut(conversation, true);
   }
 
   async function archiveChats(project: Project): Promise<void> {
@@ -143,15 +139,13 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   async function askToRemoveProject(project: Project): Promise<void> {
     const chats = await inputs.sidebar().listAllProjectConversations(project.id);
     if (!(await confirm(await removeProjectText(project, chats), 'Remove'))) return;
-    scheduleUndoableAction(`Removing project “${project.name}”…`, async () => {
-      try {
-        await removeListedProject(project, chats);
-      } catch (error) {
-        alertOf(error, PROJECT_NOT_REMOVED);
-        // What is left is listed, so that trying again can end it.
-        await inputs.sidebar().refreshConversationGroup(project.id);
-      }
-    });
+    try {
+      await removeListedProject(project, chats);
+    } catch (error) {
+      alertOf(error, PROJECT_NOT_REMOVED);
+      // What is left is listed, so that trying again can end it.
+      await inputs.sidebar().refreshConversationGroup(project.id);
+    }
   }
 
   async function endMembership(project: Project): Promise<void> {
@@ -182,11 +176,11 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   return {
     archiveChat: (chat: Conversation) => archiveChat(chat, () => takeOut(chat, false)),
-    removeChat: (chat: Conversation) => attempt(CHAT_NOT_REMOVED, () => askToRemoveChat(chat))(),
+    removeChat: (chat: Conversation) => attempt(CHAT_NOT_REMOVED, () => askToRemoveChat(chat)),
     archiveProjectChats: (project: Project) =>
-      attempt(CHATS_NOT_ARCHIVED, () => archiveChats(project))(),
+      attempt(CHATS_NOT_ARCHIVED, () => archiveChats(project)),
     removeProject: (project: Project) =>
-      attempt(PROJECT_NOT_REMOVED, () => askToRemoveProject(project))(),
+      attempt(PROJECT_NOT_REMOVED, () => askToRemoveProject(project)),
     leaveProject,
   };
 }

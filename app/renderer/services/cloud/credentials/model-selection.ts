@@ -72,10 +72,19 @@ export const findCatalogModel = (
 export const modelLabel = (selection: ModelSelection, availability: ProviderAvailability): string =>
   findCatalogModel(selection, availability)?.label ?? modelSelectionKey(selection);
 
-export const modelProviderOf = (
+/** Under whose name users find a model: one that is no AI comes with the application. */
+export const shownProviderOf = ({
+  provider,
+  is_ai,
+}: Pick<CatalogModel, 'provider' | 'is_ai'>): string => (is_ai === false ? 'built-in' : provider);
+
+export function modelProviderOf(
   selection: ModelSelection,
   availability: ProviderAvailability,
-): string => findCatalogModel(selection, availability)?.provider ?? selection.provider;
+): string {
+  const entry = findCatalogModel(selection, availability);
+  return entry ? shownProviderOf(entry) : selection.provider;
+}
 
 export function isProviderAvailable(provider: string, availability: ProviderAvailability): boolean {
   switch (provider) {

@@ -21,6 +21,10 @@ export const keyFields = {
 
 export type KeyProvider = keyof typeof keyFields;
 
+/** Whose key it is; those of Anthropic say so. */
+export const providerOfKey = (key: string): KeyProvider =>
+  key.trim().startsWith('sk-ant-') ? 'anthropic' : 'openai';
+
 export interface KeysState {
   drafts: Record<KeyProvider, string>;
   /** Whose draft can be read on screen. */
