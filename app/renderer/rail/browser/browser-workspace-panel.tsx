@@ -77,7 +77,7 @@ export function BrowserWorkspacePanel({ isOpen, onAskAgent }: BrowserWorkspacePa
             onAskAgent={onAskAgent}
           />
         )}
-        {!hasFailed && isBlank && !request.isUnderWay && (
+        {!hasFailed && isBlank && !tab.isLoading && !request.isUnderWay && (
           <EmptyState
             kind="browser"
             title="New tab"
