@@ -127,13 +127,18 @@ describe('the browser of a chat', () => {
   });
 
   it('has what was opened beside it before its first message, unlike older chats', async () => {
-    const { tabs } = await open('draft:p', 'shop');
+    const { tabs, workspaceId, ...state } = await open('draft:p', 'shop');
+    await attach({ tabs, workspaceId, ...state });
+    const isLoading = async () => (await service.getState(workspaceId))?.tabs[1]?.isLoading;
+    await vi.waitFor(async () => expect(await isLoading()).toBe(false));
     const owners = async (...place: Parameters<typeof resolve>) =>
       (await resolve(...place)).state.tabs.map(({ conversationId }) => conversationId);
     expect(await owners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
     // It was given a worktree at once.
     expect(await owners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
-    expect(urls((await resolve('new', 'worktree')).state)).toEqual(urls({ tabs }));
+    const moved = await resolve('new', 'worktree');
+    expect(urls(moved.state)).toEqual(urls({ tabs }));
+    expect(moved.state.tabs[1]?.isLoading).toBe(true);
   });
 
   it('stays the same when its folder gets another name', async () => {

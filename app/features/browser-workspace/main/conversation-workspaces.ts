@@ -215,9 +215,13 @@ function takePages(
   );
   const [first] = taken;
   if (!first) return false;
-  to.tabs.push(
-    ...taken.map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : { ...tab, viewReady: false })),
-  );
+  // Its page comes with its first guest there.
+  const moved = (tab: BrowserTabRecord) => ({
+    ...tab,
+    viewReady: false,
+    isLoading: tab.url !== '',
+  });
+  to.tabs.push(...taken.map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : moved(tab))));
   const active = taken.find(({ tabId }) => tabId === from.activeTabId);
   to.activeTabId = (active ?? first).tabId;
   return true;
