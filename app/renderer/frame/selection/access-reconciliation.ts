@@ -9,7 +9,7 @@ import {
   updateCachedConversation,
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { wasDeletedHere } from '../../services/cloud/conversations/deleted-here';
+import { wasDeletedHere } from '../../services/cloud/deleted-here';
 import type { Project } from '../../services/cloud/projects/project';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import {
@@ -86,7 +86,8 @@ export function createAccessReconciliation({
     ]);
     if (isSelected && keepsProject === false) {
       // The service tells of what the user did, too.
-      if (!wasLeftHere && !leftHere.delete(projectId)) tellOfLoss(project.name);
+      const isOwnDoing = wasLeftHere || leftHere.delete(projectId) || wasDeletedHere(projectId);
+      if (!isOwnDoing) tellOfLoss(project.name);
       owner.take((selection) => loseProject(selection, projectId));
     }
     const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;

@@ -5,6 +5,7 @@ import {
   storeConversationMetadata,
 } from '../../conversation/records/conversation-metadata';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
+import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
@@ -228,6 +229,20 @@ describe('losing access', () => {
     reconcile().conversationAccessChanged({ conversationId: 'lost', action: 'revoked' });
     expect(place()).toBe('– – /');
     expect(told).toHaveLength(1);
+  });
+
+  it('says nothing of a project that the user deletes himself', async () => {
+    start().selectProject(project('own'));
+    const { projectAccessChanged } = reconcile();
+    let lost = Promise.resolve();
+    stubService(({ method }) => {
+      if (method !== 'DELETE') return reply({}, 403);
+      lost = projectAccessChanged({ projectId: 'own', action: 'revoked' });
+      return reply({});
+    });
+    await cloudApi.deleteProject('own');
+    await lost;
+    expect([place(), told]).toEqual(['– – /', []]);
   });
 
   it('says nothing of a chat that the user deletes himself', async () => {

@@ -1,5 +1,6 @@
 import { keptTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import { deleteHere } from '../deleted-here';
 import {
   apiPath,
   read,
@@ -10,7 +11,6 @@ import {
   withStatus,
 } from '../request';
 import type { Conversation, ConversationStatus } from './conversation';
-import { deleteHere } from './deleted-here';
 
 type Answer = Record<string, unknown>;
 

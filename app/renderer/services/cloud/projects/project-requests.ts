@@ -5,6 +5,7 @@ import type {
 import { keptTexts } from '../../kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../navigation/chat-session-key';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
+import { deleteHere } from '../deleted-here';
 import { readChatApiError } from '../errors/chat-api-error';
 import { apiPath, read, send, withDetails, withMessage, withStatus } from '../request';
 import { normalizeProject, type Project, type ReceivedProject } from './project';
@@ -66,11 +67,12 @@ export const projectRequests = {
     return normalizeProject(await read(localViewOf(id), refusal, jsonRequest('PATCH', patch)));
   },
 
-  async deleteProject(id: string): Promise<void> {
-    const refusal = withDetails('Failed to delete project');
-    await send(apiPath`/projects/${id}`, { method: 'DELETE' }, refusal);
-    keptTexts().forgetChat(composerDraftScopeKey(id, null));
-  },
+  deleteProject: (id: string): Promise<void> =>
+    deleteHere(id, async () => {
+      const refusal = withDetails('Failed to delete project');
+      await send(apiPath`/projects/${id}`, { method: 'DELETE' }, refusal);
+      keptTexts().forgetChat(composerDraftScopeKey(id, null));
+    }),
 
   async leaveProject(id: string): Promise<void> {
     const refusal = withMessage('Failed to leave project');
