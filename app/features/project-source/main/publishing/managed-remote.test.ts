@@ -56,6 +56,17 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await configure()).toBe(expected);
   });
 
+  it.each([
+    ['a project that was removed and opened again', remoteUrl.replaceAll('01', '02')],
+    ['a host that has moved', remoteUrl.replace('4711', '4712')],
+  ])('is still the same remote for %s', async (_name, next) => {
+    await configure();
+    const moved = { ...connection, remoteUrl: next };
+    expect(await configureManagedRemote(root, moved)).toBe('origin');
+    expect(await git('remote', 'get-url', 'origin')).toBe(next);
+    expect(await git('config', '--list')).not.toContain(remoteUrl);
+  });
+
   it('needs a free name', async () => {
     for (const name of ['origin', 'vostrel', 'vostrel-managed']) {
       await git('remote', 'add', name, 'https://example.com/a');

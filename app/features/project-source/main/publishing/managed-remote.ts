@@ -32,10 +32,17 @@ export async function readCheckoutSettings(
   });
 }
 
+/** The repository that the checkout had before: its project was removed, or the host has moved. */
+function formerUrl(settings: readonly CheckoutSetting[], remoteUrl: string): string | null {
+  const url = settings.findLast(({ key }) => key === 'vostrel.remoteurl')?.value;
+  return url && !sameRemote(url, remoteUrl) ? url : null;
+}
+
 function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
+  const former = formerUrl(settings, remoteUrl);
   const isFree = (name: string) => {
     const url = settings.findLast(({ key }) => key === `remote.${name}.url`)?.value;
-    return !url || sameRemote(url, remoteUrl);
+    return !url || url === former || sameRemote(url, remoteUrl);
   };
   const name = REMOTE_NAMES.find(isFree);
   if (!name) throw new Error('Choose a free Git remote name for Vostrel Git and retry.');
@@ -92,5 +99,7 @@ export async function configureManagedRemote(
     else await git('config', '--local', '--replace-all', key, first);
     for (const value of others) await git('config', '--local', '--add', key, value);
   }
+  const former = formerUrl(present, connection.remoteUrl);
+  if (former) await git('config', '--remove-section', `credential.${former}`).catch(() => {});
   return remote;
 }
