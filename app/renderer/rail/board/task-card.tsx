@@ -10,8 +10,7 @@ interface TaskCardProps {
   isSelected: boolean;
   drawerId: string;
   onSelect(taskId: string): void;
-  /** Hears null when the focus goes on by itself. */
-  onFocus(taskId: string | null): void;
+  onFocus(card: HTMLElement): void;
 }
 
 /** Only it is drawn anew when its task has changed. */
@@ -33,8 +32,7 @@ export const TaskCard = memo(function TaskCard({
       aria-expanded={isSelected}
       aria-controls={isSelected ? drawerId : undefined}
       onClick={() => onSelect(task.id)}
-      onFocus={() => onFocus(task.id)}
-      onBlur={({ relatedTarget }) => relatedTarget && onFocus(null)}
+      onFocus={({ currentTarget }) => onFocus(currentTarget)}
       onDragStart={({ dataTransfer }) => {
         dataTransfer.effectAllowed = 'move';
         dataTransfer.setData(TASK_DRAG_TYPE, task.id);

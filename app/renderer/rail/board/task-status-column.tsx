@@ -13,8 +13,7 @@ interface TaskStatusColumnProps {
   selectedTaskId: string | null;
   drawerId: string;
   onSelect(taskId: string): void;
-  /** Hears null when the focus goes on by itself. */
-  onFocus(taskId: string | null): void;
+  onFocus(card: HTMLElement): void;
   onDropTask(taskId: string, status: TaskStatus): void;
   /** Stands below the cards. */
   children?: ReactNode;

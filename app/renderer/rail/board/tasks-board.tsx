@@ -96,13 +96,16 @@ export function TasksBoard({ store, onHeaderActionsChange }: TasksBoardProps) {
   }, [selectedId, focusCard]);
 
   // A card that goes to another column is a new element there.
-  const focusedId = useRef<string | null>(null);
-  const noteFocus = useCallback((taskId: string | null) => {
-    focusedId.current = taskId;
+  const focusedCard = useRef<HTMLElement | null>(null);
+  const noteFocus = useCallback((card: HTMLElement) => {
+    focusedCard.current = card;
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only then can a card have moved
   useLayoutEffect(() => {
-    if (focusedId.current && document.activeElement === document.body) focusCard(focusedId.current);
+    const card = focusedCard.current;
+    if (!card || card.isConnected) return;
+    focusedCard.current = null;
+    if (document.activeElement === document.body) focusCard(card.dataset.taskId ?? '');
   }, [tasks, focusCard]);
 
   const drop = useCallback(
