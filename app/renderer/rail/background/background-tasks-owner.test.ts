@@ -58,7 +58,7 @@ it('leaves a stream with its chat', async () => {
   expect(sentTo(channels.unsubscribeTaskOutput)).toEqual([['server', 'chat']]);
   await vi.waitFor(() => expect(owner.getTasks()).toHaveLength(1));
   print('later\n', 11);
-  await new Promise((drawn) => requestAnimationFrame(drawn));
+  await new Promise((drawn) => setTimeout(drawn, 150));
   expect(log()).toBe('');
 });
 

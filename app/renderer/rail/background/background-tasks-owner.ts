@@ -18,6 +18,9 @@ import {
 } from './background-tasks';
 import { decodeTaskOutputChunk } from './decode-task-output-chunk';
 
+/** Nobody reads more of a flood than this shows, and each drawing leaves much to clear away. */
+const DRAW_EVERY_MS = 100;
+
 interface Place {
   conversationId: string;
   projectPath: string;
@@ -48,9 +51,10 @@ export class BackgroundTasksOwner {
   private place: Place | null = null;
   private isRead = false;
   private readonly subscribed = new Set<string>();
-  /** What was printed since the last frame, undecoded: most of a flood is never shown. */
+  /** What was printed since the last drawing, undecoded: most of a flood is never shown. */
   private printed: TaskOutputChunk[] = [];
-  private frame: number | undefined;
+  private isDrawingSoon = false;
+  private drawnAt = Number.NEGATIVE_INFINITY;
 
   getTasks = () => this.listed;
   getRunningCount = () => this.listed.filter(isRunningTask).length;
@@ -171,21 +175,23 @@ export class BackgroundTasksOwner {
     if (task.conversationId === conversationId) this.take({ type: 'told', task });
   };
 
-  /** A flood of output is drawn once a frame, and only its end is read at all. */
+  /** The first line shows at once; of a flood only the end is read at all. */
   private gather(chunk: TaskOutputChunk): void {
     this.printed.push(chunk);
     if (this.printed.length > KEPT_CHUNKS) this.printed.shift();
-    this.frame ??= requestAnimationFrame(() => {
-      this.frame = undefined;
-      this.takePrinted();
-    });
+    if (this.isDrawingSoon) return;
+    this.isDrawingSoon = true;
+    const pause = Math.max(0, this.drawnAt + DRAW_EVERY_MS - performance.now());
+    setTimeout(() => requestAnimationFrame(this.takePrinted), pause);
   }
 
-  private takePrinted(): void {
+  private takePrinted = (): void => {
+    this.isDrawingSoon = false;
+    this.drawnAt = performance.now();
     const printed = this.printed.splice(0);
     for (const taskId of new Set(printed.map((chunk) => chunk.taskId))) {
       const chunks = readEnd(printed.filter((chunk) => chunk.taskId === taskId));
       this.take({ type: 'printed', taskId, chunks });
     }
-  }
+  };
 }
