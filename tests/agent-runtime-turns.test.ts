@@ -444,7 +444,7 @@ describe('a change', () => {
 });
 
 it('keeps background commands running and shows their output', async () => {
-  await runtime.submit('c1', 'm1', 'start while :; do echo tick; sleep 0.05; done');
+  await runtime.submit('c1', 'm1', 'start while :; do echo tick; sleep 0.2; done');
   await service.ending('m1');
   const { tasks } = await runtime.call('listBackgroundTasks', {
     projectPath: project,

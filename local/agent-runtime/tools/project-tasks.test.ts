@@ -21,7 +21,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 const request = (command: string) => ({ command, description: '', folder, conversationId: 'c1' });
 
 it('tells how a background task goes on, without the secrets in its output', async () => {
-  const task = tasks.runInBackground(request('echo key=sk-secret; (sleep 60 &)'));
+  const task = tasks.runInBackground(request('echo key=sk-secret; sleep 0.3; (sleep 60 &)'));
   task.subscriptions = 1;
   await task.ended;
   const events = heard.map(({ event }) => (event as { event: { $case: string } }).event);

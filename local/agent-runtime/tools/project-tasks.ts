@@ -5,6 +5,7 @@ import { markOf } from './command-environment';
 import { CommandGuard } from './command-guard';
 import { CommandOutput } from './command-output';
 import { type CommandRequest, ProjectTask } from './project-task';
+import { WatchedOutput } from './watched-output';
 
 const KEPT_ENDED_TASKS = 50;
 
@@ -47,21 +48,25 @@ export class ProjectTasks {
     task.output.saveAll();
     this.#background.set(task.id, task);
     this.#tell('started', { task: task.summary() });
+    const watched = new WatchedOutput(this.events.redact, ({ text, fromStderr, observedSize }) =>
+      this.#tell('outputAppended', {
+        taskId: task.id,
+        conversationId: task.request.conversationId,
+        chunk: Buffer.from(text).toString('base64'),
+        fromStderr,
+        observedOutputSize: observedSize,
+      }),
+    );
     task.watcher = {
       onOutput: (text, fromStderr) => {
         if (task.subscriptions === 0) return;
-        this.#tell('outputAppended', {
-          taskId: task.id,
-          conversationId: task.request.conversationId,
-          chunk: Buffer.from(this.events.redact(text)).toString('base64'),
-          fromStderr,
-          observedOutputSize: task.output.observedSize,
-        });
+        watched.add({ text, fromStderr, observedSize: task.output.observedSize });
       },
       onStatus: () => this.#tell('statusChanged', { task: task.summary() }),
     };
     task.ended.then(() => {
       task.subscriptions = 0;
+      watched.drop();
       this.#tell('terminal', { task: task.summary() });
       this.#forgetOldest();
     });

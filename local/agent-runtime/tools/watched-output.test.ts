@@ -1,0 +1,32 @@
+import { expect, it, vi } from 'vitest';
+import { type PrintedText, WatchedOutput } from './watched-output';
+
+it('tells what came in a moment at once, and of a flood only the end', () => {
+  vi.useFakeTimers();
+  const told: PrintedText[] = [];
+  const output = new WatchedOutput(
+    (text) => text.replaceAll('sk-secret', '[redacted]'),
+    (printed) => told.push(printed),
+  );
+  const print = (text: string, observedSize: number, fromStderr = false) =>
+    output.add({ text, observedSize, fromStderr });
+  print('key=sk-', 7);
+  print('secret\n', 14);
+  print('careful\n', 22, true);
+  vi.advanceTimersByTime(50);
+  expect(told.splice(0)).toEqual([
+    { text: 'key=[redacted]\n', observedSize: 14, fromStderr: false },
+    { text: 'careful\n', observedSize: 22, fromStderr: true },
+  ]);
+
+  for (let count = 1; count <= 100; count++) print(`${count % 10}`.repeat(65_536), count * 65_536);
+  vi.advanceTimersByTime(50);
+  const text = [7, 8, 9, 0].map((digit) => `${digit}`.repeat(65_536)).join('');
+  expect(told.splice(0)).toEqual([{ text, observedSize: 6_553_600, fromStderr: false }]);
+
+  print('in the summary', 7_000_000);
+  output.drop();
+  vi.advanceTimersByTime(50);
+  expect(told).toEqual([]);
+  vi.useRealTimers();
+});

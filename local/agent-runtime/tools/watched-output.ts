@@ -1,0 +1,54 @@
+const TOLD_EVERY_MS = 50;
+/** In characters; the windows keep no more of a log. */
+const MOST_TOLD = 256 * 1024;
+
+export interface PrintedText {
+  text: string;
+  fromStderr: boolean;
+  /** How much the command had printed with it. */
+  observedSize: number;
+}
+
+/** What a command prints, for those who watch it: gathered for a moment, and of a flood only the end. */
+export class WatchedOutput {
+  #printed: PrintedText[] = [];
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(
+    private readonly redact: (text: string) => string,
+    private readonly tell: (printed: PrintedText) => void,
+  ) {}
+
+  add(printed: PrintedText): void {
+    const last = this.#printed.at(-1);
+    if (last?.fromStderr === printed.fromStderr) {
+      last.text += printed.text;
+      last.observedSize = printed.observedSize;
+    } else {
+      this.#printed.push({ ...printed });
+    }
+    this.#timer ??= setTimeout(() => this.#tellEnd(), TOLD_EVERY_MS).unref();
+  }
+
+  /** The summary of the command says it all. */
+  drop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#printed = [];
+  }
+
+  #tellEnd(): void {
+    const printed = this.#printed;
+    this.drop();
+    let room = MOST_TOLD;
+    const end: PrintedText[] = [];
+    for (const piece of printed.toReversed()) {
+      if (room === 0) break;
+      // Half a secret would not be known as one.
+      const text = this.redact(piece.text).slice(-room);
+      room -= text.length;
+      end.unshift({ ...piece, text });
+    }
+    for (const piece of end) this.tell(piece);
+  }
+}
