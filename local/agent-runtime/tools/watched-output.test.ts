@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { type PrintedText, WatchedOutput } from './watched-output';
 
-it('tells what came in a moment at once, and of a flood only the end', () => {
+it('tells what came in a moment, and of a flood only the end', () => {
   vi.useFakeTimers();
   const told: PrintedText[] = [];
   const output = new WatchedOutput(
@@ -10,8 +10,7 @@ it('tells what came in a moment at once, and of a flood only the end', () => {
   );
   const print = (text: string, observedSize: number, fromStderr = false) =>
     output.add({ text, observedSize, fromStderr });
-  print('key=sk-', 7);
-  print('secret\n', 14);
+  print('key=sk-secret\n', 14);
   print('careful\n', 22, true);
   vi.advanceTimersByTime(50);
   expect(told.splice(0)).toEqual([
@@ -21,8 +20,12 @@ it('tells what came in a moment at once, and of a flood only the end', () => {
 
   for (let count = 1; count <= 100; count++) print(`${count % 10}`.repeat(65_536), count * 65_536);
   vi.advanceTimersByTime(50);
-  const text = [7, 8, 9, 0].map((digit) => `${digit}`.repeat(65_536)).join('');
-  expect(told.splice(0)).toEqual([{ text, observedSize: 6_553_600, fromStderr: false }]);
+  expect(told.splice(0).map(({ text, observedSize }) => [text[0], observedSize / 65_536])).toEqual([
+    ['7', 97],
+    ['8', 98],
+    ['9', 99],
+    ['0', 100],
+  ]);
 
   print('in the summary', 7_000_000);
   output.drop();

@@ -20,13 +20,8 @@ export class WatchedOutput {
   ) {}
 
   add(printed: PrintedText): void {
-    const last = this.#printed.at(-1);
-    if (last?.fromStderr === printed.fromStderr) {
-      last.text += printed.text;
-      last.observedSize = printed.observedSize;
-    } else {
-      this.#printed.push({ ...printed });
-    }
+    // Each by itself: by their sizes the windows tell which of them a summary holds already.
+    this.#printed.push(printed);
     this.#timer ??= setTimeout(() => this.#tellEnd(), TOLD_EVERY_MS).unref();
   }
 
@@ -44,7 +39,7 @@ export class WatchedOutput {
     const end: PrintedText[] = [];
     for (const piece of printed.toReversed()) {
       if (room === 0) break;
-      // Half a secret would not be known as one.
+      // Half a secret is not known as one.
       const text = this.redact(piece.text).slice(-room);
       room -= text.length;
       end.unshift({ ...piece, text });
