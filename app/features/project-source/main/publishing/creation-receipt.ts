@@ -10,6 +10,7 @@ export interface GitHubRepositoryTarget {
 type Git = (...args: string[]) => Promise<string>;
 
 const KEY = 'vostrel.publish-created-repository';
+const ORDER_KEY = 'vostrel.publish-ordered-repository';
 export const REPOSITORY_NAME = /^[A-Za-z0-9][\w-]{0,99}\/[\w.-]+$/;
 
 function parse(text: string): GitHubRepositoryTarget {
@@ -37,6 +38,13 @@ export async function writeReceipt(git: Git, { fullName, id }: GitHubRepositoryT
 }
 
 export const dropReceipt = (git: Git) => git('config', '--local', '--unset', KEY).catch(() => '');
+
+/** The repository that GitHub was last asked to make, unless it has said how that ended. */
+export const readOrder = (git: Git) => git('config', '--local', '--get', ORDER_KEY).catch(() => '');
+export const writeOrder = (git: Git, fullName: string) =>
+  git('config', '--local', ORDER_KEY, fullName);
+export const dropOrder = (git: Git) =>
+  git('config', '--local', '--unset', ORDER_KEY).catch(() => '');
 
 /** GitHub's own ids are numbers. */
 export const idOfRepository = (answer: unknown): string | undefined => {

@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRecord } from '../../../../../base/common/is-record';
 import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { isManaged } from '../checkouts/github-connection';
 import { isSameName } from '../checkouts/github-identity';
@@ -12,11 +13,14 @@ import {
 } from '../custody/github/github-commands';
 import { GitHubConnectionError } from '../custody/github-backend-request';
 import {
+  dropOrder,
   dropReceipt,
   type GitHubRepositoryTarget,
   idOfRepository,
   REPOSITORY_NAME,
+  readOrder,
   readReceipt,
+  writeOrder,
   writeReceipt,
 } from './creation-receipt';
 import {
@@ -24,6 +28,7 @@ import {
   notSignedIn,
   postRepository,
   readLogin,
+  readRepository,
 } from './github-repository-api';
 
 export interface GitHubRepositoryOptions {
@@ -58,6 +63,13 @@ function nameOfFolder(root: string): string {
     .replace(/^[._-]+|[._-]+$/g, '');
   return name.slice(0, LONGEST_NAME).replace(/\.git$/i, '') || 'vostrel-project';
 }
+
+/** Whether GitHub has said no; otherwise there may be a repository now. */
+const isRefusal = (error: unknown): boolean =>
+  error instanceof GithubRepositoryCreationError &&
+  (error.cause instanceof GhError
+    ? /^GraphQL:|already exists|HTTP 4\d\d|scope/im.test(error.cause.message)
+    : !/_UNCONFIRMED$|^GITHUB_REMOTE_LINK_FAILED$/.test(error.code));
 
 /** One checkout on its way to an origin on GitHub. */
 class RepositorySetup {
@@ -112,7 +124,8 @@ class RepositorySetup {
         'A repository was created using another GitHub account. Reconnect that account before retrying.',
       );
     }
-    const created = receipt ?? (await this.create(`${owner}/${name}`));
+    const created =
+      receipt ?? (await this.findOrdered(owner)) ?? (await this.create(`${owner}/${name}`));
     const target = await this.verifyAccess(created);
     // Somebody else has chosen meanwhile: the receipt stays for whom it may concern.
     if (await this.hasOrigin()) return target;
@@ -172,6 +185,36 @@ class RepositorySetup {
     return step(this.env);
   }
 
+  /**
+   * What GitHub has made although nobody heard of it: the application ended, or the answer was lost.
+   * A repository that anybody has used since is not taken for it.
+   */
+  private async findOrdered(owner: string): Promise<GitHubRepositoryTarget | null> {
+    const fullName = await readOrder(this.git);
+    if (!fullName || !this.isOf(owner, { fullName })) return null;
+    const read = async (): Promise<unknown> =>
+      isManaged(this.env)
+        ? readRepository(fullName, this.env, this.options.signal)
+        : JSON.parse(await this.gh('api', ...atGitHub(), `repos/${fullName}`));
+    const found = await read().catch(() => null);
+    if (!isRecord(found) || found.visibility !== 'private' || found.size) return null;
+    return this.note({ fullName, id: idOfRepository(found) });
+  }
+
+  private async note(created: GitHubRepositoryTarget): Promise<GitHubRepositoryTarget> {
+    const { fullName } = created;
+    await writeReceipt(this.git, created).catch((error) => {
+      throw refuse(
+        'GITHUB_REMOTE_LINK_FAILED',
+        `Created ${webAddress(fullName)}, but could not save the connection. Connect that repository before retrying.`,
+        fullName,
+        error,
+      );
+    });
+    await dropOrder(this.git);
+    return created;
+  }
+
   private async create(fullName: string): Promise<GitHubRepositoryTarget> {
     this.options.assertCurrent();
     const byApi = async (env: NodeJS.ProcessEnv): Promise<GitHubRepositoryTarget> => {
@@ -198,16 +241,13 @@ class RepositorySetup {
           );
         },
       );
-    const created = await (isManaged(this.env) ? byApi(this.env) : byGh());
-    await writeReceipt(this.git, created).catch((error) => {
-      throw refuse(
-        'GITHUB_REMOTE_LINK_FAILED',
-        `Created ${webAddress(fullName)}, but could not save the connection. Connect that repository before retrying.`,
-        fullName,
-        error,
-      );
-    });
-    return created;
+    await writeOrder(this.git, fullName);
+    try {
+      return await this.note(await (isManaged(this.env) ? byApi(this.env) : byGh()));
+    } catch (error) {
+      if (isRefusal(error)) await dropOrder(this.git);
+      throw error;
+    }
   }
 
   /** The GitHub App may not be allowed to use it. */

@@ -84,6 +84,9 @@ async function ask(
 export const readLogin = async (env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<unknown> =>
   (await ask('user', env, { signal })).login;
 
+export const readRepository = (fullName: string, env: NodeJS.ProcessEnv, signal?: AbortSignal) =>
+  ask(`repos/${fullName}`, env, { signal });
+
 /** Makes a private repository of the account that the environment's token belongs to. */
 export const postRepository = (name: string, env: NodeJS.ProcessEnv) =>
   ask('user/repos', env, { body: { name, private: true } });

@@ -152,7 +152,7 @@ it('connects the repository that was made before it ended, and makes no second o
   expect(github.repositories.size).toBe(1);
 });
 
-it('tells the user to look when the answer to the creation is lost', async () => {
+it('tells the user to look when the answer to the creation is lost, and finds it later', async () => {
   const project = await newProject();
   github.afterRequest = (request) =>
     isCreation(request) ? new Response('', { status: 502 }) : undefined;
@@ -162,7 +162,7 @@ it('tells the user to look when the answer to the creation is lost', async () =>
   };
   expect(await sync(project)).toMatchObject(lost);
   github.afterRequest = () => undefined;
-  expect(await sync(project)).toMatchObject(lost);
+  expect(await sync(project)).toMatchObject({ success: true });
   expect(github.repositories.size).toBe(1);
 });
 
