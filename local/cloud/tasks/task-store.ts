@@ -121,6 +121,11 @@ export function createTaskStore(database: Database.Database, now: () => number) 
       `SELECT l.* FROM task_pull_requests l JOIN tasks t ON t.id = l.task_id
        WHERE t.project_id = ? AND NOT t.is_archived`,
     ),
+    /** The pull requests of Vostrel Git that tasks are linked to. */
+    hostedPullRequests: all<{ project_id: string; number: number }>(
+      `SELECT DISTINCT t.project_id, l.number FROM task_pull_requests l JOIN tasks t ON t.id = l.task_id
+       WHERE l.provider = 'vostrel'`,
+    ),
     /** The links of all tasks to one pull request. */
     linksTo: all<LinkedPullRequest>(
       'SELECT * FROM task_pull_requests WHERE provider = ? AND repository = ? AND number = ?',

@@ -179,7 +179,7 @@ describe('a pull request', () => {
     expect(await statusOf(task)).toBe('in_progress');
   });
 
-  it('of Vostrel Git moves its task by itself, also when a push merged it', async () => {
+  it('of Vostrel Git moves its task by itself, also when a push merged it and it could not be stored at once', async () => {
     const project = await openHostedProject(host, 'hosted');
     base = `/projects/${project.id}/tasks`;
     const origin = project.address(await project.mint());
@@ -200,8 +200,13 @@ describe('a pull request', () => {
     expect(await refusal(await link(99))).toMatch(/^422 .*no pull request #99/);
     expect((await link(number)).status).toBe(200);
     expect(await statusOf(task)).toBe('review');
-    await project.git('push', '--quiet', origin, 'more:main');
-    await eventually(async () => expect(await statusOf(task)).toBe('done'));
+    await service.refuseWrite('UPDATE ON tasks', async () => {
+      await project.git('push', '--quiet', origin, 'more:main');
+      await project.ask(host, { action: 'get', number });
+    });
+    expect(await statusOf(task)).toBe('review');
+    await service.restart();
+    expect(await statusOf(task)).toBe('done');
     await project.remove();
   });
 });

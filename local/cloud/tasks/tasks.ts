@@ -42,6 +42,12 @@ export function createTasks(context: CloudContext, projects: ProjectStore) {
 
   const area: CloudArea = {
     name: 'tasks',
+    start() {
+      for (const { project_id, number } of store.hostedPullRequests()) {
+        const pullRequest = hosted.read(project_id, number);
+        if (pullRequest) followPullRequest(pullRequest);
+      }
+    },
     routes(app) {
       app.get('/projects/:id/tasks', (c) => c.json({ tasks: board.list(projectOf(c).id) }));
 
@@ -100,17 +106,19 @@ export function createTasks(context: CloudContext, projects: ProjectStore) {
       .linksTo('vostrel', hostedRepositoryName(project_id), number)
       .flatMap((link) => board.take(link, { state, title, url: null }) ?? []);
 
+  function followPullRequest(pullRequest: PullRequest): void {
+    try {
+      const changed: Task[] = database.transaction(() => takeHosted(pullRequest))();
+      for (const task of changed) board.tell(task, 'moved');
+    } catch (error) {
+      // The pull request itself is as it shall be, and the next start looks at it again.
+      console.error('[cloud] The tasks of a pull request could not be moved:', error);
+    }
+  }
+
   return {
     area,
     /** After a pull request of Vostrel Git was stored. */
-    followPullRequest(pullRequest: PullRequest): void {
-      try {
-        const changed: Task[] = database.transaction(() => takeHosted(pullRequest))();
-        for (const task of changed) board.tell(task, 'moved');
-      } catch (error) {
-        // The pull request itself is as it shall be.
-        console.error('[cloud] The tasks of a pull request could not be moved:', error);
-      }
-    },
+    followPullRequest,
   };
 }
